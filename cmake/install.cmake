@@ -1,0 +1,17 @@
+# Puts the libraries and headers where find_package(dod_corvane_thread) and pkg-config find them.
+include(CMakePackageConfigHelpers)
+install(TARGETS dod_core dod_corvane_thread EXPORT dod_corvane_thread
+  LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
+install(DIRECTORY include/dod DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
+
+set(package_dir ${CMAKE_INSTALL_LIBDIR}/cmake/dod_corvane_thread)
+install(EXPORT dod_corvane_thread FILE dod_corvane_threadConfig.cmake NAMESPACE dod::
+  DESTINATION ${package_dir})
+write_basic_package_version_file(dod_corvane_threadConfigVersion.cmake
+  COMPATIBILITY SameMajorVersion)
+install(FILES ${PROJECT_BINARY_DIR}/dod_corvane_threadConfigVersion.cmake
+  DESTINATION ${package_dir})
+
+configure_file(cmake/dod_corvane_thread.pc.in dod_corvane_thread.pc @ONLY)
+install(FILES ${PROJECT_BINARY_DIR}/dod_corvane_thread.pc
+  DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)

@@ -1,0 +1,9 @@
+# The kernels come from OpenBLAS with 64-bit integers. They are linked in from its pthread archive and
+# hidden: a process may hold another BLAS under the same names, and the system may swap the shared
+# library for a variant that is not thread-safe.
+find_package(Threads REQUIRED)
+find_library(OPENBLAS_ARCHIVE libopenblas64.a REQUIRED
+  PATHS /usr/lib/${CMAKE_LIBRARY_ARCHITECTURE}/openblas64-pthread NO_DEFAULT_PATH)
+add_library(openblas_kernels INTERFACE)
+target_link_libraries(openblas_kernels INTERFACE
+  ${OPENBLAS_ARCHIVE} gfortran m Threads::Threads -Wl,--exclude-libs,ALL)

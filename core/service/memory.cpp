@@ -1,0 +1,48 @@
+// Aligned memory for the whole library.
+#include <dod/core/serv.h>
+#include <malloc.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+namespace {
+
+// A cache line, so that two threads' blocks never share one; also what AVX-512 loads like best.
+constexpr size_t kLeastAlignment = 64;
+
+void* aligned_block(uint64_t bytes, int32_t alignment) {
+  void* block = nullptr;
+  const size_t least = std::max<int64_t>(alignment, kLeastAlignment);
+  return posix_memalign(&block, least, std::max<uint64_t>(bytes, 1)) == 0 ? block : nullptr;
+}
+
+}  // namespace
+
+void* dod_serv_malloc(uint64_t bytes, int32_t alignment) { return aligned_block(bytes, alignment); }
+
+void* dod_serv_calloc(uint64_t count, uint64_t bytes, int32_t alignment) {
+  uint64_t total;
+  if (__builtin_mul_overflow(count, bytes, &total)) return nullptr;
+  void* block = aligned_block(total, alignment);
+  return block ? std::memset(block, 0, total) : nullptr;
+}
+
+void* dod_serv_realloc(void* block, uint64_t bytes, int32_t alignment) {
+  void* larger = aligned_block(bytes, alignment);
+  if (block && larger) {
+    std::memcpy(larger, block, std::min(bytes, dod_serv_block_size(block)));
+    dod_serv_free(block);
+  }
+  return larger;
+}
+
+void dod_serv_free(void* block) { std::free(block); }
+
+void* dod_serv_allocate(uint64_t bytes, int32_t alignment) { return aligned_block(bytes, alignment); }
+
+void dod_serv_deallocate(void* block) { dod_serv_free(block); }
+
+uint64_t dod_serv_block_size(const void* block) {
+  return malloc_usable_size(const_cast<void*>(block));
+}

@@ -1,0 +1,42 @@
+// What the library says to its user: errors, failed allocations, progress.
+#include <dod/core/serv.h>
+#include <strings.h>
+
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+
+namespace {
+
+std::atomic<dod_progress_callback> progress_callback{nullptr};
+
+}  // namespace
+
+void dod_serv_exit(int32_t code) { std::exit(code); }
+
+int32_t dod_serv_check_ptr_and_warn(const void* block, const char* routine) {
+  if (block) return 0;
+  std::fprintf(stderr, "DOD WARNING: %s could not allocate memory and runs without it.\n", routine);
+  return 1;
+}
+
+int32_t dod_serv_check_ptr(const void* block, const char* routine) {
+  return dod_serv_check_ptr_and_warn(block, routine);
+}
+
+void dod_serv_xerbla(const char* routine, const int64_t* position, int32_t length) {
+  std::fprintf(stderr, "DOD ERROR: Parameter %lld was incorrect on entry to %.*s.\n",
+               static_cast<long long>(*position), length, routine);
+}
+
+int32_t dod_serv_lsame(const char* a, const char* b, int32_t, int32_t) {
+  return strncasecmp(a, b, 1) == 0;
+}
+
+void dod_serv_set_progress(dod_progress_callback callback) { progress_callback = callback; }
+
+int32_t dod_serv_progress(const int64_t* thread, const int64_t* step, const char* stage,
+                          int32_t stage_length) {
+  const dod_progress_callback callback = progress_callback;
+  return callback ? callback(thread, step, stage, stage_length) : 0;
+}

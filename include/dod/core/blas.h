@@ -1,0 +1,89 @@
+/* The sequential kernels dod_blas_x<routine>: one thread, exactly the elements given, every argument by
+   reference. */
+#ifndef DOD_CORE_BLAS_H
+#define DOD_CORE_BLAS_H
+
+#include <dod/types.h>
+
+/* Each list calls K with precision letter, routine, parameters and arguments: the declarations here and
+   the definitions in the core library come from the same lines. */
+#define DOD_VECTOR_KERNELS(K, p, T)                                                                     \
+  K(p, axpy, (const int64_t* n, const T* alpha, const T* x, const int64_t* incx, T* y,                  \
+              const int64_t* incy), (n, alpha, x, incx, y, incy))                                       \
+  K(p, axpby, (const int64_t* n, const T* alpha, const T* x, const int64_t* incx, const T* beta, T* y,  \
+               const int64_t* incy), (n, alpha, x, incx, beta, y, incy))                                \
+  K(p, copy, (const int64_t* n, const T* x, const int64_t* incx, T* y, const int64_t* incy),            \
+    (n, x, incx, y, incy))                                                                              \
+  K(p, swap, (const int64_t* n, T* x, const int64_t* incx, T* y, const int64_t* incy),                  \
+    (n, x, incx, y, incy))
+
+/* The scalar's type can differ from the vector's: csscal, zdscal. */
+#define DOD_SCAL_KERNEL(K, p, T, S) \
+  K(p, scal, (const int64_t* n, const S* alpha, T* x, const int64_t* incx), (n, alpha, x, incx))
+
+#define DOD_ROT_KERNEL(K, p, T, C, S)                                                            \
+  K(p, rot, (const int64_t* n, T* x, const int64_t* incx, T* y, const int64_t* incy, const C* c, \
+             const S* s), (n, x, incx, y, incy, c, s))
+
+#define DOD_ROTM_KERNEL(K, p, T)                                                  \
+  K(p, rotm, (const int64_t* n, T* x, const int64_t* incx, T* y, const int64_t* incy, \
+              const T* param), (n, x, incx, y, incy, param))
+
+#define DOD_MATRIX_VECTOR_KERNELS(K, p, T)                                                             \
+  K(p, gemv, (const char* trans, const int64_t* m, const int64_t* n, const T* alpha, const T* a,       \
+              const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y,                \
+              const int64_t* incy), (trans, m, n, alpha, a, lda, x, incx, beta, y, incy))              \
+  K(p, trmv, (const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* a,     \
+              const int64_t* lda, T* x, const int64_t* incx), (uplo, trans, diag, n, a, lda, x, incx)) \
+  K(p, trsv, (const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* a,     \
+              const int64_t* lda, T* x, const int64_t* incx), (uplo, trans, diag, n, a, lda, x, incx))
+
+#define DOD_MATRIX_KERNELS(K, p, T)                                                                    \
+  K(p, gemm, (const char* transa, const char* transb, const int64_t* m, const int64_t* n,              \
+              const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,            \
+              const int64_t* ldb, const T* beta, T* c, const int64_t* ldc),                            \
+    (transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc))                                    \
+  K(p, symm, (const char* side, const char* uplo, const int64_t* m, const int64_t* n, const T* alpha,  \
+              const T* a, const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, T* c,     \
+              const int64_t* ldc), (side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc))            \
+  K(p, trmm, (const char* side, const char* uplo, const char* transa, const char* diag,                \
+              const int64_t* m, const int64_t* n, const T* alpha, const T* a, const int64_t* lda,      \
+              T* b, const int64_t* ldb), (side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb))      \
+  K(p, trsm, (const char* side, const char* uplo, const char* transa, const char* diag,                \
+              const int64_t* m, const int64_t* n, const T* alpha, const T* a, const int64_t* lda,      \
+              T* b, const int64_t* ldb), (side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb))      \
+  K(p, syrk, (const char* uplo, const char* trans, const int64_t* n, const int64_t* k, const T* alpha, \
+              const T* a, const int64_t* lda, const T* beta, T* c, const int64_t* ldc),                \
+    (uplo, trans, n, k, alpha, a, lda, beta, c, ldc))                                                  \
+  K(p, syr2k, (const char* uplo, const char* trans, const int64_t* n, const int64_t* k,                \
+               const T* alpha, const T* a, const int64_t* lda, const T* b, const int64_t* ldb,         \
+               const T* beta, T* c, const int64_t* ldc),                                               \
+    (uplo, trans, n, k, alpha, a, lda, b, ldb, beta, c, ldc))
+
+#define DOD_BLAS_KERNELS(K)                                                                \
+  DOD_VECTOR_KERNELS(K, s, float) DOD_VECTOR_KERNELS(K, d, double)                         \
+  DOD_VECTOR_KERNELS(K, c, dod_complex_float) DOD_VECTOR_KERNELS(K, z, dod_complex_double) \
+  DOD_SCAL_KERNEL(K, s, float, float) DOD_SCAL_KERNEL(K, d, double, double)                \
+  DOD_SCAL_KERNEL(K, c, dod_complex_float, dod_complex_float)                              \
+  DOD_SCAL_KERNEL(K, z, dod_complex_double, dod_complex_double)                            \
+  DOD_SCAL_KERNEL(K, cs, dod_complex_float, float)                                         \
+  DOD_SCAL_KERNEL(K, zd, dod_complex_double, double)                                       \
+  DOD_ROT_KERNEL(K, s, float, float, float) DOD_ROT_KERNEL(K, d, double, double, double)   \
+  DOD_ROT_KERNEL(K, cs, dod_complex_float, float, float)                                   \
+  DOD_ROT_KERNEL(K, zd, dod_complex_double, double, double)                                \
+  DOD_ROT_KERNEL(K, c, dod_complex_float, float, dod_complex_float)                        \
+  DOD_ROT_KERNEL(K, z, dod_complex_double, double, dod_complex_double)                     \
+  DOD_ROTM_KERNEL(K, s, float) DOD_ROTM_KERNEL(K, d, double)                               \
+  DOD_MATRIX_VECTOR_KERNELS(K, s, float) DOD_MATRIX_VECTOR_KERNELS(K, d, double)           \
+  DOD_MATRIX_VECTOR_KERNELS(K, c, dod_complex_float)                                       \
+  DOD_MATRIX_VECTOR_KERNELS(K, z, dod_complex_double)                                      \
+  DOD_MATRIX_KERNELS(K, s, float) DOD_MATRIX_KERNELS(K, d, double)                         \
+  DOD_MATRIX_KERNELS(K, c, dod_complex_float) DOD_MATRIX_KERNELS(K, z, dod_complex_double)
+
+DOD_BEGIN_C
+#define DOD_DECLARE_KERNEL(p, routine, parameters, arguments) \
+  DOD_EXPORT void dod_blas_x##p##routine parameters;
+DOD_BLAS_KERNELS(DOD_DECLARE_KERNEL)
+DOD_END_C
+
+#endif

@@ -1,0 +1,68 @@
+/* Services of the core library: memory, locks, time, texts, errors and what it knows of the processor. */
+#ifndef DOD_CORE_SERV_H
+#define DOD_CORE_SERV_H
+
+#include <dod/types.h>
+
+DOD_BEGIN_C
+
+/* Memory. A size of 0 gives a block of its own; an alignment below 64 gives 64. */
+DOD_EXPORT void* dod_serv_malloc(uint64_t bytes, int32_t alignment);
+DOD_EXPORT void* dod_serv_calloc(uint64_t count, uint64_t bytes, int32_t alignment);
+DOD_EXPORT void* dod_serv_realloc(void* block, uint64_t bytes, int32_t alignment);
+DOD_EXPORT void dod_serv_free(void* block);
+DOD_EXPORT void* dod_serv_allocate(uint64_t bytes, int32_t alignment);
+DOD_EXPORT void dod_serv_deallocate(void* block);
+DOD_EXPORT uint64_t dod_serv_block_size(const void* block);
+/* Nonzero for a null block, after reporting the failed allocation under the routine's name. */
+DOD_EXPORT int32_t dod_serv_check_ptr_and_warn(const void* block, const char* routine);
+DOD_EXPORT int32_t dod_serv_check_ptr(const void* block, const char* routine);
+
+/* Locks are 32-bit words, free when 0. */
+DOD_EXPORT void dod_serv_lock(int32_t* word);
+DOD_EXPORT void dod_serv_unlock(int32_t* word);
+DOD_EXPORT void dod_serv_thread_yield(void);
+
+DOD_EXPORT void dod_serv_exit(int32_t code);
+DOD_EXPORT double dod_serv_dsecnd(void);
+DOD_EXPORT int32_t dod_serv_getenv(const char* name, char* value, int32_t size);
+DOD_EXPORT void dod_serv_xerbla(const char* routine, const int64_t* position, int32_t length);
+DOD_EXPORT int32_t dod_serv_lsame(const char* a, const char* b, int32_t a_length, int32_t b_length);
+
+/* Long computations report their progress; a callback that returns nonzero asks them to stop. */
+typedef int32_t (*dod_progress_callback)(const int64_t* thread, const int64_t* step,
+                                         const char* stage, int32_t stage_length);
+DOD_EXPORT void dod_serv_set_progress(dod_progress_callback callback);
+DOD_EXPORT int32_t dod_serv_progress(const int64_t* thread, const int64_t* step, const char* stage,
+                                     int32_t stage_length);
+
+/* A share of n items: the first item is returned, the count stored in length. The second form cuts at
+   multiples of block. */
+DOD_EXPORT int64_t dod_serv_divbythreads(const int64_t* index, const int64_t* threads,
+                                         const int64_t* n, int64_t* length);
+DOD_EXPORT int64_t dod_serv_divbythreadsnb(const int64_t* index, const int64_t* threads,
+                                           const int64_t* n, const int64_t* block, int64_t* length);
+
+/* A count as the least real number that is not below it. */
+DOD_EXPORT double dod_serv_int2d_ceil(const int64_t* count);
+DOD_EXPORT float dod_serv_int2f_ceil(const int64_t* count);
+
+/* The processor and the reproducibility mode; answered from one profile record. */
+DOD_EXPORT int32_t dod_serv_cpu_detect(void);
+DOD_EXPORT int32_t dod_serv_corvane_cpu(void);
+DOD_EXPORT int32_t dod_serv_cpuiszen(void);
+DOD_EXPORT int32_t dod_serv_cpuisbulldozer(void);
+DOD_EXPORT int32_t dod_serv_cpuisitbarcelona(void);
+DOD_EXPORT int32_t dod_serv_cpuisvxr(void);
+DOD_EXPORT int32_t dod_serv_cpuhaswqt(void);
+DOD_EXPORT int32_t dod_serv_cbwr_get(int32_t selector);
+DOD_EXPORT int32_t dod_serv_cbwr_get_auto_branch(void);
+DOD_EXPORT int64_t dod_serv_get_cache_size(int32_t level);
+DOD_EXPORT uint64_t dod_serv_check_fast_memory_size(void);
+DOD_EXPORT int32_t dod_serv_get_fast_mm_status(void);
+DOD_EXPORT double dod_serv_get_max_cpu_frequency(void);
+DOD_EXPORT int32_t dod_blas_get_kernel_api_version(void);
+
+DOD_END_C
+
+#endif

@@ -1,0 +1,45 @@
+/* Thread settings: how many threads each domain of the library may use, and what machine it found. */
+#ifndef DOD_SERV_H
+#define DOD_SERV_H
+
+#include <dod/types.h>
+
+/* The domains that can have a thread count of their own; any other code means no domain. */
+enum {
+  DOD_DOMAIN_ALL = 0,
+  DOD_DOMAIN_BLAS = 1,
+  DOD_DOMAIN_FFT = 2,
+  DOD_DOMAIN_ELW = 3,
+  DOD_DOMAIN_ZAZIVE = 4
+};
+
+/* These services have two names that behave alike. */
+#define DOD_DECLARE_THREAD_SERVICES(prefix)                                            \
+  DOD_EXPORT int32_t prefix##domain_get_max_threads(int32_t domain);                   \
+  DOD_EXPORT int32_t prefix##get_max_threads(void);                                    \
+  DOD_EXPORT void prefix##set_num_threads(int32_t count);                              \
+  DOD_EXPORT int32_t prefix##domain_set_num_threads(int32_t count, int32_t domain);    \
+  DOD_EXPORT int32_t prefix##set_num_threads_local(int32_t count);                     \
+  DOD_EXPORT int32_t prefix##get_dynamic(void);                                        \
+  DOD_EXPORT void prefix##set_dynamic(int32_t flag);
+
+DOD_BEGIN_C
+DOD_DECLARE_THREAD_SERVICES(dod_serv_)
+DOD_DECLARE_THREAD_SERVICES(dod_serv_dod_)
+
+DOD_EXPORT int32_t dod_serv_get_num_stripes(void);
+DOD_EXPORT void dod_serv_set_num_stripes(int32_t count);
+DOD_EXPORT int32_t dod_serv_get_ncpus(void);
+DOD_EXPORT int32_t dod_serv_get_ncorespercpu(void);
+DOD_EXPORT int32_t dod_serv_get_ht(void);
+DOD_EXPORT int32_t dod_serv_get_nlogicalcores(void);
+DOD_EXPORT int32_t dod_serv_omp_in_parallel(void);
+DOD_EXPORT int32_t dod_serv_get_thread_layer(void);
+DOD_EXPORT int32_t dod_serv_mpi_get_ppn(void);
+
+DOD_EXPORT void dod_serv_print_verbose_header(int32_t interface_code);
+DOD_EXPORT void dod_serv_print_verbose_info(int32_t interface_code, const char* description,
+                                            double seconds);
+DOD_END_C
+
+#endif

@@ -1,0 +1,36 @@
+/* What all headers share: the export mark, the complex types and the lists from which the families of
+   exports are stamped. */
+#ifndef DOD_TYPES_H
+#define DOD_TYPES_H
+
+#include <stdint.h>
+
+#define DOD_EXPORT __attribute__((visibility("default")))
+
+#ifdef __cplusplus
+#include <complex>
+typedef std::complex<float> dod_complex_float;
+typedef std::complex<double> dod_complex_double;
+#define DOD_BEGIN_C extern "C" {
+#define DOD_END_C }
+#else
+typedef float _Complex dod_complex_float;
+typedef double _Complex dod_complex_double;
+#define DOD_BEGIN_C
+#define DOD_END_C
+#endif
+
+/* Each list calls M with the precision letter and the element type. */
+#define DOD_FOR_EACH_REAL(M) M(s, float) M(d, double)
+#define DOD_FOR_EACH_COMPLEX(M) M(c, dod_complex_float) M(z, dod_complex_double)
+#define DOD_FOR_EACH_TYPE(M) DOD_FOR_EACH_REAL(M) DOD_FOR_EACH_COMPLEX(M)
+
+/* The same with the integer type and what a routine's name carries for it: nothing for 64 bits, lp64_
+   for 32 bits. */
+#define DOD_FOR_EACH_TYPE_AND_WIDTH(M)                                        \
+  M(, int64_t, s, float) M(, int64_t, d, double)                              \
+  M(, int64_t, c, dod_complex_float) M(, int64_t, z, dod_complex_double)      \
+  M(lp64_, int32_t, s, float) M(lp64_, int32_t, d, double)                    \
+  M(lp64_, int32_t, c, dod_complex_float) M(lp64_, int32_t, z, dod_complex_double)
+
+#endif

@@ -1,0 +1,111 @@
+#include "src/service/system.hpp"
+
+#include <dod/core/serv.h>
+#include <pthread.h>
+#include <sched.h>
+#include <semaphore.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <set>
+#include <string>
+#include <vector>
+
+extern "C" int __cxa_atexit(void (*)(void*), void*, void*);
+
+namespace dod {
+namespace {
+
+// The processors that this process may use; empty when Linux does not say.
+std::vector<int> allowed_processors() {
+  std::vector<int> processors;
+  // The mask must be at least as long as the kernel's own, so it grows until it is.
+  for (int room = 1024; room <= (1 << 20) && processors.empty(); room *= 2) {
+    cpu_set_t* mask = CPU_ALLOC(room);
+    if (!mask) break;
+    const size_t bytes = CPU_ALLOC_SIZE(room);
+    CPU_ZERO_S(bytes, mask);
+    if (sched_getaffinity(0, bytes, mask) == 0) {
+      for (int i = 0; i < room; ++i) {
+        if (CPU_ISSET_S(i, bytes, mask)) processors.push_back(i);
+      }
+    }
+    CPU_FREE(mask);
+  }
+  return processors;
+}
+
+// A processor's siblings, as the text of its topology file; the same for all processors of one core.
+std::string siblings_of(int processor) {
+  const std::string path = "/sys/devices/system/cpu/cpu" + std::to_string(processor) +
+                           "/topology/thread_siblings_list";
+  char text[256] = "";
+  if (FILE* file = std::fopen(path.c_str(), "r")) {
+    if (!std::fgets(text, sizeof text, file)) text[0] = '\0';
+    std::fclose(file);
+  }
+  return text;
+}
+
+int node_of(int processor) {
+  for (int node = 0; node < 256; ++node) {
+    const std::string path = "/sys/devices/system/cpu/cpu" + std::to_string(processor) + "/node" +
+                             std::to_string(node);
+    if (access(path.c_str(), F_OK) == 0) return node;
+  }
+  return 0;
+}
+
+}  // namespace
+
+Topology read_topology() {
+  const std::vector<int> processors = allowed_processors();
+  if (processors.empty()) {
+    const int32_t count = std::max<long>(1, sysconf(_SC_NPROCESSORS_ONLN));
+    return {count, count, 1};
+  }
+  std::set<std::string> cores;
+  std::set<int> nodes;
+  int32_t unknown = 0;
+  for (int processor : processors) {
+    const std::string siblings = siblings_of(processor);
+    if (siblings.empty()) {
+      ++unknown;
+    } else {
+      cores.insert(siblings);
+    }
+    nodes.insert(node_of(processor));
+  }
+  return {static_cast<int32_t>(processors.size()), static_cast<int32_t>(cores.size()) + unknown,
+          static_cast<int32_t>(nodes.size())};
+}
+
+bool ThreadSlot::create() { return pthread_key_create(&key_, nullptr) == 0; }
+void ThreadSlot::release() { pthread_key_delete(key_); }
+
+int32_t ThreadSlot::get() const {
+  return static_cast<int32_t>(reinterpret_cast<intptr_t>(pthread_getspecific(key_)));
+}
+
+void ThreadSlot::set(int32_t value) const {
+  pthread_setspecific(key_, reinterpret_cast<void*>(static_cast<intptr_t>(value)));
+}
+
+bool process_exits() {
+  // An exit handler of ours would dangle once the library is unloaded. So the handler is one of the C
+  // library's, sem_post, on a semaphore that is never freed.
+  static sem_t* exiting = [] {
+    auto* semaphore = static_cast<sem_t*>(std::malloc(sizeof(sem_t)));
+    if (semaphore) {
+      sem_init(semaphore, 0, 0);
+      __cxa_atexit(reinterpret_cast<void (*)(void*)>(sem_post), semaphore, nullptr);
+    }
+    return semaphore;
+  }();
+  int posts = 0;
+  return exiting && sem_getvalue(exiting, &posts) == 0 && posts > 0;
+}
+
+}  // namespace dod

@@ -1,0 +1,41 @@
+// The plain matrix product that level-3 results are held against.
+#pragma once
+
+#include "tests/kit/data.hpp"
+
+namespace test {
+
+// op(A)(i, j) of a matrix stored by columns, for the letters N, T and C.
+template <class T>
+T element(const std::vector<T>& a, int64_t lda, char letter, int64_t i, int64_t j) {
+  const bool plain = letter == 'N' || letter == 'n';
+  return conj_if(letter == 'C' || letter == 'c', a[plain ? i + j * lda : j + i * lda]);
+}
+
+// C = alpha op(A) op(B) + beta C, summed in a wider type; C is not read where beta is 0.
+template <class T>
+void plain_gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha,
+                const std::vector<T>& a, int64_t lda, const std::vector<T>& b, int64_t ldb, T beta,
+                std::vector<T>& c, int64_t ldc) {
+  // Rows of op(A) one after another, so that the inner loop runs through memory.
+  std::vector<Wide<T>> rows(m * k);
+#pragma omp parallel for
+  for (int64_t i = 0; i < m; ++i) {
+    for (int64_t l = 0; l < k; ++l) rows[i * k + l] = Wide<T>(element(a, lda, transa, i, l));
+  }
+#pragma omp parallel for
+  for (int64_t j = 0; j < n; ++j) {
+    std::vector<Wide<T>> column(k);
+    for (int64_t l = 0; l < k; ++l) column[l] = Wide<T>(element(b, ldb, transb, l, j));
+    for (int64_t i = 0; i < m; ++i) {
+      Wide<T> sum{};
+      for (int64_t l = 0; l < k; ++l) sum += rows[i * k + l] * column[l];
+      T& out = c[i + j * ldc];
+      Wide<T> value = alpha == T{} ? Wide<T>{} : Wide<T>(alpha) * sum;
+      if (beta != T{}) value += Wide<T>(beta) * Wide<T>(out);
+      out = T(value);
+    }
+  }
+}
+
+}  // namespace test

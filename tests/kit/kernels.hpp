@@ -1,0 +1,30 @@
+// Counts the calls of the core library's sequential kernels. A program that uses this defines them all
+// itself; the dynamic linker prefers its definitions, which count and forward.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace test {
+
+struct KernelCalls {
+  int64_t count = 0;
+  int threads = 0;  // that made at least one of the calls
+};
+
+// What routine, for example "daxpy", was called since the last reset.
+KernelCalls kernel_calls(const std::string& routine);
+void reset_kernel_calls();
+
+// Called by every counted kernel.
+void count_kernel_call(const char* routine);
+
+// Defines a kernel that counts and forwards; for kernels that the kit does not define itself.
+#define DOD_COUNT_KERNEL(name, routine, parameters, arguments)                                   \
+  extern "C" DOD_EXPORT void name parameters {                                                   \
+    static const auto real = reinterpret_cast<void(*) parameters>(dlsym(RTLD_NEXT, #name));      \
+    test::count_kernel_call(routine);                                                            \
+    real arguments;                                                                              \
+  }
+
+}  // namespace test

@@ -1,0 +1,46 @@
+#include "tests/kit/memory.hpp"
+
+#include <dlfcn.h>
+#include <dod/core/serv.h>
+
+#include <atomic>
+
+namespace {
+
+std::atomic<int> left{0};
+std::atomic<bool> later{false}, refused{false};
+
+bool refuse() {
+  if (left <= 0 && !later) return false;
+  const int turn = left.fetch_sub(1);
+  const bool now = turn == 1 || (turn < 1 && later);
+  if (now) refused = true;
+  return now;
+}
+
+}  // namespace
+
+#define FAILING(name)                                                                     \
+  extern "C" DOD_EXPORT void* name(uint64_t bytes, int32_t alignment) {                   \
+    static const auto real = reinterpret_cast<decltype(&name)>(dlsym(RTLD_NEXT, #name));  \
+    return refuse() ? nullptr : real(bytes, alignment);                                   \
+  }
+FAILING(dod_serv_malloc)
+FAILING(dod_serv_allocate)
+
+namespace test {
+
+FailingAllocation::FailingAllocation(int n, bool and_later) {
+  refused = false;
+  left = n;
+  later = and_later;
+}
+
+FailingAllocation::~FailingAllocation() {
+  later = false;
+  left = 0;
+}
+
+bool FailingAllocation::failed() const { return refused; }
+
+}  // namespace test
