@@ -60,6 +60,19 @@
                const T* beta, T* c, const int64_t* ldc),                                               \
     (uplo, trans, n, k, alpha, a, lda, b, ldb, beta, c, ldc))
 
+/* C = alpha op(A) op(A)^H + beta C and its two-matrix form; beta is real, and so is alpha in the first. */
+#define DOD_HERMITIAN_KERNELS(K, p, T, R)                                                              \
+  K(p, hemm, (const char* side, const char* uplo, const int64_t* m, const int64_t* n, const T* alpha,  \
+              const T* a, const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, T* c,     \
+              const int64_t* ldc), (side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc))            \
+  K(p, herk, (const char* uplo, const char* trans, const int64_t* n, const int64_t* k, const R* alpha, \
+              const T* a, const int64_t* lda, const R* beta, T* c, const int64_t* ldc),                \
+    (uplo, trans, n, k, alpha, a, lda, beta, c, ldc))                                                  \
+  K(p, her2k, (const char* uplo, const char* trans, const int64_t* n, const int64_t* k,                \
+               const T* alpha, const T* a, const int64_t* lda, const T* b, const int64_t* ldb,         \
+               const R* beta, T* c, const int64_t* ldc),                                               \
+    (uplo, trans, n, k, alpha, a, lda, b, ldb, beta, c, ldc))
+
 #define DOD_BLAS_KERNELS(K)                                                                \
   DOD_VECTOR_KERNELS(K, s, float) DOD_VECTOR_KERNELS(K, d, double)                         \
   DOD_VECTOR_KERNELS(K, c, dod_complex_float) DOD_VECTOR_KERNELS(K, z, dod_complex_double) \
@@ -78,12 +91,23 @@
   DOD_MATRIX_VECTOR_KERNELS(K, c, dod_complex_float)                                       \
   DOD_MATRIX_VECTOR_KERNELS(K, z, dod_complex_double)                                      \
   DOD_MATRIX_KERNELS(K, s, float) DOD_MATRIX_KERNELS(K, d, double)                         \
-  DOD_MATRIX_KERNELS(K, c, dod_complex_float) DOD_MATRIX_KERNELS(K, z, dod_complex_double)
+  DOD_MATRIX_KERNELS(K, c, dod_complex_float) DOD_MATRIX_KERNELS(K, z, dod_complex_double) \
+  DOD_HERMITIAN_KERNELS(K, c, dod_complex_float, float)                                    \
+  DOD_HERMITIAN_KERNELS(K, z, dod_complex_double, double)
 
 DOD_BEGIN_C
 #define DOD_DECLARE_KERNEL(p, routine, parameters, arguments) \
   DOD_EXPORT void dod_blas_x##p##routine parameters;
 DOD_BLAS_KERNELS(DOD_DECLARE_KERNEL)
+
+/* C = alpha op(A) op(B) + beta C on one triangle of C. */
+#define DOD_DECLARE(p, T)                                                                              \
+  DOD_EXPORT void dod_blas_x##p##gemmt(const char* uplo, const char* transa, const char* transb,       \
+                                       const int64_t* n, const int64_t* k, const T* alpha, const T* a, \
+                                       const int64_t* lda, const T* b, const int64_t* ldb,             \
+                                       const T* beta, T* c, const int64_t* ldc);
+DOD_FOR_EACH_TYPE(DOD_DECLARE)
+#undef DOD_DECLARE
 DOD_END_C
 
 #endif
