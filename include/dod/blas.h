@@ -49,6 +49,42 @@ DOD_FOR_EACH_ROT(DOD_DECLARE)
 DOD_FOR_EACH_REAL(DOD_DECLARE)
 #undef DOD_DECLARE
 
+/* y = alpha op(A) x + beta y. */
+#define DOD_DECLARE(p, T)                                                                              \
+  DOD_EXPORT void dod_blas_##p##gemv(const char* trans, const int64_t* m, const int64_t* n,            \
+                                     const T* alpha, const T* a, const int64_t* lda, const T* x,       \
+                                     const int64_t* incx, const T* beta, T* y, const int64_t* incy);
+DOD_FOR_EACH_TYPE(DOD_DECLARE)
+#undef DOD_DECLARE
+
+/* Relatives of the general matrix product: the complex one by three real products, and those with a real A
+   and complex B and C. */
+#define DOD_DECLARE(name, T, A)                                                                        \
+  DOD_EXPORT void dod_blas_##name(const char* transa, const char* transb, const int64_t* m,            \
+                                  const int64_t* n, const int64_t* k, const T* alpha, const A* a,      \
+                                  const int64_t* lda, const T* b, const int64_t* ldb, const T* beta,   \
+                                  T* c, const int64_t* ldc);
+DOD_DECLARE(cgemm3m, dod_complex_float, dod_complex_float)
+DOD_DECLARE(zgemm3m, dod_complex_double, dod_complex_double)
+DOD_DECLARE(scgemm, dod_complex_float, float)
+DOD_DECLARE(dzgemm, dod_complex_double, double)
+#undef DOD_DECLARE
+
+/* B = alpha op(A)^-1 B or alpha B op(A)^-1 with a triangle A, and the same with op(A) itself. The direct
+   entry never threads. */
+#define DOD_DECLARE_TRIANGULAR(p, T, name)                                                             \
+  DOD_EXPORT void dod_blas_##p##name(const char* side, const char* uplo, const char* transa,           \
+                                     const char* diag, const int64_t* m, const int64_t* n,             \
+                                     const T* alpha, const T* a, const int64_t* lda, T* b,             \
+                                     const int64_t* ldb);
+#define DOD_DECLARE(p, T)                                                                              \
+  DOD_DECLARE_TRIANGULAR(p, T, trsm)                                                                   \
+  DOD_DECLARE_TRIANGULAR(p, T, trsm_direct)                                                            \
+  DOD_DECLARE_TRIANGULAR(p, T, trmm)
+DOD_FOR_EACH_TYPE(DOD_DECLARE)
+#undef DOD_DECLARE
+#undef DOD_DECLARE_TRIANGULAR
+
 DOD_END_C
 
 #endif

@@ -1,0 +1,105 @@
+// A matrix product as one value, and its cut into blocks of C that a team computes side by side.
+#pragma once
+
+#include <cmath>
+
+#include "core/blas/level3.hpp"
+#include "src/blas/team.hpp"
+
+namespace dod {
+
+// The letter of a transposition; any that no routine knows means the plain one.
+inline char transposition(char letter) {
+  return is_letter(letter, 'N') ? 'N' : is_letter(letter, 'C') ? 'C' : 'T';
+}
+
+// C = alpha op(A) op(B) + beta C, where op(A) is m x k and op(B) is k x n.
+template <class T, class A = T>
+struct Product {
+  char transa, transb;
+  int64_t m, n, k;
+  T alpha;
+  const A* a;
+  int64_t lda;
+  const T* b;
+  int64_t ldb;
+  T beta;
+  T* c;
+  int64_t ldc;
+
+  const A* a_at(int64_t i, int64_t l) const {
+    return a + (is_letter(transa, 'N') ? i + l * lda : l + i * lda);
+  }
+  const T* b_at(int64_t l, int64_t j) const {
+    return b + (is_letter(transb, 'N') ? l + j * ldb : j + l * ldb);
+  }
+
+  // The same for a block of C alone.
+  Product block(Range rows, Range columns) const {
+    Product part = *this;
+    part.m = rows.length;
+    part.n = columns.length;
+    part.a = a_at(rows.start, 0);
+    part.b = b_at(0, columns.start);
+    part.c = c + rows.start + columns.start * ldc;
+    return part;
+  }
+
+  // Hands the product to a sequential kernel.
+  template <class Kernel>
+  void run(Kernel kernel) const {
+    kernel(&transa, &transb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc);
+  }
+};
+
+// The product that the arguments of a BLAS call name.
+template <class T, class A>
+Product<T, A> product_of(const char* transa, const char* transb, const int64_t* m, const int64_t* n,
+                         const int64_t* k, const T* alpha, const A* a, const int64_t* lda, const T* b,
+                         const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {
+  return {transposition(*transa), transposition(*transb), *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc};
+}
+
+// Rows and columns of threads.
+struct Grid {
+  int rows, columns;
+  int threads() const { return rows * columns; }
+};
+
+// The grid of all threads whose blocks of an m x n matrix are nearest to squares: they read least of A and B.
+inline Grid square_grid(int64_t m, int64_t n, int threads) {
+  Grid best{1, threads};
+  double least = INFINITY;
+  for (int rows = 1; rows <= threads; ++rows) {
+    if (threads % rows) continue;
+    const int columns = threads / rows;
+    const double border = double(m) / rows + double(n) / columns;
+    if (border < least) best = {rows, columns}, least = border;
+  }
+  return best;
+}
+
+// One thread's share of C: whole cache lines of rows, and columns as the kernels take them together.
+template <class P>
+P grid_block(const P& product, Grid grid, int thread) {
+  return product.block(balanced_range(product.m, thread % grid.rows, grid.rows, 8),
+                       balanced_range(product.n, thread / grid.rows, grid.columns, 4));
+}
+
+// Runs a sequential kernel on a block of C in each of at most that many threads.
+template <class P, class Kernel>
+void run_blocks(const P& product, int threads, Kernel kernel) {
+  run_team(threads, [&](Member member) {
+    const P part = grid_block(product, square_grid(product.m, product.n, member.size), member.index);
+    if (part.m > 0 && part.n > 0) part.run(kernel);
+  });
+}
+
+// The threads that a product deserves when each computes a block of C with kernels of its own.
+inline int threads_for_blocks(double m, double n, double k) {
+  constexpr double kWorth = 64 * 64 * 32;  // multiplications that make up for a thread's start
+  const double threads = m * n * k / kWorth;
+  return threads < 2 ? 1 : std::min<double>(threads, dod_serv_domain_get_max_threads(DOD_DOMAIN_BLAS));
+}
+
+}  // namespace dod
