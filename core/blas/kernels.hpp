@@ -34,6 +34,11 @@ using Plain = std::type_identity_t<T>;
                    int64_t ldc) {                                                                      \
     dod_blas_x##p##gemm(&transa, &transb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc);       \
   }                                                                                                    \
+  inline void gemmt(char uplo, char transa, char transb, int64_t n, int64_t k, Plain<T> alpha,         \
+                    const T* a, int64_t lda, const T* b, int64_t ldb, Plain<T> beta, T* c,             \
+                    int64_t ldc) {                                                                     \
+    dod_blas_x##p##gemmt(&uplo, &transa, &transb, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc);   \
+  }                                                                                                    \
   inline void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, Plain<T> alpha, \
                    const T* a, int64_t lda, T* b, int64_t ldb) {                                       \
     dod_blas_x##p##trmm(&side, &uplo, &transa, &diag, &m, &n, &alpha, a, &lda, b, &ldb);               \
