@@ -201,8 +201,8 @@ struct blas_kernel_info {
   // are computed: the diagonal holds those with column - row = *diagonal.
   void (*compute_packed)(const T* alpha, Panel a, Panel b, const T* beta, Panel c,
                          const int64_t* diagonal);
-  // C = alpha op(A) op(B) + beta C. With buffers, their desc_a is the packed alpha op(A) and a is
-  // not read.
+  // C = alpha op(A) op(B) + beta C. With buffers, their desc_a holds op(A), packed, and a is not
+  // read.
   void (*kernel)(const gemm_args<T>*, Panel a, Panel b, Panel c, blas_gemm_buffers*,
                  const blas_kernel_info*);
   // The same without any memory of its own.

@@ -2,6 +2,7 @@
 #ifndef DOD_BLAS_H
 #define DOD_BLAS_H
 
+#include <dod/blas_reductions.h>
 #include <dod/types.h>
 
 DOD_BEGIN_C
@@ -57,6 +58,15 @@ DOD_FOR_EACH_REAL(DOD_DECLARE)
 DOD_FOR_EACH_TYPE(DOD_DECLARE)
 #undef DOD_DECLARE
 
+/* C = alpha op(A) op(B) + beta C. */
+#define DOD_DECLARE(p, T)                                                                              \
+  DOD_EXPORT void dod_blas_##p##gemm(const char* transa, const char* transb, const int64_t* m,         \
+                                     const int64_t* n, const int64_t* k, const T* alpha, const T* a,   \
+                                     const int64_t* lda, const T* b, const int64_t* ldb,               \
+                                     const T* beta, T* c, const int64_t* ldc);
+DOD_FOR_EACH_TYPE(DOD_DECLARE)
+#undef DOD_DECLARE
+
 /* Relatives of the general matrix product: the complex one by three real products, and those with a real A
    and complex B and C. */
 #define DOD_DECLARE(name, T, A)                                                                        \
@@ -68,6 +78,22 @@ DOD_DECLARE(cgemm3m, dod_complex_float, dod_complex_float)
 DOD_DECLARE(zgemm3m, dod_complex_double, dod_complex_double)
 DOD_DECLARE(scgemm, dod_complex_float, float)
 DOD_DECLARE(dzgemm, dod_complex_double, double)
+#undef DOD_DECLARE
+
+/* C = op(A) op(B) + beta C where either or both operands were packed before: for many products with the same
+   matrix. pack stores alpha op(A) (identifier A) or alpha op(B) (B) in a buffer of at least pack_get_size bytes;
+   compute takes such a buffer in place of a matrix where the letter is P. m, n and k are those of the product. */
+#define DOD_DECLARE(p, T)                                                                              \
+  DOD_EXPORT uint64_t dod_blas_##p##gemm_pack_get_size(const char* identifier, const int64_t* m,       \
+                                                       const int64_t* n, const int64_t* k);            \
+  DOD_EXPORT void dod_blas_##p##gemm_pack(const char* identifier, const char* trans, const int64_t* m, \
+                                          const int64_t* n, const int64_t* k, const T* alpha,          \
+                                          const T* src, const int64_t* ld, T* dest);                   \
+  DOD_EXPORT void dod_blas_##p##gemm_compute(const char* transa, const char* transb, const int64_t* m, \
+                                             const int64_t* n, const int64_t* k, const T* a,           \
+                                             const int64_t* lda, const T* b, const int64_t* ldb,       \
+                                             const T* beta, T* c, const int64_t* ldc);
+DOD_FOR_EACH_REAL(DOD_DECLARE)
 #undef DOD_DECLARE
 
 /* B = alpha op(A)^-1 B or alpha B op(A)^-1 with a triangle A, and the same with op(A) itself. The direct
