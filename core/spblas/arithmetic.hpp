@@ -1,0 +1,35 @@
+// Products of elements as the kernels need them: complex ones without the checks for infinite parts
+// that std::complex makes on every product.
+#pragma once
+
+#include <complex>
+
+namespace dod {
+
+template <class R>
+R multiply(R a, R b) {
+  return a * b;
+}
+
+template <class R>
+std::complex<R> multiply(std::complex<R> a, std::complex<R> b) {
+  return {a.real() * b.real() - a.imag() * b.imag(), a.real() * b.imag() + a.imag() * b.real()};
+}
+
+// Leaves a value as it is or conjugates it, without a branch.
+template <class T>
+struct Conjugation {
+  explicit Conjugation(bool) {}
+  T operator()(T value) const { return value; }
+};
+
+template <class R>
+struct Conjugation<std::complex<R>> {
+  R sign;
+  explicit Conjugation(bool yes) : sign(yes ? -1 : 1) {}
+  std::complex<R> operator()(std::complex<R> value) const {
+    return {value.real(), sign * value.imag()};
+  }
+};
+
+}  // namespace dod

@@ -1,0 +1,176 @@
+// The CSR product kernels: one walk through a row's entries gathers from B, scatters into C, or
+// both.
+#include "core/spblas/csr.hpp"
+
+#include <algorithm>
+#include <limits>
+#include <type_traits>
+
+#include "core/spblas/arithmetic.hpp"
+
+namespace dod {
+namespace {
+
+// What the variant's letters ask of every row.
+struct Terms {
+  bool gathered_conjugate, scattered_conjugate, scattered_negative;
+  bool lower, upper;        // whether entries before, and after, the diagonal count
+  int64_t stored_diagonal;  // 1 when the stored diagonal counts
+  bool unit_diagonal;
+
+  explicit Terms(const Variant& v)
+      : gathered_conjugate(v.operation == 'c' || v.operation == 's' ||
+                           (v.type == 'h' && v.operation == 't')),
+        scattered_conjugate(gathered_conjugate != (v.type == 'h')),
+        scattered_negative(v.type == 'a'),
+        lower(v.triangle != 'u' && v.type != 'd'),
+        upper(v.triangle != 'l' && v.type != 'd'),
+        stored_diagonal(v.diagonal == 'n'),
+        unit_diagonal(v.diagonal == 'u') {}
+
+  // The columns whose entries count in a row.
+  Range columns(int64_t row) const {
+    const int64_t start = lower ? 0 : row + 1 - stored_diagonal;
+    const int64_t end = upper ? std::numeric_limits<int64_t>::max() : row + stored_diagonal;
+    return {start, std::max<int64_t>(end - start, 0)};
+  }
+};
+
+inline bool within(const Range& range, int64_t i) {
+  return uint64_t(i - range.start) < uint64_t(range.length);
+}
+
+// kColumns neighbouring columns of a dense matrix, held by the row or by the column.
+template <class T, int kColumns, bool kByRows>
+struct Block {
+  T* at;
+  int64_t leading;
+
+  Block(const Dense<T>& dense, int64_t column) : at(&dense(0, column)), leading(dense.leading) {}
+  T& operator()(int64_t row, int column) const {
+    return kByRows ? at[row * leading + column] : at[row + column * leading];
+  }
+};
+
+// Several columns are taken in one walk through a row, and what is left of them one by one.
+template <class Work>
+void for_blocks(int64_t columns, Work work) {
+  constexpr int kBlock = 8;
+  int64_t column = 0;
+  for (; column + kBlock <= columns; column += kBlock) {
+    work(column, std::integral_constant<int, kBlock>());
+  }
+  for (; column < columns; ++column) work(column, std::integral_constant<int, 1>());
+}
+
+template <bool kAllEntries, bool kByRows, class T, class I>
+void gather(const Terms& terms, const Csr<T, I>& a, const Range& rows, T alpha,
+            const Dense<const T>& b, T beta, const Dense<T>& c) {
+  const Conjugation<T> conjugated(terms.gathered_conjugate);
+  for (int64_t row = rows.start; row < rows.end(); ++row) {
+    const Range counted = terms.columns(row);
+    const int64_t begin = a.begin(row), end = a.end(row);
+    for_blocks(c.columns, [&](int64_t column, auto width) {
+      const Block<const T, width, kByRows> x(b, column);
+      const Block<T, width, kByRows> y(c, column);
+      T sum[width] = {};
+      if (terms.unit_diagonal) {
+        for (int i = 0; i < width; ++i) sum[i] = x(row, i);
+      }
+      for (int64_t entry = begin; entry < end; ++entry) {
+        const int64_t j = a.column(entry);
+        if (!kAllEntries && !within(counted, j)) continue;
+        const T value = conjugated(a.val[entry]);
+        for (int i = 0; i < width; ++i) sum[i] += multiply(value, x(j, i));
+      }
+      // With beta 0 the old value takes no part: it may be NaN.
+      for (int i = 0; i < width; ++i) {
+        const T product = multiply(alpha, sum[i]);
+        y(row, i) = beta == T{} ? product : product + multiply(beta, y(row, i));
+      }
+    });
+  }
+}
+
+// Clears rows of c until row is in reach; a good many at once, as neighbours will follow.
+template <class T>
+[[gnu::noinline]] Range extended(Range reach, int64_t row, const Dense<T>& c) {
+  constexpr int64_t kRows = 512;
+  const int64_t start = row / kRows * kRows, end = std::min(start + kRows, c.rows);
+  if (reach.length == 0) reach.start = start;
+  const Range cleared =
+      row < reach.start ? Range{start, reach.start - start} : Range{reach.end(), end - reach.end()};
+  c.for_runs(cleared,
+             [&](int64_t i, int64_t j, int64_t length) { std::fill_n(&c(i, j), length, T{}); });
+  return {std::min(reach.start, start), reach.length + cleared.length};
+}
+
+template <bool kGathers, bool kByRows, class T, class I>
+void scatter(const Terms& terms, const Csr<T, I>& a, const Range& rows, T alpha,
+             const Dense<const T>& b, const Dense<T>& c, Range& reached) {
+  const Conjugation<T> gathered(terms.gathered_conjugate), scattered(terms.scattered_conjugate);
+  Range reach = reached;
+  for (int64_t row = rows.start; row < rows.end(); ++row) {
+    const Range counted = terms.columns(row);
+    const int64_t begin = a.begin(row), end = a.end(row);
+    const bool own_row = kGathers || terms.unit_diagonal;
+    if (own_row && !within(reach, row)) reach = extended(reach, row, c);
+    for_blocks(c.columns, [&](int64_t column, auto width) {
+      const Block<const T, width, kByRows> x(b, column);
+      const Block<T, width, kByRows> y(c, column);
+      T sum[width] = {}, own[width], before[width];
+      for (int i = 0; i < width; ++i) {
+        own[i] = multiply(alpha, x(row, i));
+        if (own_row) before[i] = y(row, i);
+        if (terms.unit_diagonal) before[i] += own[i];
+        if (terms.scattered_negative) own[i] = -own[i];
+      }
+      for (int64_t entry = begin; entry < end; ++entry) {
+        const int64_t j = a.column(entry);
+        if (!within(counted, j)) continue;
+        if (!within(reach, j)) reach = extended(reach, j, c);
+        const T value = a.val[entry];
+        for (int i = 0; i < width; ++i) {
+          if (kGathers) sum[i] += multiply(gathered(value), x(j, i));
+          y(j, i) += multiply(scattered(value), own[i]);
+        }
+      }
+      if (!own_row) return;
+      // The mirrored diagonal has been added to the row once more; this drops it.
+      for (int i = 0; i < width; ++i) y(row, i) = before[i] + multiply(alpha, sum[i]);
+    });
+  }
+  reached = reach;
+}
+
+// Calls work with what the compiler should know of the layout.
+template <class Work>
+void for_layout(bool by_rows, Work work) {
+  if (by_rows) return work(std::true_type());
+  work(std::false_type());
+}
+
+}  // namespace
+
+#define EXPORT(w, I, p, T)                                                                        \
+  void dod_spblas_##w##p##csr_gather(const Variant& variant, const Csr<T, I>& a,                  \
+                                     const Range& rows, const T& alpha, const Dense<const T>& b,  \
+                                     const T& beta, const Dense<T>& c) {                          \
+    const Terms terms(variant);                                                                   \
+    for_layout(c.by_rows, [&](auto by_rows) {                                                     \
+      if (variant.type == 'g') return gather<true, by_rows>(terms, a, rows, alpha, b, beta, c);   \
+      gather<false, by_rows>(terms, a, rows, alpha, b, beta, c);                                  \
+    });                                                                                           \
+  }                                                                                               \
+  void dod_spblas_##w##p##csr_scatter(const Variant& variant, const Csr<T, I>& a,                 \
+                                      const Range& rows, const T& alpha, const Dense<const T>& b, \
+                                      const Dense<T>& c, Range& reach) {                          \
+    const Terms terms(variant);                                                                   \
+    for_layout(c.by_rows, [&](auto by_rows) {                                                     \
+      if (gathers(variant)) return scatter<true, by_rows>(terms, a, rows, alpha, b, c, reach);    \
+      scatter<false, by_rows>(terms, a, rows, alpha, b, c, reach);                                \
+    });                                                                                           \
+  }
+DOD_FOR_EACH_TYPE_AND_WIDTH(EXPORT)
+
+}  // namespace dod

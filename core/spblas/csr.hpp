@@ -1,0 +1,103 @@
+// Sequential products of a stored CSR matrix with dense columns; a single vector is one column.
+#pragma once
+
+#include <dod/types.h>
+
+#include <cstdint>
+
+#include "core/service/share.hpp"
+
+namespace dod {
+
+// How the stored entries stand for the matrix M, and what is multiplied: one letter each, _ where
+// the type has no such letter.
+struct Variant {
+  // n: M, t: its transpose, c: its conjugate transpose, s: its conjugate. The mirrored types s and
+  // a and the type d have no transposed variants; there c is the conjugate.
+  char operation;
+  char type;      // general, symmetric, hermitian, triangular, antisymmetric, diagonal
+  char triangle;  // lower or upper: the entries outside it count for nothing
+  char diagonal;  // nonunit: stored; unit: ones, whatever is stored
+
+  friend bool operator==(const Variant&, const Variant&) = default;
+};
+
+// The caller's arrays of a matrix stored by rows.
+template <class T, class I>
+struct Csr {
+  int64_t rows, columns;
+  const T* val;
+  const I *indx, *pntrb, *pntre;
+  int64_t base;  // of the column numbers
+
+  // Where a row's entries lie in val and indx. Positions count from the first row's, because
+  // callers pass rows of a larger matrix with val and indx advanced and the row pointers as they
+  // are.
+  int64_t begin(int64_t row) const { return int64_t(pntrb[row]) - pntrb[0]; }
+  int64_t end(int64_t row) const { return int64_t(pntre[row]) - pntrb[0]; }
+  int64_t column(int64_t entry) const { return indx[entry] - base; }
+  int64_t entries() const { return rows > 0 ? end(rows - 1) : 0; }
+};
+
+// A dense matrix.
+template <class T>
+struct Dense {
+  T* at;
+  int64_t leading;
+  bool by_rows;
+  int64_t rows, columns;
+
+  T& operator()(int64_t row, int64_t column) const {
+    return by_rows ? at[row * leading + column] : at[row + column * leading];
+  }
+  Dense columns_of(Range share) const {
+    return {&(*this)(0, share.start), leading, by_rows, rows, share.length};
+  }
+  // Calls work(row, column, length) for each run of elements of the rows that lie side by side.
+  template <class Work>
+  void for_runs(Range of_rows, Work work) const {
+    if (by_rows) {
+      for (int64_t i = 0; i < of_rows.length; ++i) work(of_rows.start + i, int64_t{0}, columns);
+    } else {
+      for (int64_t i = 0; i < columns; ++i) work(of_rows.start, i, of_rows.length);
+    }
+  }
+};
+
+// A row of the stored matrix gathers into its own row of the result, scatters into others, or,
+// where the other triangle mirrors the stored one, both.
+constexpr bool gathers(const Variant& variant) {
+  const bool transposes = variant.operation == 't' || variant.operation == 'c';
+  return !transposes || (variant.type != 'g' && variant.type != 't');
+}
+constexpr bool scatters(const Variant& variant) {
+  return !gathers(variant) || variant.type == 's' || variant.type == 'h' || variant.type == 'a';
+}
+
+// The kernels. gather: for variants that do not scatter; C = alpha M B + beta C in the rows of the
+// range and nowhere else. scatter: adds alpha times what the stored rows of the range contribute to
+// C. Only the rows of C in reach hold values when it begins; it clears those that it needs besides,
+// and extends reach.
+#define DOD_DECLARE(w, I, p, T)                                                          \
+  extern "C" DOD_EXPORT void dod_spblas_##w##p##csr_gather(                              \
+      const Variant& variant, const Csr<T, I>& a, const Range& rows, const T& alpha,     \
+      const Dense<const T>& b, const T& beta, const Dense<T>& c);                        \
+  extern "C" DOD_EXPORT void dod_spblas_##w##p##csr_scatter(                             \
+      const Variant& variant, const Csr<T, I>& a, const Range& rows, const T& alpha,     \
+      const Dense<const T>& b, const Dense<T>& c, Range& reach);                         \
+  namespace core {                                                                       \
+  inline void csr_gather(const Variant& variant, const Csr<T, I>& a, const Range& rows,  \
+                         const T& alpha, const Dense<const T>& b, const T& beta,         \
+                         const Dense<T>& c) {                                            \
+    dod_spblas_##w##p##csr_gather(variant, a, rows, alpha, b, beta, c);                  \
+  }                                                                                      \
+  inline void csr_scatter(const Variant& variant, const Csr<T, I>& a, const Range& rows, \
+                          const T& alpha, const Dense<const T>& b, const Dense<T>& c,    \
+                          Range& reach) {                                                \
+    dod_spblas_##w##p##csr_scatter(variant, a, rows, alpha, b, c, reach);                \
+  }                                                                                      \
+  }
+DOD_FOR_EACH_TYPE_AND_WIDTH(DOD_DECLARE)
+#undef DOD_DECLARE
+
+}  // namespace dod

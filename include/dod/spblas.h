@@ -1,0 +1,59 @@
+/* Sparse BLAS on matrices stored by rows (CSR) or by columns (CSC). Every argument goes by reference; the
+   lp64_ names take 32-bit integers.
+
+   transa: N for A, T for its transpose, anything else for its conjugate transpose.
+   matdescra: four letters, in either case: the type (G general, S symmetric, H Hermitian, T triangular,
+   A antisymmetric, D diagonal; with any other letter nothing happens), the triangle that counts (L lower,
+   else upper), the diagonal (N stored, else ones), and the index base (C: indices count from 0 and dense
+   matrices lie by rows; else from 1 and by columns).
+   val, indx, pntrb, pntre: entries pntrb[i] to pntre[i] - 1, counted from pntrb[0], are row i of A in the
+   csr routines and column i in the csc routines. */
+#ifndef DOD_SPBLAS_H
+#define DOD_SPBLAS_H
+
+#include <dod/types.h>
+
+DOD_BEGIN_C
+
+/* y = alpha op(A) x + beta y for an m by k matrix. */
+#define DOD_DECLARE(w, I, p, T)                                                                       \
+  DOD_EXPORT void dod_spblas_##w##dod_##p##csrmv(                                                     \
+      const char* transa, const I* m, const I* k, const T* alpha, const char* matdescra,              \
+      const T* val, const I* indx, const I* pntrb, const I* pntre, const T* x, const T* beta, T* y);  \
+  DOD_EXPORT void dod_spblas_##w##dod_##p##cscmv(                                                     \
+      const char* transa, const I* m, const I* k, const T* alpha, const char* matdescra,              \
+      const T* val, const I* indx, const I* pntrb, const I* pntre, const T* x, const T* beta, T* y);
+DOD_FOR_EACH_TYPE_AND_WIDTH(DOD_DECLARE)
+#undef DOD_DECLARE
+
+/* y = op(A) x for a square matrix of order m; ia holds m + 1 row pointers. csrsymv takes the symmetric
+   matrix whose lower (uplo L) or upper triangle is stored. The cspblas_ names count from 0, the others
+   from 1. */
+#define DOD_DECLARE(w, I, p, T)                                                                       \
+  DOD_EXPORT void dod_spblas_##w##dod_##p##csrgemv(const char* transa, const I* m, const T* a,        \
+                                                   const I* ia, const I* ja, const T* x, T* y);       \
+  DOD_EXPORT void dod_spblas_##w##dod_##p##csrsymv(const char* uplo, const I* m, const T* a,          \
+                                                   const I* ia, const I* ja, const T* x, T* y);       \
+  DOD_EXPORT void dod_spblas_##w##dod_cspblas_##p##csrgemv(                                           \
+      const char* transa, const I* m, const T* a, const I* ia, const I* ja, const T* x, T* y);        \
+  DOD_EXPORT void dod_spblas_##w##dod_cspblas_##p##csrsymv(                                           \
+      const char* uplo, const I* m, const T* a, const I* ia, const I* ja, const T* x, T* y);
+DOD_FOR_EACH_TYPE_AND_WIDTH(DOD_DECLARE)
+#undef DOD_DECLARE
+
+/* C = alpha op(A) B + beta C for an m by k matrix A and n columns. */
+#define DOD_DECLARE(w, I, p, T)                                                                       \
+  DOD_EXPORT void dod_spblas_##w##dod_##p##csrmm(                                                     \
+      const char* transa, const I* m, const I* n, const I* k, const T* alpha, const char* matdescra,  \
+      const T* val, const I* indx, const I* pntrb, const I* pntre, const T* b, const I* ldb,          \
+      const T* beta, T* c, const I* ldc);                                                             \
+  DOD_EXPORT void dod_spblas_##w##dod_##p##cscmm(                                                     \
+      const char* transa, const I* m, const I* n, const I* k, const T* alpha, const char* matdescra,  \
+      const T* val, const I* indx, const I* pntrb, const I* pntre, const T* b, const I* ldb,          \
+      const T* beta, T* c, const I* ldc);
+DOD_FOR_EACH_TYPE_AND_WIDTH(DOD_DECLARE)
+#undef DOD_DECLARE
+
+DOD_END_C
+
+#endif

@@ -1,0 +1,157 @@
+// How the CSR products are shared among threads.
+#include "src/spblas/csr_product.hpp"
+
+#include <dod/serv.h>
+
+#include <algorithm>
+
+#include "core/service/buffer.hpp"
+#include "core/spblas/arithmetic.hpp"
+#include "src/blas/team.hpp"
+
+namespace dod {
+namespace {
+
+// Entries read and elements written, over all columns, that make up for waking one more thread.
+constexpr double kWorkForThread = 8192;
+// In the dynamic mode no more partial sums than this make up one result.
+constexpr int kPartialSums = 8;
+
+// A thread count that the caller has fixed stays as it is.
+int threads_for_work(double work) {
+  const int threads = dod_serv_get_max_threads();
+  if (threads < 2 || !dod_serv_get_dynamic()) return threads;
+  return int(std::clamp(work / kWorkForThread, 1.0, double(threads)));
+}
+
+// The rows of one member, so that all have as much to read. Rows that do not follow each other in
+// memory are counted instead.
+template <class T, class I>
+Range rows_of(const Csr<T, I>& a, Member member) {
+  if (a.pntre != a.pntrb + 1) return balanced_range(a.rows, member.index, member.size);
+  const auto first_row = [&](int64_t share) {
+    const int64_t before = (a.entries() + a.rows) * share / member.size;
+    int64_t low = 0, high = a.rows;
+    while (low < high) {
+      const int64_t row = low + (high - low) / 2;
+      if (a.begin(row) + row < before)
+        low = row + 1;
+      else
+        high = row;
+    }
+    return low;
+  };
+  const int64_t start = first_row(member.index);
+  const int64_t end = member.index + 1 == member.size ? a.rows : first_row(member.index + 1);
+  return {start, end - start};
+}
+
+template <class T>
+void scale_rows(const Dense<T>& c, Range rows, T beta) {
+  if (beta == T{1}) return;
+  c.for_runs(rows, [&](int64_t row, int64_t column, int64_t length) {
+    T* run = &c(row, column);
+    for (int64_t i = 0; i < length; ++i) run[i] = beta == T{} ? T{} : multiply(beta, run[i]);
+  });
+}
+
+// One thread's columns of the product.
+template <class T, class I>
+void multiply_columns(const Variant& variant, const Csr<T, I>& a, T alpha, const Dense<const T>& b,
+                      T beta, const Dense<T>& c) {
+  const Range rows{0, a.rows};
+  if (!scatters(variant)) return core::csr_gather(variant, a, rows, alpha, b, beta, c);
+  Range reach{0, c.rows};
+  scale_rows(c, reach, beta);
+  core::csr_scatter(variant, a, rows, alpha, b, c, reach);
+}
+
+// What one thread's rows scatter, in a C of its own. It holds values in the rows of reach only, so
+// that a matrix whose entries lie near its diagonal costs little more than one C.
+template <class T>
+struct Partial {
+  Dense<T> c;
+  Range reach;
+};
+
+// Rows of C := beta C + the partial sums.
+template <class T>
+void add_partials(const Dense<T>& c, Range rows, T beta, const Partial<T>* partials, int count) {
+  constexpr int64_t kRows = 512;  // stay in the cache from one partial sum to the next
+  for (int64_t start = rows.start; start < rows.end(); start += kRows) {
+    const int64_t end = std::min(start + kRows, rows.end());
+    scale_rows(c, {start, end - start}, beta);
+    for (const Partial<T>* partial = partials; partial != partials + count; ++partial) {
+      const int64_t from = std::max(start, partial->reach.start);
+      const int64_t length = std::min(end, partial->reach.end()) - from;
+      if (length <= 0) continue;
+      c.for_runs({from, length}, [&](int64_t row, int64_t column, int64_t length) {
+        T* run = &c(row, column);
+        const T* added = &partial->c(row, column);
+        for (int64_t i = 0; i < length; ++i) run[i] += added[i];
+      });
+    }
+  }
+}
+
+// Shares the stored rows of a variant that scatters. False when there is no memory for the partial
+// sums; C is then untouched.
+template <class T, class I>
+bool multiply_partially(const Variant& variant, const Csr<T, I>& a, T alpha,
+                        const Dense<const T>& b, T beta, const Dense<T>& c, int threads) {
+  constexpr int64_t kColumns = 8;  // are summed at a time, which bounds the memory
+  const int64_t width = std::min(kColumns, c.columns);
+  const auto room = allocate<T>(threads * c.rows * width);
+  const auto partials = allocate<Partial<T>>(threads);
+  if (!room || !partials) return false;
+  run_team(threads, [&](Member member) {
+    for (int64_t start = 0; start < c.columns; start += width) {
+      const Range columns{start, std::min(width, c.columns - start)};
+      Partial<T> mine{{&room[member.index * c.rows * width], c.by_rows ? width : c.rows, c.by_rows,
+                       c.rows, columns.length},
+                      {0, 0}};
+      core::csr_scatter(variant, a, rows_of(a, member), alpha, b.columns_of(columns), mine.c,
+                        mine.reach);
+      partials[member.index] = mine;
+#pragma omp barrier
+      add_partials(c.columns_of(columns), balanced_range(c.rows, member.index, member.size), beta,
+                   partials.get(), member.size);
+#pragma omp barrier
+    }
+  });
+  return true;
+}
+
+}  // namespace
+
+template <class T, class I>
+void multiply(const Variant& variant, const Csr<T, I>& a, T alpha, const Dense<const T>& b, T beta,
+              const Dense<T>& c) {
+  if (c.rows <= 0 || c.columns <= 0) return;
+  const int threads = threads_for_work(double(a.entries() + c.rows) * double(c.columns));
+  // Threads may share the columns where no two of them write to one cache line.
+  const int64_t block = c.by_rows ? std::max<int64_t>(64 / sizeof(T), 1) : 1;
+  const bool enough_columns = c.columns >= threads * block;
+  const bool by_columns =
+      threads < 2 || (enough_columns && (scatters(variant) || a.rows < threads));
+  if (!by_columns) {
+    if (!scatters(variant)) {
+      return run_team(threads, [&](Member member) {
+        core::csr_gather(variant, a, rows_of(a, member), alpha, b, beta, c);
+      });
+    }
+    const int partials = dod_serv_get_dynamic() ? std::min(threads, kPartialSums) : threads;
+    if (multiply_partially(variant, a, alpha, b, beta, c, partials)) return;
+  }
+  run_team(by_columns ? threads : 1, [&](Member member) {
+    const Range columns = balanced_range(c.columns, member.index, member.size, block);
+    multiply_columns(variant, a, alpha, b.columns_of(columns), beta, c.columns_of(columns));
+  });
+}
+
+#define INSTANTIATE(w, I, p, T)                                                               \
+  template void multiply<T, I>(const Variant&, const Csr<T, I>&, T, const Dense<const T>&, T, \
+                               const Dense<T>&);
+DOD_FOR_EACH_TYPE_AND_WIDTH(INSTANTIATE)
+
+}  // namespace dod

@@ -1,0 +1,289 @@
+// Products of CSR and CSC matrices with vectors and dense matrices, against a plain loop over
+// triplets.
+#include "core/spblas/csr.hpp"
+
+#include <dlfcn.h>
+#include <dod/serv.h>
+#include <dod/spblas.h>
+#include <gtest/gtest.h>
+
+#include <mutex>
+
+#include "tests/kit/memory.hpp"
+#include "tests/spblas/matrix.hpp"
+
+// The program defines the kernels itself, to note what each call has to read, and forwards.
+namespace {
+
+std::mutex shares_lock;
+std::vector<int64_t> shares;  // entries and rows of each call since the last reset
+
+template <class A>
+void note_share(const A& a, const dod::Range& rows) {
+  std::lock_guard guard(shares_lock);
+  shares.push_back(rows.length ? a.end(rows.end() - 1) - a.begin(rows.start) + rows.length : 0);
+}
+
+}  // namespace
+
+#define NOTED(w, I, p, T)                                                                 \
+  void dod::dod_spblas_##w##p##csr_gather(                                                \
+      const Variant& variant, const Csr<T, I>& a, const Range& rows, const T& alpha,      \
+      const Dense<const T>& b, const T& beta, const Dense<T>& c) {                        \
+    static const auto real = reinterpret_cast<decltype(&dod_spblas_##w##p##csr_gather)>(  \
+        dlsym(RTLD_NEXT, "dod_spblas_" #w #p "csr_gather"));                              \
+    note_share(a, rows);                                                                  \
+    real(variant, a, rows, alpha, b, beta, c);                                            \
+  }                                                                                       \
+  void dod::dod_spblas_##w##p##csr_scatter(                                               \
+      const Variant& variant, const Csr<T, I>& a, const Range& rows, const T& alpha,      \
+      const Dense<const T>& b, const Dense<T>& c, Range& reach) {                         \
+    static const auto real = reinterpret_cast<decltype(&dod_spblas_##w##p##csr_scatter)>( \
+        dlsym(RTLD_NEXT, "dod_spblas_" #w #p "csr_scatter"));                             \
+    note_share(a, rows);                                                                  \
+    real(variant, a, rows, alpha, b, c, reach);                                           \
+  }
+DOD_FOR_EACH_TYPE_AND_WIDTH(NOTED)
+
+namespace {
+
+using namespace test;
+
+template <class T, class I>
+struct Routines;
+#define ROUTINES(w, I, p, T)                                                                   \
+  template <>                                                                                  \
+  struct Routines<T, I> {                                                                      \
+    static constexpr auto csrmv = dod_spblas_##w##dod_##p##csrmv;                              \
+    static constexpr auto cscmv = dod_spblas_##w##dod_##p##cscmv;                              \
+    static constexpr auto csrmm = dod_spblas_##w##dod_##p##csrmm;                              \
+    static constexpr auto cscmm = dod_spblas_##w##dod_##p##cscmm;                              \
+    static constexpr decltype(&dod_spblas_##w##dod_##p##csrgemv)                               \
+        gemv[] = {dod_spblas_##w##dod_cspblas_##p##csrgemv, dod_spblas_##w##dod_##p##csrgemv}, \
+        symv[] = {dod_spblas_##w##dod_cspblas_##p##csrsymv, dod_spblas_##w##dod_##p##csrsymv}; \
+  };
+DOD_FOR_EACH_TYPE_AND_WIDTH(ROUTINES)
+
+struct Letters {
+  char transa;
+  std::string matdescra;
+
+  Letters lower_case() const {
+    Letters lower{char(std::tolower(transa)), matdescra};
+    for (char& letter : lower.matdescra) letter = std::tolower(letter);
+    return lower;
+  }
+  int64_t base() const { return matdescra[3] == 'F'; }
+};
+
+std::vector<Letters> all_letters() {
+  std::vector<Letters> all;
+  for (char transa : {'N', 'T', 'C'}) {
+    for (char type : {'G', 'S', 'H', 'T', 'A', 'D'}) {
+      for (char triangle : {'L', 'U'}) {
+        for (char diagonal : {'N', 'U'}) {
+          for (char base : {'F', 'C'}) all.push_back({transa, {type, triangle, diagonal, base}});
+        }
+      }
+    }
+  }
+  return all;
+}
+
+// op(A) as the letters define it.
+template <class T>
+Triplets<Wide<T>> operand(const Triplets<T>& stored, const Letters& letters) {
+  const auto a = described(stored, letters.matdescra);
+  return letters.transa == 'N' ? a : transposed(a, letters.transa == 'C');
+}
+
+// alpha op(A) B + beta C, all by columns without padding.
+template <class T>
+std::vector<T> plain_product(const Triplets<Wide<T>>& op, int64_t n, T alpha,
+                             const std::vector<T>& b, T beta, const std::vector<T>& c) {
+  std::vector<T> result(op.rows * n);
+  for (int64_t j = 0; j < n; ++j) {
+    std::vector<Wide<T>> product(op.rows);
+    for (const auto& e : op.entries)
+      product[e.row] += e.value * widen(b[e.column + j * op.columns]);
+    for (int64_t i = 0; i < op.rows; ++i) {
+      const int64_t at = i + j * op.rows;
+      product[i] *= widen(alpha);
+      result[at] = T(beta == T{} ? product[i] : product[i] + widen(beta) * widen(c[at]));
+    }
+  }
+  return result;
+}
+
+void use_threads(int count, bool dynamic = false) {
+  dod_serv_set_num_threads(count);
+  dod_serv_set_dynamic(dynamic);
+  shares.clear();
+}
+
+template <class Element, class Integer>
+struct Kind {
+  using T = Element;
+  using I = Integer;
+};
+template <class K>
+class CsrTest : public testing::Test {};
+using Kinds =
+    testing::Types<Kind<float, int64_t>, Kind<double, int64_t>, Kind<dod_complex_float, int64_t>,
+                   Kind<dod_complex_double, int64_t>, Kind<float, int32_t>, Kind<double, int32_t>,
+                   Kind<dod_complex_float, int32_t>, Kind<dod_complex_double, int32_t>>;
+TYPED_TEST_SUITE(CsrTest, Kinds);
+
+TYPED_TEST(CsrTest, MultipliesVectorsForAllLetters) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const T alpha = random_vector<T>(1, 5)[0];
+  const auto square = random_triplets<T>(300, 300), wide = random_triplets<T>(250, 700, 2);
+  for (const Letters& letters : all_letters()) {
+    const auto& stored = letters.matdescra[0] == 'G' ? wide : square;
+    const I m = stored.rows, k = stored.columns;
+    const auto op = operand(stored, letters);
+    const auto x = random_vector<T>(op.columns, 3);
+    for (const T beta : {T{}, T(0.7)}) {
+      const auto y = beta == T{} ? std::vector<T>(op.rows, T(NAN)) : random_vector<T>(op.rows, 4);
+      const auto expected = plain_product(op, 1, alpha, x, beta, y);
+      for (bool by_columns : {false, true}) {
+        const auto run = by_columns ? Routines<T, I>::cscmv : Routines<T, I>::csrmv;
+        const Letters given = by_columns ? letters.lower_case() : letters;
+        // Three arrays; rows of a larger matrix; rows with gaps between them.
+        const Compressed<T, I> forms[] = {{stored, by_columns, letters.base()},
+                                          {stored, by_columns, letters.base(), 17},
+                                          {stored, by_columns, letters.base(), letters.base(), 2}};
+        for (auto [threads, form] : {std::pair{1, 0}, {4, 1}, {3, 2}}) {
+          use_threads(threads);
+          const auto& a = forms[form];
+          auto result = y;
+          run(&given.transa, &m, &k, &alpha, given.matdescra.data(), a.val.data(), a.indx.data(),
+              a.pntrb.data(), a.ends(), x.data(), &beta, result.data());
+          ASSERT_LE(max_difference(result, expected), tolerance<T>(700))
+              << given.transa << given.matdescra << " form " << form << " beta " << beta;
+        }
+      }
+    }
+  }
+}
+
+TYPED_TEST(CsrTest, MultipliesMatricesForAllLetters) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const T alpha = random_vector<T>(1, 5)[0], beta = random_vector<T>(1, 6)[0], untouched = 77;
+  const auto square = random_triplets<T>(90, 90), wide = random_triplets<T>(70, 130, 2);
+  for (const Letters& letters : all_letters()) {
+    const auto& stored = letters.matdescra[0] == 'G' ? wide : square;
+    const I m = stored.rows, k = stored.columns;
+    const auto op = operand(stored, letters);
+    const bool by_rows = letters.base() == 0;
+    for (const I n : {3, 37}) {
+      const auto b = random_vector<T>(op.columns * n, 3), c = random_vector<T>(op.rows * n, 4);
+      const auto expected = plain_product(op, n, alpha, b, beta, c);
+      // The same matrix as the routine takes it: by rows or by columns, with padding.
+      const auto padded = [&](const std::vector<T>& from, int64_t rows, int64_t leading) {
+        std::vector<T> to((by_rows ? rows : int64_t{n}) * leading, untouched);
+        for (int64_t i = 0; i < rows; ++i) {
+          for (int64_t j = 0; j < n; ++j)
+            to[by_rows ? i * leading + j : i + j * leading] = from[i + j * rows];
+        }
+        return to;
+      };
+      const I ldb = (by_rows ? int64_t{n} : op.columns) + 2,
+              ldc = (by_rows ? int64_t{n} : op.rows) + 3;
+      const auto b_given = padded(b, op.columns, ldb), c_expected = padded(expected, op.rows, ldc);
+      for (bool by_columns : {false, true}) {
+        const auto run = by_columns ? Routines<T, I>::cscmm : Routines<T, I>::csrmm;
+        const Compressed<T, I> a(stored, by_columns, letters.base());
+        for (int threads : {1, 4}) {
+          use_threads(threads);
+          auto result = padded(c, op.rows, ldc);
+          run(&letters.transa, &m, &n, &k, &alpha, letters.matdescra.data(), a.val.data(),
+              a.indx.data(), a.pntrb.data(), a.ends(), b_given.data(), &ldb, &beta, result.data(),
+              &ldc);
+          ASSERT_LE(max_difference(result, c_expected), tolerance<T>(130))
+              << letters.transa << letters.matdescra << (by_columns ? " csc" : " csr") << " n " << n
+              << " threads " << threads;
+        }
+      }
+    }
+  }
+}
+
+TYPED_TEST(CsrTest, MultipliesSquareMatricesWithoutDescriptor) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const auto stored = random_triplets<T>(200, 200);
+  const I m = stored.rows;
+  const auto x = random_vector<T>(m);
+  const std::vector<T> old(m, T(NAN));
+  use_threads(4);
+  for (int base : {0, 1}) {
+    const Compressed<T, I> a(stored, false, base);
+    const auto check = [&](auto run, char letter, const Letters& meaning) {
+      auto y = old;
+      run(&letter, &m, a.val.data(), a.pntrb.data(), a.indx.data(), x.data(), y.data());
+      const auto expected = plain_product(operand(stored, meaning), 1, T(1), x, T(), old);
+      EXPECT_LE(max_difference(y, expected), tolerance<T>(200)) << letter << " base " << base;
+    };
+    for (char transa : {'N', 'T', 'C'}) check(Routines<T, I>::gemv[base], transa, {transa, "GLNF"});
+    for (char uplo : {'L', 'U'})
+      check(Routines<T, I>::symv[base], uplo, {'N', {'S', uplo, 'N', 'F'}});
+  }
+}
+
+TEST(Csr, IgnoresUnknownType) {
+  const int64_t m = 1, one = 1, two = 2;
+  const double value = 5, x = 1, beta = 0;
+  double y = 3;
+  dod_spblas_dod_dcsrmv("N", &m, &m, &value, "XLNF", &value, &one, &one, &two, &x, &beta, &y);
+  EXPECT_EQ(y, 3);
+}
+
+// y = op(A) x on a general matrix in which one row holds a tenth of all entries.
+class CsrThreads : public testing::TestWithParam<char> {
+ protected:
+  void run(int64_t order) {
+    const auto stored = random_triplets<double>(order, order);
+    const Compressed<double, int64_t> a(stored, false, 0);
+    entries = a.val.size();
+    const auto x = random_vector<double>(order);
+    std::vector<double> y(order);
+    const char transa = GetParam();
+    dod_spblas_dod_cspblas_dcsrgemv(&transa, &order, a.val.data(), a.pntrb.data(), a.indx.data(),
+                                    x.data(), y.data());
+    const auto expected = plain_product(operand(stored, {transa, "GLNC"}), 1, 1.0, x, 0.0, y);
+    EXPECT_LE(max_difference(y, expected), tolerance<double>(4 * order));
+  }
+  int64_t entries;
+};
+INSTANTIATE_TEST_SUITE_P(, CsrThreads, testing::Values('N', 'T'));
+
+TEST_P(CsrThreads, ShareEntriesRatherThanRows) {
+  use_threads(8);
+  run(20000);
+  ASSERT_EQ(shares.size(), 8);
+  const int64_t fair = (entries + 20000) / 8;
+  EXPECT_LE(*std::max_element(shares.begin(), shares.end()), fair + 20001);
+  EXPECT_GE(*std::min_element(shares.begin(), shares.end()), fair - 20001);
+}
+
+TEST_P(CsrThreads, AreAsManyAsTheWorkDeserves) {
+  use_threads(8, true);
+  run(500);
+  EXPECT_EQ(shares.size(), 1);
+  use_threads(8, true);
+  run(4000);
+  EXPECT_GT(shares.size(), 1);
+  EXPECT_LT(shares.size(), 8);
+}
+
+TEST_P(CsrThreads, DoWithoutMemory) {
+  use_threads(8);
+  const FailingAllocation failing(1, true);
+  run(1000);
+  EXPECT_EQ(failing.failed(), GetParam() == 'T');
+}
+
+}  // namespace

@@ -1,0 +1,108 @@
+// Sparse test matrices as plain triplets, the arrays that hold them, and the matrix that a
+// descriptor makes of them.
+#pragma once
+
+#include <dod/types.h>
+
+#include <string>
+#include <tuple>
+#include <vector>
+
+#include "tests/kit/data.hpp"
+
+namespace test {
+
+template <class T>
+struct Triplet {
+  int64_t row, column;
+  T value;
+};
+
+template <class T>
+struct Triplets {
+  int64_t rows, columns;
+  std::vector<Triplet<T>> entries;
+};
+
+// Columns in no order, a row without entries, and one that fills all columns. Real diagonals make
+// the same matrix good for a Hermitian descriptor.
+template <class T>
+Triplets<T> random_triplets(int64_t rows, int64_t columns, uint64_t seed = 1) {
+  std::mt19937_64 random(seed);
+  Triplets<T> made{rows, columns, {}};
+  const auto add = [&](int64_t row, int64_t column) {
+    const T value = random_value<T>(random);
+    made.entries.push_back({row, column, row == column ? T(std::real(value)) : value});
+  };
+  for (int64_t row = 0; row < rows; ++row) {
+    if (row == rows / 3) continue;
+    if (row == rows / 2) {
+      for (int64_t column = columns; column-- > 0;) add(row, column);
+      continue;
+    }
+    if (row < columns) add(row, row);
+    for (int i = 0; i < int(random() % 9); ++i) add(row, random() % columns);
+  }
+  return made;
+}
+
+// The arrays of the compressed forms: lines are rows, or columns where by_columns is set.
+template <class T, class I>
+struct Compressed {
+  std::vector<T> val;
+  std::vector<I> indx, pntrb, pntre;
+
+  // Positions start from first; gap unused elements follow each line.
+  Compressed(const Triplets<T>& a, bool by_columns, int64_t base, int64_t first = -1,
+             int64_t gap = 0) {
+    std::vector<std::vector<Triplet<T>>> lines(by_columns ? a.columns : a.rows);
+    for (const auto& e : a.entries) lines[by_columns ? e.column : e.row].push_back(e);
+    const int64_t origin = first < 0 ? base : first;
+    for (const auto& line : lines) {
+      pntrb.push_back(I(val.size() + origin));
+      for (const auto& e : line) {
+        val.push_back(e.value);
+        indx.push_back(I((by_columns ? e.row : e.column) + base));
+      }
+      pntre.push_back(I(val.size() + origin));
+      val.resize(val.size() + gap, T(1e30));
+      indx.resize(val.size(), I(base));
+    }
+    if (gap == 0) pntrb.push_back(pntre.back());
+  }
+  // One array of row pointers serves as both where no gaps were asked for.
+  const I* ends() const { return pntrb.size() > pntre.size() ? pntrb.data() + 1 : pntre.data(); }
+};
+
+// The matrix that the letters make of the stored entries, from their definition alone.
+template <class T>
+Triplets<Wide<T>> described(const Triplets<T>& stored, const std::string& letters) {
+  Triplets<Wide<T>> made{stored.rows, stored.columns, {}};
+  const char type = letters[0], triangle = letters[1], diagonal = letters[2];
+  for (const auto& [row, column, narrow] : stored.entries) {
+    const Wide<T> value = widen(narrow);
+    if (type == 'G') {
+      made.entries.push_back({row, column, value});
+    } else if (row == column) {
+      if (diagonal == 'N' && type != 'A') made.entries.push_back({row, row, value});
+    } else if (type != 'D' && (triangle == 'L') == (column < row)) {
+      made.entries.push_back({row, column, value});
+      if (type == 'S') made.entries.push_back({column, row, value});
+      if (type == 'H') made.entries.push_back({column, row, conj_if(true, value)});
+      if (type == 'A') made.entries.push_back({column, row, -value});
+    }
+  }
+  if (diagonal == 'U' && type != 'G' && type != 'A') {
+    for (int64_t i = 0; i < stored.rows; ++i) made.entries.push_back({i, i, Wide<T>(1)});
+  }
+  return made;
+}
+
+template <class T>
+Triplets<T> transposed(const Triplets<T>& a, bool conjugate) {
+  Triplets<T> made{a.columns, a.rows, a.entries};
+  for (auto& e : made.entries) e = {e.column, e.row, conj_if(conjugate, e.value)};
+  return made;
+}
+
+}  // namespace test
