@@ -1,6 +1,7 @@
 #include "tests/kit/kernels.hpp"
 
 #include <dlfcn.h>
+#include <dod/blas_reductions.h>
 #include <dod/core/blas.h>
 #include <unistd.h>
 
@@ -44,3 +45,7 @@ void count_kernel_call(const char* routine) {
 #define COUNTED(p, routine, parameters, arguments) \
   DOD_COUNT_KERNEL(dod_blas_x##p##routine, #p #routine, parameters, arguments)
 DOD_BLAS_KERNELS(COUNTED)
+
+#define COUNTED_REDUCTION(R, routine, parameters, arguments) \
+  DOD_COUNT_FUNCTION(R, dod_blas_x##routine, #routine, parameters, arguments)
+DOD_REDUCTIONS(COUNTED_REDUCTION)

@@ -20,11 +20,15 @@ void reset_kernel_calls();
 void count_kernel_call(const char* routine);
 
 // Defines a kernel that counts and forwards; for kernels that the kit does not define itself.
-#define DOD_COUNT_KERNEL(name, routine, parameters, arguments)                                   \
-  extern "C" DOD_EXPORT void name parameters {                                                   \
-    static const auto real = reinterpret_cast<void(*) parameters>(dlsym(RTLD_NEXT, #name));      \
+#define DOD_COUNT_KERNEL(name, routine, parameters, arguments) \
+  DOD_COUNT_FUNCTION(void, name, routine, parameters, arguments)
+
+// The same for one that returns an R.
+#define DOD_COUNT_FUNCTION(R, name, routine, parameters, arguments)                              \
+  extern "C" DOD_EXPORT R name parameters {                                                      \
+    static const auto real = reinterpret_cast<R(*) parameters>(dlsym(RTLD_NEXT, #name));         \
     test::count_kernel_call(routine);                                                            \
-    real arguments;                                                                              \
+    return real arguments;                                                                       \
   }
 
 }  // namespace test
