@@ -6,6 +6,7 @@
 #include "core/blas/magnitude.hpp"
 #include "core/service/isa.hpp"
 #include "core/service/profile.hpp"
+#include "core/spblas/arithmetic.hpp"
 
 namespace dod::core {
 namespace {
@@ -73,14 +74,10 @@ std::complex<R> strided_dot(bool conjugate, int64_t n, const std::complex<R>* x,
                             const std::complex<R>* y, int64_t incy) {
   x = first_element(n, x, incx);
   y = first_element(n, y, incy);
-  const R sign = conjugate ? -1 : 1;
-  R re = 0, im = 0;
-  for (int64_t i = 0; i < n; ++i, x += incx, y += incy) {
-    const R x_im = sign * x->imag();
-    re += x->real() * y->real() - x_im * y->imag();
-    im += x->real() * y->imag() + x_im * y->real();
-  }
-  return {re, im};
+  const Conjugation<std::complex<R>> conjugation(conjugate);
+  std::complex<R> sum = 0;
+  for (int64_t i = 0; i < n; ++i) sum += multiply(conjugation(x[i * incx]), y[i * incy]);
+  return sum;
 }
 
 }  // namespace

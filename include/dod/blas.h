@@ -2,6 +2,7 @@
 #ifndef DOD_BLAS_H
 #define DOD_BLAS_H
 
+#include <dod/blas_batch.h>
 #include <dod/blas_reductions.h>
 #include <dod/types.h>
 
@@ -110,6 +111,40 @@ DOD_FOR_EACH_REAL(DOD_DECLARE)
 DOD_FOR_EACH_TYPE(DOD_DECLARE)
 #undef DOD_DECLARE
 #undef DOD_DECLARE_TRIANGULAR
+
+/* One triangle of the n x n matrix C: C = alpha op(A) op(B) + beta C; with op(A) and its transpose (syrk) or
+   conjugate transpose (herk); with two matrices and the mirrored product added (syr2k, her2k). The direct
+   entry never threads. */
+#define DOD_DECLARE(p, T)                                                                              \
+  DOD_EXPORT void dod_blas_##p##gemmt(const char* uplo, const char* transa, const char* transb,        \
+                                      const int64_t* n, const int64_t* k, const T* alpha, const T* a,  \
+                                      const int64_t* lda, const T* b, const int64_t* ldb,              \
+                                      const T* beta, T* c, const int64_t* ldc);                        \
+  DOD_EXPORT void dod_blas_##p##syrk(const char* uplo, const char* trans, const int64_t* n,            \
+                                     const int64_t* k, const T* alpha, const T* a, const int64_t* lda, \
+                                     const T* beta, T* c, const int64_t* ldc);                         \
+  DOD_EXPORT void dod_blas_##p##syrk_direct(const char* uplo, const char* trans, const int64_t* n,     \
+                                            const int64_t* k, const T* alpha, const T* a,              \
+                                            const int64_t* lda, const T* beta, T* c,                   \
+                                            const int64_t* ldc);                                       \
+  DOD_EXPORT void dod_blas_##p##syr2k(const char* uplo, const char* trans, const int64_t* n,           \
+                                      const int64_t* k, const T* alpha, const T* a,                    \
+                                      const int64_t* lda, const T* b, const int64_t* ldb,              \
+                                      const T* beta, T* c, const int64_t* ldc);
+DOD_FOR_EACH_TYPE(DOD_DECLARE)
+#undef DOD_DECLARE
+
+#define DOD_FOR_EACH_HERMITIAN(M) M(c, dod_complex_float, float) M(z, dod_complex_double, double)
+#define DOD_DECLARE(p, T, R)                                                                           \
+  DOD_EXPORT void dod_blas_##p##herk(const char* uplo, const char* trans, const int64_t* n,            \
+                                     const int64_t* k, const R* alpha, const T* a, const int64_t* lda, \
+                                     const R* beta, T* c, const int64_t* ldc);                         \
+  DOD_EXPORT void dod_blas_##p##her2k(const char* uplo, const char* trans, const int64_t* n,           \
+                                      const int64_t* k, const T* alpha, const T* a,                    \
+                                      const int64_t* lda, const T* b, const int64_t* ldb,              \
+                                      const R* beta, T* c, const int64_t* ldc);
+DOD_FOR_EACH_HERMITIAN(DOD_DECLARE)
+#undef DOD_DECLARE
 
 DOD_END_C
 
