@@ -2,7 +2,9 @@
 #include <dod/core/serv.h>
 #include <strings.h>
 
+#include <algorithm>
 #include <atomic>
+#include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
 
@@ -13,6 +15,23 @@ std::atomic<dod_progress_callback> progress_callback{nullptr};
 }  // namespace
 
 void dod_serv_exit(int32_t code) { std::exit(code); }
+
+void dod_serv_print(int32_t is_error, int32_t message, int32_t text_count, ...) {
+  struct Message {
+    int32_t number;
+    const char* format;
+  };
+  constexpr Message kMessages[] = {
+      {771, "DOD FATAL ERROR: The vector-math kernel module is not loaded.\n"},
+      {772, "DOD FATAL ERROR: The vector-math kernel module has no %s.\n"}};
+  const auto* const found = std::find_if(std::begin(kMessages), std::end(kMessages),
+                                         [=](const Message& m) { return m.number == message; });
+  if (found == std::end(kMessages)) return;
+  va_list texts;
+  va_start(texts, text_count);
+  std::vfprintf(is_error ? stderr : stdout, found->format, texts);
+  va_end(texts);
+}
 
 int32_t dod_serv_check_ptr_and_warn(const void* block, const char* routine) {
   if (block) return 0;

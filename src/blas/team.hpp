@@ -16,12 +16,18 @@ struct Member {
   int index, size;
 };
 
+// Runs work(member) on every thread of a parallel region, which exists even for one thread.
+template <class Work>
+void run_region(int threads, Work work) {
+#pragma omp parallel num_threads(threads)
+  work(Member{omp_get_thread_num(), omp_get_num_threads()});
+}
+
 // Runs work(member) on every thread of a team; with one thread it is called here, without a fork.
 template <class Work>
 void run_team(int threads, Work work) {
   if (threads <= 1) return work(Member{0, 1});
-#pragma omp parallel num_threads(threads)
-  work(Member{omp_get_thread_num(), omp_get_num_threads()});
+  run_region(threads, work);
 }
 
 // A run of consecutive logical elements of a vector of n.

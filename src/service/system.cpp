@@ -1,5 +1,6 @@
 #include "src/service/system.hpp"
 
+#include <dlfcn.h>
 #include <dod/core/serv.h>
 #include <pthread.h>
 #include <sched.h>
@@ -92,6 +93,8 @@ int32_t ThreadSlot::get() const {
 void ThreadSlot::set(int32_t value) const {
   pthread_setspecific(key_, reinterpret_cast<void*>(static_cast<intptr_t>(value)));
 }
+
+void* module_function(void* module, const char* name) { return dlsym(module, name); }
 
 bool process_exits() {
   // An exit handler of ours would dangle once the library is unloaded. So the handler is one of the C

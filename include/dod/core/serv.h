@@ -24,6 +24,8 @@ DOD_EXPORT void dod_serv_unlock(int32_t* word);
 DOD_EXPORT void dod_serv_thread_yield(void);
 
 DOD_EXPORT void dod_serv_exit(int32_t code);
+/* Prints the message of that number; the texts that it quotes follow their count. */
+DOD_EXPORT void dod_serv_print(int32_t is_error, int32_t message, int32_t text_count, ...);
 DOD_EXPORT double dod_serv_dsecnd(void);
 DOD_EXPORT int32_t dod_serv_getenv(const char* name, char* value, int32_t size);
 DOD_EXPORT void dod_serv_xerbla(const char* routine, const int64_t* position, int32_t length);
