@@ -1,0 +1,55 @@
+// Gaussian elimination without interchanges, complete or stopped after nfact steps.
+#include <algorithm>
+
+#include "core/lapack/kernels.hpp"
+
+namespace dod {
+namespace {
+
+// Up to this width a column at a time is quicker than splitting on.
+constexpr int64_t kNarrow = 8;
+
+template <class T>
+int64_t eliminate_columns(int64_t m, int64_t n, T* a, int64_t lda) {
+  int64_t info = 0;
+  for (int64_t j = 0; j < n; ++j) {
+    T* pivot = a + j * (lda + 1);
+    if (*pivot == T{}) {
+      if (!info) info = j + 1;
+      continue;
+    }
+    for (int64_t i = 1; i < m - j; ++i) pivot[i] /= *pivot;
+    core::gemm('N', 'N', m - j - 1, n - j - 1, 1, -1, pivot + 1, lda, pivot + lda, lda, 1,
+               pivot + lda + 1, lda);
+  }
+  return info;
+}
+
+// nfact <= min(m, n). A panel is halved; what lies right of the eliminated columns is updated at once.
+template <class T>
+int64_t eliminate(int64_t m, int64_t n, int64_t nfact, T* a, int64_t lda) {
+  T* corner = a + nfact * (lda + 1);
+  if (n > nfact) {
+    const int64_t info = eliminate(m, nfact, nfact, a, lda);
+    core::trsm('L', 'L', 'N', 'U', nfact, n - nfact, 1, a, lda, corner - nfact, lda);
+    core::gemm('N', 'N', m - nfact, n - nfact, nfact, -1, a + nfact, lda, corner - nfact, lda, 1,
+               corner, lda);
+    return info;
+  }
+  if (n <= kNarrow) return eliminate_columns(m, n, a, lda);
+  const int64_t left = n / 2, right = n - left;
+  const int64_t first = eliminate(m, n, left, a, lda);
+  const int64_t second = eliminate(m - left, right, right, a + left * (lda + 1), lda);
+  return first ? first : second ? left + second : 0;
+}
+
+}  // namespace
+}  // namespace dod
+
+#define EXPORT(p, T)                                                                        \
+  void dod_lapack_x##p##getrfnpi(const int64_t* m, const int64_t* n, const int64_t* nfact,  \
+                                 T* a, const int64_t* lda, int64_t* info) {                 \
+    const int64_t steps = std::min({*nfact, *m, *n});                                       \
+    *info = steps > 0 ? dod::eliminate(*m, *n, steps, a, *lda) : 0;                         \
+  }
+DOD_FOR_EACH_TYPE(EXPORT)

@@ -1,0 +1,173 @@
+// LU with partial pivoting on every road: the factors multiply back to the matrix, pivots and info are
+// those of the sequential factorization, and several threads take part.
+#include <dlfcn.h>
+#include <dod/core/lapack.h>
+#include <dod/lapack.h>
+#include <dod/serv.h>
+#include <gtest/gtest.h>
+#include <omp.h>
+
+#include "tests/kit/data.hpp"
+#include "tests/kit/gemm.hpp"
+#include "tests/kit/kernels.hpp"
+#include "tests/kit/memory.hpp"
+
+#define COUNTED(p, T)                                                                                 \
+  DOD_COUNT_KERNEL(dod_lapack_x##p##getrf, #p "getrf",                                                \
+                   (const int64_t* m, const int64_t* n, T* a, const int64_t* lda, int64_t* ipiv,      \
+                    int64_t* info), (m, n, a, lda, ipiv, info))
+DOD_FOR_EACH_TYPE(COUNTED)
+
+namespace {
+
+using namespace test;
+
+template <class T>
+struct Routines;
+#define ROUTINES(p, T)                                             \
+  template <>                                                      \
+  struct Routines<T> {                                             \
+    static constexpr auto* factor = dod_lapack_##p##getrf;         \
+    static constexpr auto* factor_tall = dod_lapack_##p##getrf_ts; \
+    static constexpr auto* reference = dod_lapack_x##p##getrf;     \
+    static constexpr const char* kernel = #p "getrf";              \
+    static constexpr const char* product = #p "gemm";              \
+  };
+DOD_FOR_EACH_TYPE(ROUTINES)
+
+template <class T>
+struct Factors {
+  std::vector<T> a;
+  std::vector<int64_t> pivots;
+  int64_t info = -77;
+};
+
+template <class T, class Routine>
+Factors<T> factor(Routine routine, int64_t m, int64_t n, std::vector<T> a, int64_t lda) {
+  Factors<T> f{std::move(a), std::vector<int64_t>(std::min(m, n))};
+  routine(&m, &n, f.a.data(), &lda, f.pivots.data(), &f.info);
+  return f;
+}
+
+// The largest element of P A - L U in units of the rounding error that its sums can gather.
+template <class T>
+double residual(int64_t m, int64_t n, std::vector<T> a, int64_t lda, const Factors<T>& f) {
+  const int64_t k = std::min(m, n);
+  std::vector<T> l(m * k), u(k * n);
+  for (int64_t j = 0; j < k; ++j) {
+    for (int64_t i = j; i < m; ++i) l[i + j * m] = i == j ? T(1) : f.a[i + j * lda];
+  }
+  for (int64_t j = 0; j < n; ++j) {
+    for (int64_t i = 0; i <= std::min(j, k - 1); ++i) u[i + j * k] = f.a[i + j * lda];
+    for (int64_t i = 0; i < k; ++i) std::swap(a[i + j * lda], a[f.pivots[i] - 1 + j * lda]);
+  }
+  plain_gemm<T>('N', 'N', m, n, k, T(-1), l, m, u, k, T(1), a, lda);
+  double largest = 0;
+  for (int64_t j = 0; j < n; ++j) {
+    for (int64_t i = 0; i < m; ++i) largest = std::max(largest, double(std::abs(a[i + j * lda])));
+  }
+  return largest / (double(k + 8) * std::numeric_limits<Real<T>>::epsilon());
+}
+
+template <class T>
+class GetrfTest : public testing::Test {
+ protected:
+  void SetUp() override { dod_serv_set_dynamic(0); }
+};
+using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
+TYPED_TEST_SUITE(GetrfTest, Types);
+
+TYPED_TEST(GetrfTest, FactorsMultiplyBackAndPivotsAreThoseOfTheSequentialKernel) {
+  using T = TypeParam;
+  struct Shape {
+    int64_t m, n;
+  };
+  for (const auto& [m, n] : {Shape{1, 1}, {17, 5}, {5, 17}, {130, 130}, {301, 301}, {150, 400},
+                             {400, 150}, {801, 100}, {900, 17}, {2000, 1}, {1, 300}}) {
+    const int64_t lda = m + 3;
+    const auto a = random_vector<T>(lda * n, m);
+    const auto expected = factor<T>(Routines<T>::reference, m, n, a, lda);
+    for (int threads : {1, 2, 3, 8, 48}) {
+      dod_serv_set_num_threads(threads);
+      const auto f = factor<T>(Routines<T>::factor, m, n, a, lda);
+      EXPECT_EQ(f.info, 0);
+      EXPECT_EQ(f.pivots, expected.pivots) << m << " x " << n << " on " << threads;
+      EXPECT_LT(residual(m, n, a, lda, f), 1) << m << " x " << n << " on " << threads;
+      if (threads == 3) {
+        const auto tall = factor<T>(Routines<T>::factor_tall, m, n, a, lda);
+        EXPECT_EQ(tall.info, 0);
+        EXPECT_EQ(tall.pivots, expected.pivots) << m << " x " << n << " as one panel";
+        EXPECT_LT(residual(m, n, a, lda, tall), 1) << m << " x " << n << " as one panel";
+      }
+    }
+  }
+}
+
+TYPED_TEST(GetrfTest, FindsTheFirstZeroPivotAndGoesOn) {
+  using T = TypeParam;
+  dod_serv_set_num_threads(4);
+  for (int64_t m : {int64_t{300}, int64_t{1500}}) {
+    const int64_t n = 300;
+    auto a = random_vector<T>(m * n);
+    for (int64_t column : {251, 290}) std::fill_n(a.begin() + column * m, m, T{});
+    const auto f = factor<T>(Routines<T>::factor, m, n, a, m);
+    EXPECT_EQ(f.info, 252);
+    EXPECT_LT(residual(m, n, a, m, f), 1);
+  }
+}
+
+TYPED_TEST(GetrfTest, SharesTheWork) {
+  using T = TypeParam;
+  dod_serv_set_num_threads(4);
+  for (auto [m, n] : {std::pair{700, 700}, {6000, 100}, {2400, 600}}) {
+    const auto a = random_vector<T>(m * n);
+    // On a busy machine one thread can be through before the others wake up.
+    int threads = 0;
+    for (int turn = 0; turn < 20 && threads < 2; ++turn) {
+      reset_kernel_calls();
+      factor<T>(Routines<T>::factor, m, n, a, m);
+      threads = kernel_calls(Routines<T>::product).threads;
+    }
+    EXPECT_GE(threads, 2) << m << " x " << n;
+  }
+}
+
+TYPED_TEST(GetrfTest, WorksInsideAParallelRegion) {
+  using T = TypeParam;
+  dod_serv_set_num_threads(4);
+  const int64_t n = 200;
+  const auto a = random_vector<T>(n * n);
+  const auto expected = factor<T>(Routines<T>::reference, n, n, a, n);
+  int equal = 0;
+#pragma omp parallel num_threads(3) reduction(+ : equal)
+  {
+    equal += factor<T>(Routines<T>::factor, n, n, a, n).pivots == expected.pivots;
+    equal += factor<T>(Routines<T>::factor_tall, n, n, a, n).pivots == expected.pivots;
+  }
+  EXPECT_EQ(equal, 6);
+}
+
+TYPED_TEST(GetrfTest, RunsTheSequentialKernelWithoutMemory) {
+  using T = TypeParam;
+  dod_serv_set_num_threads(4);
+  for (auto [m, n] : {std::pair{300, 300}, {1500, 200}}) {
+    const auto a = random_vector<T>(m * n);
+    reset_kernel_calls();
+    FailingAllocation failing(1, true);
+    const auto f = factor<T>(Routines<T>::factor, m, n, a, m);
+    EXPECT_TRUE(failing.failed());
+    EXPECT_EQ(f.info, 0);
+    EXPECT_EQ(kernel_calls(Routines<T>::kernel).count, 1);
+  }
+}
+
+TEST(GetrfTest, LeavesEmptyMatricesAlone) {
+  for (auto [m, n] : {std::pair<int64_t, int64_t>{0, 5}, {5, 0}}) {
+    const int64_t lda = 5;
+    int64_t info = -1;
+    dod_lapack_dgetrf(&m, &n, nullptr, &lda, nullptr, &info);
+    EXPECT_EQ(info, 0);
+  }
+}
+
+}  // namespace
