@@ -4,4 +4,4 @@
 #define FORWARD(p, routine, parameters, arguments) \
   extern "C" void p##routine##_ parameters;        \
   void dod_blas_x##p##routine parameters { p##routine##_ arguments; }
-DOD_BLAS_KERNELS(FORWARD)
+DOD_OPENBLAS_KERNELS(FORWARD)

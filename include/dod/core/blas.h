@@ -46,12 +46,6 @@
   K(p, symm, (const char* side, const char* uplo, const int64_t* m, const int64_t* n, const T* alpha,  \
               const T* a, const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, T* c,     \
               const int64_t* ldc), (side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc))            \
-  K(p, trmm, (const char* side, const char* uplo, const char* transa, const char* diag,                \
-              const int64_t* m, const int64_t* n, const T* alpha, const T* a, const int64_t* lda,      \
-              T* b, const int64_t* ldb), (side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb))      \
-  K(p, trsm, (const char* side, const char* uplo, const char* transa, const char* diag,                \
-              const int64_t* m, const int64_t* n, const T* alpha, const T* a, const int64_t* lda,      \
-              T* b, const int64_t* ldb), (side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb))      \
   K(p, syrk, (const char* uplo, const char* trans, const int64_t* n, const int64_t* k, const T* alpha, \
               const T* a, const int64_t* lda, const T* beta, T* c, const int64_t* ldc),                \
     (uplo, trans, n, k, alpha, a, lda, beta, c, ldc))                                                  \
@@ -59,6 +53,14 @@
                const T* alpha, const T* a, const int64_t* lda, const T* b, const int64_t* ldb,         \
                const T* beta, T* c, const int64_t* ldc),                                               \
     (uplo, trans, n, k, alpha, a, lda, b, ldb, beta, c, ldc))
+
+#define DOD_TRIANGULAR_KERNELS(K, p, T)                                                                \
+  K(p, trmm, (const char* side, const char* uplo, const char* transa, const char* diag,                \
+              const int64_t* m, const int64_t* n, const T* alpha, const T* a, const int64_t* lda,      \
+              T* b, const int64_t* ldb), (side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb))      \
+  K(p, trsm, (const char* side, const char* uplo, const char* transa, const char* diag,                \
+              const int64_t* m, const int64_t* n, const T* alpha, const T* a, const int64_t* lda,      \
+              T* b, const int64_t* ldb), (side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb))
 
 /* C = alpha op(A) op(A)^H + beta C and its two-matrix form; beta is real, and so is alpha in the first. */
 #define DOD_HERMITIAN_KERNELS(K, p, T, R)                                                              \
@@ -73,7 +75,8 @@
                const R* beta, T* c, const int64_t* ldc),                                               \
     (uplo, trans, n, k, alpha, a, lda, b, ldb, beta, c, ldc))
 
-#define DOD_BLAS_KERNELS(K)                                                                \
+/* Those that OpenBLAS has in good quality, and all. */
+#define DOD_OPENBLAS_KERNELS(K)                                                            \
   DOD_VECTOR_KERNELS(K, s, float) DOD_VECTOR_KERNELS(K, d, double)                         \
   DOD_VECTOR_KERNELS(K, c, dod_complex_float) DOD_VECTOR_KERNELS(K, z, dod_complex_double) \
   DOD_SCAL_KERNEL(K, s, float, float) DOD_SCAL_KERNEL(K, d, double, double)                \
@@ -94,6 +97,10 @@
   DOD_MATRIX_KERNELS(K, c, dod_complex_float) DOD_MATRIX_KERNELS(K, z, dod_complex_double) \
   DOD_HERMITIAN_KERNELS(K, c, dod_complex_float, float)                                    \
   DOD_HERMITIAN_KERNELS(K, z, dod_complex_double, double)
+#define DOD_BLAS_KERNELS(K)                                                                        \
+  DOD_OPENBLAS_KERNELS(K)                                                                          \
+  DOD_TRIANGULAR_KERNELS(K, s, float) DOD_TRIANGULAR_KERNELS(K, d, double)                         \
+  DOD_TRIANGULAR_KERNELS(K, c, dod_complex_float) DOD_TRIANGULAR_KERNELS(K, z, dod_complex_double)
 
 DOD_BEGIN_C
 #define DOD_DECLARE_KERNEL(p, routine, parameters, arguments) \

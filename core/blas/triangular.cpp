@@ -1,0 +1,338 @@
+// Triangular solve and product on one thread. Halves leave most of the work to gemm; the blocks on the
+// diagonal are done here, in panels of vectors that stay in the first cache.
+#include "core/blas/triangular.hpp"
+
+#include <dod/core/blas.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "core/blas/kernels.hpp"
+#include "core/service/isa.hpp"
+#include "core/service/profile.hpp"
+
+namespace dod::core {
+namespace {
+
+// The largest order that the panels take: a packed triangle of it stays in the second cache.
+constexpr int64_t kBlock = 128;
+
+struct Baseline {
+  static constexpr int bytes = 16, registers = 16;
+};
+struct Avx2 {
+  static constexpr int bytes = 32, registers = 16;
+};
+struct Avx512 {
+  static constexpr int bytes = 64, registers = 32;
+};
+
+template <class T>
+struct Parts {
+  using Real = T;
+  static constexpr int count = 1;
+};
+template <class R>
+struct Parts<std::complex<R>> {
+  using Real = R;
+  static constexpr int count = 2;
+};
+
+// One block of the diagonal. It is seen as a lower triangle that a solve walks from its first row: where
+// op(A) is walked downwards, rows and columns are counted from the end.
+//
+// Everything is inlined into the entry points below, which are compiled for one instruction set each.
+#define INLINE [[gnu::always_inline]] static inline
+#define UNROLL _Pragma("unroll")
+
+template <class T, class Isa, bool kSolve>
+struct Block {
+  using Real = typename Parts<T>::Real;
+  static constexpr int kParts = Parts<T>::count;  // complex numbers lie as two planes
+  static constexpr int kLanes = Isa::bytes / sizeof(Real);
+  static constexpr int kVectors = 3;
+  // Three quarters of the registers hold results.
+  static constexpr int kRows = Isa::registers * 3 / 4 / kVectors / kParts;
+  typedef Real Vec __attribute__((vector_size(Isa::bytes), aligned(sizeof(Real))));
+
+  // The triangle is packed by groups of kRows rows, column by column up to the diagonal.
+  static constexpr int64_t group_start(int64_t group) {
+    return kRows * kRows * kParts * group * (group + 1) / 2;
+  }
+  static constexpr int64_t kGroups = (kBlock + kRows - 1) / kRows;
+
+  // Row i of a panel holds element i of kVectors * kLanes right-hand sides.
+  template <int V>
+  static constexpr int64_t kRow = V * kLanes * kParts;
+
+  alignas(64) Real triangle[group_start(kGroups)];
+  alignas(64) Real panel[kGroups * kRows * kRow<kVectors>];
+
+  // sum -= a x in a solve, sum += a x in a product, for one row and one column of the triangle.
+  template <int V>
+  INLINE void add(const Real* a, int row, const Vec (&x)[kParts][V], Vec (&sum)[kParts][V]) {
+    const Real re = kSolve ? -a[row] : a[row];
+    UNROLL for (int v = 0; v < V; ++v) sum[0][v] += re * x[0][v];
+    if constexpr (kParts == 2) {
+      const Real im = kSolve ? -a[kRows + row] : a[kRows + row];
+      UNROLL for (int v = 0; v < V; ++v) {
+        sum[0][v] -= im * x[1][v];
+        sum[1][v] += re * x[1][v];
+        sum[1][v] += im * x[0][v];
+      }
+    }
+  }
+
+  template <int V>
+  INLINE void load(const Real* row, Vec (&x)[kParts][V]) {
+    UNROLL for (int p = 0; p < kParts; ++p) {
+      UNROLL for (int v = 0; v < V; ++v) x[p][v] = *(const Vec*)(row + (p * V + v) * kLanes);
+    }
+  }
+
+  // Rows first ... first + kRows of a panel; a is their group of the triangle.
+  template <int V>
+  INLINE void group(int64_t first, const Real* a, Real* x) {
+    constexpr int64_t row = kRow<V>;
+    Vec sum[kRows][kParts][V] = {}, in[kParts][V];
+    if constexpr (kSolve) {
+      UNROLL for (int r = 0; r < kRows; ++r) load(x + (first + r) * row, sum[r]);
+    }
+    for (int64_t k = 0; k < first; ++k, a += kRows * kParts) {
+      load(x + k * row, in);
+      UNROLL for (int r = 0; r < kRows; ++r) add(a, r, in, sum[r]);
+    }
+    UNROLL for (int k = 0; k < kRows; ++k, a += kRows * kParts) {
+      if constexpr (kSolve) {
+        // The diagonal holds reciprocals.
+        Vec solved[kParts][V];
+        UNROLL for (int v = 0; v < V; ++v) {
+          if constexpr (kParts == 2) {
+            solved[0][v] = a[k] * sum[k][0][v] - a[kRows + k] * sum[k][1][v];
+            solved[1][v] = a[k] * sum[k][1][v] + a[kRows + k] * sum[k][0][v];
+          } else {
+            solved[0][v] = a[k] * sum[k][0][v];
+          }
+        }
+        UNROLL for (int p = 0; p < kParts; ++p) {
+          UNROLL for (int v = 0; v < V; ++v) sum[k][p][v] = solved[p][v];
+        }
+        UNROLL for (int r = k + 1; r < kRows; ++r) add(a, r, solved, sum[r]);
+      } else {
+        load(x + (first + k) * row, in);
+        UNROLL for (int r = k; r < kRows; ++r) add(a, r, in, sum[r]);
+      }
+    }
+    UNROLL for (int r = 0; r < kRows; ++r) {
+      UNROLL for (int p = 0; p < kParts; ++p) {
+        UNROLL for (int v = 0; v < V; ++v) {
+          *(Vec*)(x + (first + r) * row + (p * V + v) * kLanes) = sum[r][p][v];
+        }
+      }
+    }
+  }
+
+  INLINE void pack_triangle(const Triangular<T>& t, Real* to) {
+    // Strides of the lower triangle, from its first diagonal element.
+    const bool up = t.solved_upwards();
+    int64_t down = t.left == (t.trans == 'N') ? 1 : t.lda, across = t.lda + 1 - down;
+    const T* a = up ? t.a : t.a + (t.order - 1) * (t.lda + 1);
+    if (!up) down = -down, across = -across;
+    const Real sign = t.trans == 'C' ? -1 : 1;
+    for (int64_t first = 0; first < t.order; first += kRows) {
+      const int64_t rows = std::min<int64_t>(kRows, t.order - first);
+      for (int64_t k = 0; k < first + kRows; ++k, to += kRows * kParts) {
+        for (int64_t r = 0; r < kRows; ++r) {
+          // Rows beyond the order are those of the identity.
+          T value{};
+          if (first + r == k) {
+            value = r >= rows || t.unit ? T(1) : a[k * (down + across)];
+            if (kSolve) value = T(1) / value;
+          } else if (r < rows && first + r > k) {
+            value = a[(first + r) * down + k * across];
+          }
+          if constexpr (kParts == 2) {
+            to[r] = value.real();
+            to[kRows + r] = sign * value.imag();
+          } else {
+            to[r] = value;
+          }
+        }
+      }
+    }
+  }
+
+  // Exchanges rows and columns of kLanes vectors.
+  template <int kStep = 1>
+  INLINE void transpose(Vec (&x)[kLanes]) {
+    if constexpr (kStep < kLanes) {
+      UNROLL for (int i = 0; i < kLanes; ++i) {
+        if (i & kStep) continue;
+        exchange<kStep>(x[i], x[i + kStep], std::make_integer_sequence<int, kLanes>());
+      }
+      transpose<2 * kStep>(x);
+    }
+  }
+  template <int kStep, int... j>
+  INLINE void exchange(Vec& a, Vec& b, std::integer_sequence<int, j...>) {
+    const Vec low = __builtin_shufflevector(a, b, ((j & kStep) ? kLanes + j - kStep : j)...);
+    b = __builtin_shufflevector(a, b, ((j & kStep) ? kLanes + j : j + kStep)...);
+    a = low;
+  }
+
+  // Moves `count` right-hand sides from B into a panel or back. Beside the left side a vector is a column
+  // of B: square pieces are turned in registers.
+  template <int V, bool kIn>
+  INLINE void move(const Triangular<T>& t, int64_t first, int64_t count, Real* x) {
+    int64_t row = kRow<V>;
+    if (!t.solved_upwards()) x += (t.order - 1) * row, row = -row;
+    Real* b = reinterpret_cast<Real*>(t.b_at(0, first));
+    const int64_t ldb = t.ldb * kParts;
+    constexpr int64_t plane = V * kLanes;
+    if (!t.left) {
+      for (int64_t i = 0; i < t.order; ++i, b += ldb, x += row) {
+        for (int64_t v = 0; v < count; ++v) {
+          UNROLL for (int p = 0; p < kParts; ++p) {
+            kIn ? x[p * plane + v] = b[v * kParts + p] : b[v * kParts + p] = x[p * plane + v];
+          }
+        }
+      }
+      return;
+    }
+    constexpr int64_t kStep = kLanes / kParts;  // elements of a column in one vector
+    int64_t v = 0;
+    for (; v + kLanes <= count; v += kLanes) {
+      int64_t i = 0;
+      for (; i + kStep <= t.order; i += kStep) {
+        Vec turned[kLanes];
+        Real* corner = b + v * ldb + i * kParts;
+        if constexpr (kIn) {
+          UNROLL for (int l = 0; l < kLanes; ++l) turned[l] = *(const Vec*)(corner + l * ldb);
+          transpose(turned);
+        }
+        UNROLL for (int l = 0; l < kLanes; ++l) {
+          Vec& in_panel = *(Vec*)(x + (i + l / kParts) * row + l % kParts * plane + v);
+          kIn ? in_panel = turned[l] : turned[l] = in_panel;
+        }
+        if constexpr (!kIn) {
+          transpose(turned);
+          UNROLL for (int l = 0; l < kLanes; ++l) *(Vec*)(corner + l * ldb) = turned[l];
+        }
+      }
+      move_single<V, kIn>(b, ldb, x, row, i, t.order, v, v + kLanes);
+    }
+    move_single<V, kIn>(b, ldb, x, row, 0, t.order, v, count);
+  }
+  template <int V, bool kIn>
+  INLINE void move_single(Real* b, int64_t ldb, Real* x, int64_t row, int64_t i_begin, int64_t i_end,
+                          int64_t v_begin, int64_t v_end) {
+    for (int64_t v = v_begin; v < v_end; ++v) {
+      for (int64_t i = i_begin; i < i_end; ++i) {
+        UNROLL for (int p = 0; p < kParts; ++p) {
+          Real &in_b = b[v * ldb + i * kParts + p], &in_panel = x[i * row + p * V * kLanes + v];
+          kIn ? in_panel = in_b : in_b = in_panel;
+        }
+      }
+    }
+  }
+
+  template <int V>
+  INLINE void scale(int64_t order, T alpha, Real* x) {
+    for (int64_t i = 0; i < order; ++i, x += kRow<V>) {
+      for (int64_t v = 0; v < V * kLanes; ++v) {
+        if constexpr (kParts == 2) {
+          const Real re = x[v], im = x[V * kLanes + v];
+          x[v] = alpha.real() * re - alpha.imag() * im;
+          x[V * kLanes + v] = alpha.real() * im + alpha.imag() * re;
+        } else {
+          x[v] *= alpha;
+        }
+      }
+    }
+  }
+
+  template <int V>
+  [[gnu::always_inline]] inline void run_panel(const Triangular<T>& t, T alpha, int64_t first,
+                                               int64_t count) {
+    const int64_t groups = (t.order + kRows - 1) / kRows;
+    // What no vector fills must not trap or slow down.
+    if (count < V * kLanes) std::fill_n(panel, t.order * kRow<V>, Real(0));
+    std::fill(panel + t.order * kRow<V>, panel + groups * kRows * kRow<V>, Real(0));
+    move<V, true>(t, first, count, panel);
+    if (alpha != T(1)) scale<V>(t.order, alpha, panel);
+    for (int64_t turn = 0; turn < groups; ++turn) {
+      const int64_t g = kSolve ? turn : groups - 1 - turn;
+      group<V>(g * kRows, triangle + group_start(g), panel);
+    }
+    move<V, false>(t, first, count, panel);
+  }
+
+  [[gnu::always_inline]] inline void run(const Triangular<T>& t, T alpha) {
+    pack_triangle(t, triangle);
+    for (int64_t first = 0; first < t.vectors;) {
+      const int64_t left = t.vectors - first;
+      if (left > 2 * kLanes) {
+        run_panel<3>(t, alpha, first, std::min<int64_t>(left, 3 * kLanes));
+        first += 3 * kLanes;
+      } else if (left > kLanes) {
+        run_panel<2>(t, alpha, first, left);
+        return;
+      } else {
+        run_panel<1>(t, alpha, first, left);
+        return;
+      }
+    }
+  }
+};
+
+DOD_TARGET_AVX512
+template <bool kSolve, class T>
+void block_avx512(const Triangular<T>& t, T alpha) {
+  Block<T, Avx512, kSolve> block;
+  block.run(t, alpha);
+}
+DOD_TARGET_END
+
+DOD_TARGET_AVX2
+template <bool kSolve, class T>
+void block_avx2(const Triangular<T>& t, T alpha) {
+  Block<T, Avx2, kSolve> block;
+  block.run(t, alpha);
+}
+DOD_TARGET_END
+
+template <bool kSolve, class T>
+void block_baseline(const Triangular<T>& t, T alpha) {
+  Block<T, Baseline, kSolve> block;
+  block.run(t, alpha);
+}
+
+template <bool kSolve, class T>
+void triangular(const Triangular<T>& t, T alpha) {
+  if (t.order <= 0 || t.vectors <= 0) return;
+  if (alpha == T{}) return clear(t);
+  const int path = processor_profile().code_path;
+  const auto block = path > kAvx2    ? block_avx512<kSolve, T>
+                     : path == kAvx2 ? block_avx2<kSolve, T>
+                                     : block_baseline<kSolve, T>;
+  const auto multiply = [](auto... arguments) { gemm(arguments...); };
+  by_halves<kSolve>(t, alpha, 16, [](int64_t order) { return order > kBlock; }, multiply, block);
+}
+
+}  // namespace
+}  // namespace dod::core
+
+#define EXPORT(p, T)                                                                                \
+  void dod_blas_x##p##trsm(const char* side, const char* uplo, const char* transa, const char* diag, \
+                           const int64_t* m, const int64_t* n, const T* alpha, const T* a,          \
+                           const int64_t* lda, T* b, const int64_t* ldb) {                          \
+    dod::core::triangular<true>(                                                                    \
+        dod::Triangular<T>(side, uplo, transa, diag, *m, *n, a, *lda, b, *ldb), *alpha);            \
+  }                                                                                                 \
+  void dod_blas_x##p##trmm(const char* side, const char* uplo, const char* transa, const char* diag, \
+                           const int64_t* m, const int64_t* n, const T* alpha, const T* a,          \
+                           const int64_t* lda, T* b, const int64_t* ldb) {                          \
+    dod::core::triangular<false>(                                                                   \
+        dod::Triangular<T>(side, uplo, transa, diag, *m, *n, a, *lda, b, *ldb), *alpha);            \
+  }
+DOD_FOR_EACH_TYPE(EXPORT)

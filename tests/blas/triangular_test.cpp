@@ -1,0 +1,190 @@
+// Triangular solves and products: every side, triangle, letter and diagonal, multiplied back or held against
+// the plain product, on as many threads as there is work for.
+#include <dod/blas.h>
+#include <dod/core/blas.h>
+#include <dod/serv.h>
+#include <gtest/gtest.h>
+
+#include "core/service/profile.hpp"
+#include "tests/kit/gemm.hpp"
+#include "tests/kit/kernels.hpp"
+
+namespace {
+
+using namespace test;
+
+template <class T>
+struct Routines;
+#define ROUTINES(p, T)                                    \
+  template <>                                             \
+  struct Routines<T> {                                    \
+    static constexpr auto* solve = dod_blas_##p##trsm;    \
+    static constexpr auto* multiply = dod_blas_##p##trmm; \
+  };
+DOD_FOR_EACH_TYPE(ROUTINES)
+
+struct Shape {
+  int64_t order, vectors;
+};
+
+struct Letters {
+  char side, uplo, trans, diag;
+};
+
+std::vector<Letters> all_letters() {
+  std::vector<Letters> all;
+  for (char side : {'L', 'r'}) {
+    for (char uplo : {'U', 'l'}) {
+      for (char trans : {'n', 'T', 'C'}) {
+        for (char diag : {'N', 'u'}) all.push_back({side, uplo, trans, diag});
+      }
+    }
+  }
+  return all;
+}
+
+std::ostream& operator<<(std::ostream& out, const Letters& l) {
+  return out << l.side << l.uplo << l.trans << l.diag;
+}
+
+// A triangle whose unused part is NaN, the same written out as a full matrix, and B.
+template <class T>
+struct Problem {
+  Letters letters;
+  int64_t order, m, n, lda, ldb;
+  std::vector<T> a, full, b;
+
+  Problem(Letters letters, Shape shape)
+      : letters(letters),
+        order(shape.order),
+        m(letters.side == 'L' ? shape.order : shape.vectors),
+        n(letters.side == 'L' ? shape.vectors : shape.order),
+        lda(order + 3),
+        ldb(m + 2),
+        a(random_vector<T>(lda * order, 3)),
+        full(lda * order),
+        b(random_vector<T>(ldb * n, 5)) {
+    const T unused = std::numeric_limits<Real<T>>::quiet_NaN();
+    for (int64_t j = 0; j < order; ++j) {
+      for (int64_t i = 0; i < lda; ++i) {
+        T& element = a[i + j * lda];
+        // Small beside the diagonal, so that solutions stay around 1.
+        element = i == j ? element + T(3) : element / Real<T>(order);
+        const bool used = i < order && (letters.uplo == 'U' ? i <= j : i >= j);
+        if (!used || (i == j && letters.diag == 'u')) element = unused;
+        full[i + j * lda] = i == j && letters.diag == 'u' ? T(1) : used ? element : T{};
+      }
+    }
+  }
+
+  template <class Routine>
+  std::vector<T> run(Routine routine, T alpha) const {
+    std::vector<T> x = b;
+    routine(&letters.side, &letters.uplo, &letters.trans, &letters.diag, &m, &n, &alpha, a.data(), &lda,
+            x.data(), &ldb);
+    return x;
+  }
+
+  // Element i of vector v of B.
+  int64_t at(int64_t i, int64_t v) const { return letters.side == 'L' ? i + v * ldb : v + i * ldb; }
+
+  // A fixed random combination of the vectors of x, which shows a fault in any of their elements.
+  std::vector<Wide<T>> combine(const std::vector<T>& x, int64_t vectors) const {
+    const auto weights = random_vector<Real<T>>(vectors, 11);
+    std::vector<Wide<T>> sum(order);
+    for (int64_t v = 0; v < vectors; ++v) {
+      for (int64_t i = 0; i < order; ++i) sum[i] += Wide<T>(x[at(i, v)]) * Wide<Real<T>>(weights[v]);
+    }
+    return sum;
+  }
+
+  // The same of alpha op(A) X or alpha X op(A), from that of X.
+  std::vector<Wide<T>> multiply(const std::vector<Wide<T>>& x, T alpha) const {
+    std::vector<Wide<T>> result(order);
+    const bool conjugated = letters.trans == 'C', by_column = (letters.side == 'L') == (letters.trans == 'n');
+    for (int64_t j = 0; j < order; ++j) {
+      for (int64_t i = 0; i < order; ++i) {
+        const auto element = Wide<T>(conj_if(conjugated, full[i + j * lda])) * Wide<T>(alpha);
+        if (by_column) {
+          result[i] += element * x[j];
+        } else {
+          result[j] += element * x[i];
+        }
+      }
+    }
+    return result;
+  }
+};
+
+template <class T>
+void expect_right(Letters letters, Shape shape, T alpha) {
+  const Problem<T> problem(letters, shape);
+  const auto combine = [&](const std::vector<T>& x) { return problem.combine(x, shape.vectors); };
+  const auto input = combine(problem.b);
+  auto scaled = input;
+  for (auto& element : scaled) element *= Wide<T>(alpha);
+  const double limit = tolerance<T>(shape.order) * std::abs(alpha) * std::sqrt(double(shape.vectors));
+
+  const auto solution = problem.run(Routines<T>::solve, alpha);
+  const auto product = problem.run(Routines<T>::multiply, alpha);
+  EXPECT_LE(max_difference(problem.multiply(combine(solution), T(1)), scaled), limit)
+      << "solve " << letters << " order " << shape.order << " vectors " << shape.vectors;
+  EXPECT_LE(max_difference(combine(product), problem.multiply(input, alpha)), limit)
+      << "product " << letters << " order " << shape.order << " vectors " << shape.vectors;
+  // What lies below B stays.
+  for (int64_t j = 0; j < problem.n; ++j) {
+    for (int64_t at = problem.m + j * problem.ldb; at < (j + 1) * problem.ldb; ++at) {
+      ASSERT_EQ(solution[at], problem.b[at]);
+      ASSERT_EQ(product[at], problem.b[at]);
+    }
+  }
+}
+
+template <class T>
+class TriangularTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    dod_serv_set_dynamic(0);
+    dod_serv_set_num_threads(8);
+  }
+  void TearDown() override { dod::processor_profile() = machine_; }
+
+  dod::ProcessorProfile machine_ = dod::processor_profile();
+};
+using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
+TYPED_TEST_SUITE(TriangularTest, Types);
+
+TYPED_TEST(TriangularTest, SolvesAndMultipliesInEveryForm) {
+  using T = TypeParam;
+  for (Letters letters : all_letters()) {
+    for (Shape shape : {Shape{1, 1}, {16, 16}, {17, 5}, {150, 1}, {131, 100}, {12, 901}}) {
+      expect_right<T>(letters, shape, T(2));
+    }
+  }
+}
+
+// The orders around those where a large triangle is cut.
+TYPED_TEST(TriangularTest, SolvesAndMultipliesLargeTriangles) {
+  using T = TypeParam;
+  const Shape shapes[] = {{767, 5}, {768, 100}, {2000, 1}, {2000, 100}, {768, 3000}};
+  int turn = 0;
+  for (Letters letters : all_letters()) expect_right<T>(letters, shapes[turn++ % 5], T(1));
+}
+
+TYPED_TEST(TriangularTest, ClearsBForZeroAlphaWithoutReadingA) {
+  using T = TypeParam;
+  Problem<T> problem({'L', 'U', 'n', 'N'}, {40, 30});
+  std::fill(problem.a.begin(), problem.a.end(), std::numeric_limits<Real<T>>::quiet_NaN());
+  problem.b[0] = problem.a[0];
+  for (auto* routine : {Routines<T>::solve, Routines<T>::multiply}) {
+    const auto x = problem.run(routine, T(-0.0));
+    for (int64_t j = 0; j < problem.n; ++j) {
+      for (int64_t i = 0; i < problem.ldb; ++i) {
+        const int64_t at = i + j * problem.ldb;
+        ASSERT_EQ(x[at], i < problem.m ? T{} : problem.b[at]);
+      }
+    }
+  }
+}
+
+}  // namespace
