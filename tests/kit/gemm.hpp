@@ -12,6 +12,17 @@ T element(const std::vector<T>& a, int64_t lda, char letter, int64_t i, int64_t 
   return conj_if(letter == 'C' || letter == 'c', a[plain ? i + j * lda : j + i * lda]);
 }
 
+// sum + a b without the care for infinities that makes std::complex slow.
+template <class W>
+W multiply_add(W sum, W a, W b) {
+  if constexpr (is_complex<W>) {
+    return {sum.real() + a.real() * b.real() - a.imag() * b.imag(),
+            sum.imag() + a.real() * b.imag() + a.imag() * b.real()};
+  } else {
+    return sum + a * b;
+  }
+}
+
 // C = alpha op(A) op(B) + beta C, summed in a wider type; C is not read where beta is 0.
 template <class T>
 void plain_gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha,
@@ -29,7 +40,7 @@ void plain_gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, T alp
     for (int64_t l = 0; l < k; ++l) column[l] = Wide<T>(element(b, ldb, transb, l, j));
     for (int64_t i = 0; i < m; ++i) {
       Wide<T> sum{};
-      for (int64_t l = 0; l < k; ++l) sum += rows[i * k + l] * column[l];
+      for (int64_t l = 0; l < k; ++l) sum = multiply_add(sum, rows[i * k + l], column[l]);
       T& out = c[i + j * ldc];
       Wide<T> value = alpha == T{} ? Wide<T>{} : Wide<T>(alpha) * sum;
       if (beta != T{}) value += Wide<T>(beta) * Wide<T>(out);

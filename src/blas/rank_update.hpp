@@ -1,0 +1,92 @@
+// One triangle of a square C updated by one product or by two: what the triangle product, the rank-k and
+// the rank-2k updates have in common, and the ways to share it among threads.
+#pragma once
+
+#include <cmath>
+
+#include "core/blas/kernels.hpp"
+#include "core/service/buffer.hpp"
+#include "src/blas/product.hpp"
+
+namespace dod {
+
+template <class T>
+struct RankUpdate {
+  bool upper;
+  Product<T> first;     // with the beta of the whole update; m = n is the order of C
+  Product<T> second{};  // m is 0 where there is none; its beta is 1
+  bool hermitian = false;  // the diagonal's imaginary parts are not read, and 0 afterwards
+
+  int64_t order() const { return first.n; }
+  bool twofold() const { return second.m > 0; }
+
+  // The rows of these columns that lie in the triangle beside the diagonal block.
+  Range beside(Range columns) const {
+    return upper ? Range{0, columns.start} : Range{columns.end(), order() - columns.end()};
+  }
+
+  // Hands each product of a block of C to multiply.
+  template <class Multiply>
+  void each_product(Range rows, Range columns, Multiply multiply) const {
+    if (rows.length <= 0 || columns.length <= 0) return;
+    multiply(first.block(rows, columns));
+    if (twofold()) multiply(second.block(rows, columns));
+  }
+
+  // What the triangle has in the rows and columns of the range, on the calling thread.
+  void diagonal_block(Range range) const {
+    make_diagonal_real(range);
+    each_product(range, range, [this](const Product<T>& p) {
+      core::gemmt(upper ? 'U' : 'L', p.transa, p.transb, p.n, p.k, p.alpha, p.a, p.lda, p.b, p.ldb,
+                  p.beta, p.c, p.ldc);
+    });
+    make_diagonal_real(range);
+  }
+
+  // All that the triangle has in these columns, on the calling thread.
+  void run(Range columns) const {
+    diagonal_block(columns);
+    each_product(beside(columns), columns, [](const Product<T>& p) {
+      core::gemm(p.transa, p.transb, p.m, p.n, p.k, p.alpha, p.a, p.lda, p.b, p.ldb, p.beta, p.c, p.ldc);
+    });
+  }
+
+  // The same update with a part of the inner dimension, of which the first alone applies beta.
+  RankUpdate depth_part(Range depth) const {
+    RankUpdate part = *this;
+    for (Product<T>* p : {&part.first, &part.second}) {
+      p->a = p->a_at(0, depth.start);
+      p->b = p->b_at(depth.start, 0);
+      p->k = depth.length;
+    }
+    return part;
+  }
+
+ private:
+  void make_diagonal_real(Range range) const {
+    if constexpr (!std::is_floating_point_v<T>) {
+      if (!hermitian) return;
+      T* diagonal = first.c + range.start * (first.ldc + 1);
+      for (int64_t j = 0; j < range.length; ++j) diagonal[j * (first.ldc + 1)].imag(0);
+    }
+  }
+};
+
+// The index-th of parts ranges of columns that hold about the same number of the triangle's elements.
+inline Range equal_area(int64_t n, bool upper, int64_t index, int64_t parts) {
+  // The leading columns of an upper triangle that hold `count` parts of it.
+  const auto columns = [&](int64_t count) {
+    if (count == parts) return n;
+    return int64_t(std::sqrt(double(n) * double(n + 1) / parts * count + 0.25) - 0.5);
+  };
+  if (upper) return {columns(index), columns(index + 1) - columns(index)};
+  // A lower triangle is an upper one read from its end.
+  const int64_t start = n - columns(parts - index);
+  return {start, n - columns(parts - index - 1) - start};
+}
+
+// Runs the update on as many threads as it deserves.
+template <class T>
+void update_triangle(RankUpdate<T> update);
+
+}  // namespace dod
