@@ -11,10 +11,9 @@ struct Tuning {
   int64_t block, least_block, crossover;
 };
 
-// The crossover counts right-hand sides for the solves and columns for the set routine.
 constexpr Tuning kTuning[] = {
-    {"GETRF", 128, 16, 0}, {"GBTRF", 32, 2, 64}, {"GBTRS", 32, 2, 2},   {"GTTRS", 32, 2, 2},
-    {"PTTRS", 32, 2, 2},   {"DTTRSB", 32, 2, 2}, {"LASET", 32, 2, 0},
+    {"GETRF", 128, 16, 0},
+    {"GBTRF", 32, 2, 0},
 };
 // What a routine without a line of its own gets.
 constexpr Tuning kOther = {"", 32, 2, 128};

@@ -8,18 +8,14 @@
 #include <memory>
 
 #include "core/service/buffer.hpp"
+#include "core/service/share.hpp"
 #include "core/service/spin.hpp"
 
 namespace dod {
 
-struct Columns {
-  int64_t start, width;
-  int64_t end() const { return start + width; }
-};
-
 class BlockColumns {
  public:
-  // Blocks of width columns; one of them ends at factored, where the panels end.
+  // Cuts n columns into blocks of the given width; the panels end after the first factored columns.
   BlockColumns(int64_t n, int64_t factored, int64_t width) : width_(width), factored_(factored), n_(n) {
     panels_ = (factored + width - 1) / width;
     blocks_ = panels_ + (n - factored + width - 1) / width;
@@ -30,7 +26,7 @@ class BlockColumns {
   explicit operator bool() const { return state_ != nullptr; }
   int64_t panels() const { return panels_; }
 
-  Columns operator[](int64_t j) const {
+  Range operator[](int64_t j) const {
     const int64_t start = j < panels_ ? j * width_ : factored_ + (j - panels_) * width_;
     return {start, std::min(width_, (j < panels_ ? factored_ : n_) - start)};
   }

@@ -9,8 +9,10 @@
 #include "core/blas/magnitude.hpp"
 #include "core/lapack/kernels.hpp"
 #include "src/blas/team.hpp"
+#include "src/lapack/arguments.hpp"
 #include "src/lapack/block_columns.hpp"
 #include "src/lapack/crew.hpp"
+#include "src/lapack/lu_matrix.hpp"
 
 namespace dod {
 namespace {
@@ -22,99 +24,84 @@ namespace {
   }
 DOD_FOR_EACH_TYPE(OVERLOAD)
 
-// The matrix under factorization and the steps that both roads take.
 template <class T>
-struct Lu {
-  int64_t m, n;
-  T* a;
-  int64_t lda;
+struct PivotedLu : LuMatrix<T> {
+  int64_t n;
   int64_t* ipiv;
-  int64_t info = 0;  // the first column whose pivot is zero
 
-  T* at(int64_t i, int64_t j) const { return a + i + j * lda; }
+  int64_t steps() const { return std::min(this->m, n); }
 
   // The interchanges of the factored columns, on others.
-  void interchange(Columns factored, Columns others) const {
-    core::laswp(others.width, at(0, others.start), lda, factored.start + 1, factored.end(), ipiv, 1);
-  }
-  // The rows of U that the factored columns give to others.
-  void solve(Columns factored, Columns others) const {
-    core::trsm('L', 'L', 'N', 'U', factored.width, others.width, 1, at(factored.start, factored.start), lda,
-               at(factored.start, others.start), lda);
-  }
-  void subtract_product(Columns factored, Columns others, int64_t first_row, int64_t rows) const {
-    core::gemm('N', 'N', rows, others.width, factored.width, -1, at(first_row, factored.start), lda,
-               at(factored.start, others.start), lda, 1, at(first_row, others.start), lda);
+  void interchange(Range factored, Range others) const {
+    core::laswp(others.length, this->at(0, others.start), this->lda, factored.start + 1, factored.end(), ipiv,
+                1);
   }
 };
 
 template <class T>
-void factor_by_blocks(Lu<T>& lu, BlockColumns& blocks, int threads) {
-  const int64_t steps = std::min(lu.m, lu.n);
+void factor_by_blocks(PivotedLu<T>& lu, BlockColumns& blocks, int threads) {
   const auto apply = [&](int64_t k, int64_t j) {
     lu.interchange(blocks[k], blocks[j]);
     lu.solve(blocks[k], blocks[j]);
-    lu.subtract_product(blocks[k], blocks[j], blocks[k].end(), lu.m - blocks[k].end());
+    lu.subtract_product(blocks[k], blocks[j], lu.rows_below(blocks[k]));
   };
-  // Panels follow one another, so that info needs no lock.
   const auto factor = [&](int64_t j) {
     const auto [start, width] = blocks[j];
     const int64_t zero = core::getrf(lu.m - start, width, lu.at(start, start), lu.lda, lu.ipiv + start);
     for (int64_t i = start; i < start + width; ++i) lu.ipiv[i] += start;
-    if (zero && !lu.info) lu.info = start + zero;
+    if (zero) lu.note_zero_pivot(start + zero);
   };
   std::atomic<int64_t> next{0};
   run_team(threads, [&](Member) {
     blocks.run(apply, factor);
     // A panel still lacks the interchanges of those after it.
     for (int64_t j; (j = next++) < blocks.panels() - 1;) {
-      lu.interchange({blocks[j].end(), steps - blocks[j].end()}, blocks[j]);
+      lu.interchange({blocks[j].end(), lu.steps() - blocks[j].end()}, blocks[j]);
     }
   });
 }
 
-// Columns that are factored one at a time before others are updated by a product.
+// Range that are factored one at a time before others are updated by a product.
 constexpr int64_t kNarrow = 16;
 
 // The whole matrix as one panel: the crew shares the rows of every step.
 template <class T>
 class TallLu {
  public:
-  TallLu(Lu<T>& lu, Crew& crew, Range* candidates) : lu_(lu), crew_(crew), pivots_(candidates) {}
+  TallLu(PivotedLu<T>& lu, Crew& crew, Range* candidates) : lu_(lu), crew_(crew), pivots_(candidates) {}
 
-  void factor(Columns columns) {
-    if (columns.width <= kNarrow) return factor_narrow(columns);
-    const int64_t half = columns.width / 2;
-    const Columns left{columns.start, half}, right{columns.start + half, columns.width - half};
+  void factor(Range columns) {
+    if (columns.length <= kNarrow) return factor_narrow(columns);
+    const int64_t half = columns.length / 2;
+    const Range left{columns.start, half}, right{columns.start + half, columns.length - half};
     factor(left);
     update(left, right);
     factor(right);
     crew_.each([&](Member me) { lu_.interchange(right, share(left, me)); });
   }
 
-  void update(Columns factored, Columns others) {
+  void update(Range factored, Range others) {
     crew_.each([&](Member me) {
       lu_.interchange(factored, share(others, me));
       lu_.solve(factored, share(others, me));
     });
     crew_.each([&](Member me) {
-      const Range rows = balanced_range(lu_.m - factored.end(), me.index, me.size);
-      lu_.subtract_product(factored, others, factored.end() + rows.start, rows.length);
+      lu_.subtract_product(factored, others, balanced_range(lu_.m - factored.end(), me.index, me.size));
     });
   }
 
  private:
   using Real = decltype(magnitude(T{}));
 
-  static Columns share(Columns columns, Member me) {
-    const Range mine = balanced_range(columns.width, me.index, me.size);
+  static Range share(Range columns, Member me) {
+    const Range mine = balanced_range(columns.length, me.index, me.size);
     return {columns.start + mine.start, mine.length};
   }
 
   // The crew meets once for each column: it divides the column before by its pivot, brings this one up to
   // date and looks for the largest element.
-  void factor_narrow(Columns columns) {
-    const int64_t j = columns.start, width = columns.width;
+  void factor_narrow(Range columns) {
+    const int64_t j = columns.start, width = columns.length;
     for (int64_t c = 0; c <= width; ++c) {
       T* const column = lu_.at(0, j + c);
       const T* const pivot = c > 0 ? lu_.at(j + c - 1, j + c - 1) : nullptr;
@@ -131,8 +118,8 @@ class TallLu {
     }
   }
 
-  void choose_pivot(Columns columns, int64_t c) {
-    const int64_t j = columns.start, width = columns.width;
+  void choose_pivot(Range columns, int64_t c) {
+    const int64_t j = columns.start, width = columns.length;
     const T* const column = lu_.at(0, j + c);
     int64_t row = j + c;
     for (int i = 0; i < crew_.size(); ++i) {
@@ -142,7 +129,7 @@ class TallLu {
     }
     lu_.ipiv[j + c] = row + 1;
     if (row != j + c) core::swap(width, lu_.at(j + c, j), lu_.lda, lu_.at(row, j), lu_.lda);
-    if (column[j + c] == T{} && !lu_.info) lu_.info = j + c + 1;
+    if (column[j + c] == T{}) lu_.note_zero_pivot(j + c + 1);
   }
 
   static void divide(int64_t count, T* x, T pivot) {
@@ -150,44 +137,31 @@ class TallLu {
     for (int64_t i = 0; i < count; ++i) x[i] /= pivot;  // its reciprocal would overflow
   }
 
-  Lu<T>& lu_;
+  PivotedLu<T>& lu_;
   Crew& crew_;
   Range* pivots_;
 };
 
 template <class T>
-bool factor_tall(Lu<T>& lu, int threads) {
+bool factor_tall(PivotedLu<T>& lu, int threads) {
   const Buffer<Range> candidates = allocate<Range>(threads);
   return candidates && Crew::run(threads, [&](Crew& crew) {
-    const int64_t steps = std::min(lu.m, lu.n);
     TallLu<T> tall(lu, crew, candidates.get());
-    tall.factor({0, steps});
-    if (lu.n > steps) tall.update({0, steps}, {steps, lu.n - steps});
+    const Range panel{0, lu.steps()};
+    tall.factor(panel);
+    if (lu.n > panel.length) tall.update(panel, {panel.length, lu.n - panel.length});
   });
 }
 
 template <class T>
-constexpr const char* kName = nullptr;
-#define NAME(p, T) \
-  template <>      \
-  constexpr const char* kName<T> = #p "GETRF";
-DOD_FOR_EACH_TYPE(NAME)
-
-int64_t tuning(int64_t ispec, const char* name, int64_t m, int64_t n) {
-  const int64_t none = -1;
-  return dod_lapack_ilaenv(&ispec, name, " ", &m, &n, &none, &none);
-}
-
-template <class T>
-int64_t getrf(int64_t m, int64_t n, T* a, int64_t lda, int64_t* ipiv) {
+int64_t getrf(const RoutineName& name, int64_t m, int64_t n, T* a, int64_t lda, int64_t* ipiv) {
   if (m == 0 || n == 0) return 0;
-  const int64_t steps = std::min(m, n);
-  const int threads = steps < tuning(3, kName<T>, m, n) ? 1 : dod_serv_get_max_threads();
+  const int threads = std::min(m, n) < tuning(3, name, m, n) ? 1 : dod_serv_get_max_threads();
   if (threads <= 1) return core::getrf(m, n, a, lda, ipiv);
-  Lu<T> lu{m, n, a, lda, ipiv};
+  PivotedLu<T> lu{{m, a, lda}, n, ipiv};
   if (m >= 4 * n) {
     if (factor_tall(lu, threads)) return lu.info;
-  } else if (BlockColumns blocks(n, steps, tuning(1, kName<T>, m, n)); blocks) {
+  } else if (BlockColumns blocks(n, lu.steps(), tuning(1, name, m, n)); blocks) {
     factor_by_blocks(lu, blocks, threads);
     return lu.info;
   }
@@ -197,7 +171,7 @@ int64_t getrf(int64_t m, int64_t n, T* a, int64_t lda, int64_t* ipiv) {
 template <class T>
 int64_t getrf_tall(int64_t m, int64_t n, T* a, int64_t lda, int64_t* ipiv) {
   if (m == 0 || n == 0) return 0;
-  Lu<T> lu{m, n, a, lda, ipiv};
+  PivotedLu<T> lu{{m, a, lda}, n, ipiv};
   return factor_tall(lu, dod_serv_get_max_threads()) ? lu.info : core::getrf(m, n, a, lda, ipiv);
 }
 
@@ -207,7 +181,7 @@ int64_t getrf_tall(int64_t m, int64_t n, T* a, int64_t lda, int64_t* ipiv) {
 #define EXPORT(p, T)                                                                             \
   void dod_lapack_##p##getrf(const int64_t* m, const int64_t* n, T* a, const int64_t* lda,       \
                              int64_t* ipiv, int64_t* info) {                                     \
-    *info = dod::getrf(*m, *n, a, *lda, ipiv);                                                   \
+    *info = dod::getrf(#p "getrf", *m, *n, a, *lda, ipiv);                                       \
   }                                                                                              \
   int64_t dod_lapack_##p##getrf_ts(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, \
                                    int64_t* ipiv, int64_t* info) {                               \

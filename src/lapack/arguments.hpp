@@ -1,0 +1,51 @@
+// What the LAPACK routines do with their arguments before they compute.
+#pragma once
+
+#include <dod/core/lapack.h>
+#include <dod/core/serv.h>
+
+#include <cstdint>
+#include <initializer_list>
+
+namespace dod {
+
+// A routine's name in the capitals that users read in messages.
+struct RoutineName {
+  consteval RoutineName(const char* name) {
+    for (; *name; ++name) text[length++] = *name >= 'a' ? *name - 'a' + 'A' : *name;
+  }
+  char text[8] = {};
+  int32_t length = 0;
+};
+
+struct ArgumentTest {
+  int64_t position;
+  bool valid;
+};
+
+// The info for the tests in their order: 0, or minus the position of the first invalid argument, which is
+// also reported.
+inline int64_t check_arguments(const RoutineName& routine, std::initializer_list<ArgumentTest> tests) {
+  for (const ArgumentTest& test : tests) {
+    if (test.valid) continue;
+    dod_serv_xerbla(routine.text, &test.position, routine.length);
+    return -test.position;
+  }
+  return 0;
+}
+
+// Whether letter, in either case, is one of the capitals.
+inline bool is_one_of(const char* capitals, char letter) {
+  for (; *capitals; ++capitals) {
+    if (dod_serv_lsame(&letter, capitals, 1, 1)) return true;
+  }
+  return false;
+}
+
+// A tuning value of a routine for a matrix of m x n.
+inline int64_t tuning(int64_t ispec, const RoutineName& routine, int64_t m, int64_t n) {
+  const int64_t none = -1;
+  return dod_lapack_ilaenv(&ispec, routine.text, " ", &m, &n, &none, &none);
+}
+
+}  // namespace dod

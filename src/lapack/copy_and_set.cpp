@@ -1,0 +1,58 @@
+// Copies and fills matrices or their triangles, column by column.
+#include <dod/lapack.h>
+
+#include "core/lapack/kernels.hpp"
+#include "src/lapack/columns.hpp"
+
+namespace dod {
+namespace {
+
+template <class T>
+void lacpy(char uplo, int64_t m, int64_t n, const T* a, int64_t lda, T* b, int64_t ldb) {
+  if (m <= 0 || n <= 0) return;
+  // Where the matrices may overlap only one thread keeps the order of the copies.
+  const bool apart = b >= a + lda * n || a >= b + ldb * n;
+  const int threads = apart ? threads_for_bytes(double(m) * n * sizeof(T)) : 1;
+  if (threads == 1) return core::lacpy(uplo, m, n, a, lda, b, ldb);
+  const Part part = part_of(uplo);
+  run_team(threads, [=](Member me) {
+    mirrored_halves(n, me, [=](Range columns) {
+      for (int64_t j = columns.start; j < columns.end(); ++j) {
+        const Range rows = rows_of(part, m, j, true);
+        std::copy_n(a + j * lda + rows.start, rows.length, b + j * ldb + rows.start);
+      }
+    });
+  });
+}
+
+template <class T>
+void laset(char uplo, int64_t m, int64_t n, T alpha, T beta, T* a, int64_t lda) {
+  if (m <= 0 || n <= 0) return;
+  const int threads = threads_for_bytes(double(m) * n * sizeof(T));
+  if (threads == 1) return core::laset(uplo, m, n, alpha, beta, a, lda);
+  const Part part = part_of(uplo);
+  run_team(threads, [=](Member me) {
+    mirrored_halves(n, me, [=](Range columns) {
+      for (int64_t j = columns.start; j < columns.end(); ++j) {
+        T* const column = a + j * lda;
+        const Range rows = rows_of(part, m, j, false);
+        std::fill_n(column + rows.start, rows.length, alpha);
+        if (j < m) column[j] = beta;
+      }
+    });
+  });
+}
+
+}  // namespace
+}  // namespace dod
+
+#define EXPORT(p, T)                                                                                 \
+  void dod_lapack_##p##lacpy(const char* uplo, const int64_t* m, const int64_t* n, const T* a,       \
+                             const int64_t* lda, T* b, const int64_t* ldb) {                         \
+    dod::lacpy(*uplo, *m, *n, a, *lda, b, *ldb);                                                     \
+  }                                                                                                  \
+  void dod_lapack_##p##laset(const char* uplo, const int64_t* m, const int64_t* n, const T* alpha,   \
+                             const T* beta, T* a, const int64_t* lda) {                              \
+    dod::laset(*uplo, *m, *n, *alpha, *beta, a, *lda);                                               \
+  }
+DOD_FOR_EACH_TYPE(EXPORT)

@@ -1,0 +1,161 @@
+// Band LU with partial pivoting. One thread factors a panel of columns, all update the columns that its
+// rows reach.
+#include <dod/lapack.h>
+
+#include <algorithm>
+
+#include "core/lapack/kernels.hpp"
+#include "src/lapack/arguments.hpp"
+#include "src/lapack/crew.hpp"
+
+namespace dod {
+namespace {
+
+constexpr int64_t kStopped = -1002;
+
+template <class T>
+class BandLu {
+ public:
+  // panel and far each have room for (kl + block) x block elements.
+  BandLu(const RoutineName& name, int64_t m, int64_t n, int64_t kl, int64_t ku, T* ab, int64_t ldab,
+         int64_t* ipiv, int64_t block, T* panel, T* far)
+      : name_(name), m_(m), n_(n), kl_(kl), ku_(ku), band_(ab + kl + ku), ld_(ldab - 1), ipiv_(ipiv),
+        block_(block), panel_(panel), far_(far) {}
+
+  int64_t factor(Crew& crew) {
+    crew.each([&](Member me) { clear_fill(balanced_range(n_, me.index, me.size)); });
+    const int64_t steps = std::min(m_, n_), zero = 0;
+    int64_t info = 0, reached = 0;  // columns that the interchanges so far can have filled
+    for (int64_t j = 0; j < steps; j += block_) {
+      const Step step{j, std::min(block_, steps - j), std::min(kl_ + std::min(block_, steps - j), m_ - j)};
+      load_panel(step);
+      const int64_t found = core::getrf(step.height, step.width, panel_, step.height, ipiv_ + j);
+      if (found && !info) info = j + found;
+      const int64_t lowest = *std::max_element(ipiv_ + j, ipiv_ + j + step.width);
+      reached = std::min(n_, std::max(reached, j + lowest + ku_));
+      const int64_t done = step.end();
+      const bool stop = dod_serv_progress(&zero, &done, name_.text, name_.length);
+      if (!stop && reached > step.end()) {
+        crew.each([&](Member me) {
+          const Range mine = balanced_range(reached - step.end(), me.index, me.size);
+          update(step, step.end() + mine.start, step.end() + mine.end());
+        });
+      }
+      store_panel(step);
+      if (stop) return kStopped;
+    }
+    return info;
+  }
+
+ private:
+  // Columns j to end() and the rows from j on that they can have entries in.
+  struct Step {
+    int64_t j, width, height;
+    int64_t end() const { return j + width; }
+  };
+
+  // A rectangle inside the band is a matrix with the leading dimension ld_.
+  T* at(int64_t i, int64_t j) const { return band_ + i + j * ld_; }
+  int64_t top(int64_t j) const { return std::max<int64_t>(0, j - kl_ - ku_); }
+
+  void clear_fill(Range columns) {
+    for (int64_t j = columns.start; j < columns.end(); ++j) {
+      for (int64_t i = top(j); i < std::min(j - ku_, m_); ++i) *at(i, j) = T{};
+    }
+  }
+
+  // The interchanges within a panel leave the band, so that it is factored in a place of its own.
+  void load_panel(const Step& step) {
+    for (int64_t c = 0; c < step.width; ++c) {
+      T* const column = panel_ + c * step.height;
+      T* const end = std::copy_n(at(step.j, step.j + c), std::min(step.height, c + kl_ + 1), column);
+      std::fill(end, column + step.height, T{});
+    }
+  }
+
+  // The multipliers of a column stand in the band as if later columns had not interchanged them.
+  void store_panel(const Step& step) {
+    for (int64_t c = step.width - 1; c >= 0; --c) {
+      const int64_t row = ipiv_[step.j + c] - 1;
+      ipiv_[step.j + c] += step.j;
+      if (row != c) core::swap(c, panel_ + c, step.height, panel_ + row, step.height);
+    }
+    for (int64_t c = 0; c < step.width; ++c) {
+      std::copy_n(panel_ + c * step.height, std::min(step.height, c + kl_ + 1), at(step.j, step.j + c));
+    }
+  }
+
+  void update(const Step& step, int64_t first, int64_t end) {
+    const int64_t near = std::clamp(step.j + kl_ + ku_ + 1, first, end);
+    update(step, near - first, at(step.j, first), ld_);
+    if (near == end) return;
+    // The upper rows of the columns beyond are zeros that the band does not hold.
+    T* const copy = far_ + (near - (step.j + kl_ + ku_ + 1)) * step.height;
+    for (int64_t j = near; j < end; ++j) {
+      T* const column = copy + (j - near) * step.height;
+      const int64_t absent = top(j) - step.j;
+      std::fill_n(column, absent, T{});
+      std::copy_n(at(top(j), j), step.height - absent, column + absent);
+    }
+    update(step, end - near, copy, step.height);
+    for (int64_t j = near; j < end; ++j) {
+      const int64_t absent = top(j) - step.j;
+      std::copy_n(copy + (j - near) * step.height + absent, step.height - absent, at(top(j), j));
+    }
+  }
+
+  // Applies the panel to columns whose row j stands at b.
+  void update(const Step& step, int64_t columns, T* b, int64_t ldb) {
+    core::laswp(columns, b, ldb, 1, step.width, ipiv_ + step.j, 1);
+    core::trsm('L', 'L', 'N', 'U', step.width, columns, 1, panel_, step.height, b, ldb);
+    core::gemm('N', 'N', step.height - step.width, columns, step.width, -1, panel_ + step.width, step.height,
+               b, ldb, 1, b + step.width, ldb);
+  }
+
+  RoutineName name_;
+  int64_t m_, n_, kl_, ku_;
+  T* band_;
+  int64_t ld_;
+  int64_t* ipiv_;
+  int64_t block_;
+  T *panel_, *far_;
+};
+
+// Narrower bands do not keep a second thread busy.
+constexpr int64_t kLeastBand = 64;
+
+template <class T>
+int64_t gbtrf(const RoutineName& name, int64_t m, int64_t n, int64_t kl, int64_t ku, T* ab, int64_t ldab,
+              int64_t* ipiv) {
+  if (m == 0 || n == 0) return 0;
+  const int64_t block = tuning(1, name, m, n);
+  const int threads = kl < std::max(block, kLeastBand) ? 1 : dod_serv_get_max_threads();
+  if (threads > 1) {
+    const int64_t elements = (kl + block) * block;
+    const Buffer<T> work = allocate<T>(2 * elements);
+    int64_t info;
+    if (work && Crew::run(threads, [&](Crew& crew) {
+          info = BandLu<T>(name, m, n, kl, ku, ab, ldab, ipiv, block, work.get(), work.get() + elements)
+                     .factor(crew);
+        })) {
+      return info;
+    }
+  }
+  const int64_t info = core::gbtrf(m, n, kl, ku, ab, ldab, ipiv), thread = 0, done = std::min(m, n);
+  return dod_serv_progress(&thread, &done, name.text, name.length) ? kStopped : info;
+}
+
+}  // namespace
+}  // namespace dod
+
+#define EXPORT(p, T)                                                                                      \
+  void dod_lapack_##p##gbtrf(const int64_t* m, const int64_t* n, const int64_t* kl, const int64_t* ku,    \
+                             T* ab, const int64_t* ldab, int64_t* ipiv, int64_t* info) {                  \
+    *info = dod::check_arguments(#p "gbtrf", {{1, *m >= 0},                                               \
+                                              {2, *n >= 0},                                               \
+                                              {3, *kl >= 0},                                              \
+                                              {4, *ku >= 0},                                              \
+                                              {6, *ldab >= 2 * *kl + *ku + 1}});                          \
+    if (*info == 0) *info = dod::gbtrf(#p "gbtrf", *m, *n, *kl, *ku, ab, *ldab, ipiv);                    \
+  }
+DOD_FOR_EACH_TYPE(EXPORT)

@@ -1,0 +1,44 @@
+// LU factorization without interchanges, complete or stopped after nfact steps.
+#include <dod/lapack.h>
+
+#include "src/blas/team.hpp"
+#include "src/lapack/arguments.hpp"
+#include "src/lapack/lu_matrix.hpp"
+
+namespace dod {
+namespace {
+
+// The tuning is that of the factorization with interchanges.
+template <class T>
+int64_t getrfnpi(const RoutineName& getrf, int64_t m, int64_t n, int64_t nfact, T* a, int64_t lda) {
+  if (m == 0 || n == 0 || nfact == 0) return 0;
+  const bool worth_a_team = nfact >= tuning(3, getrf, m, n) && nfact <= std::min(m, n);
+  const int threads = worth_a_team ? dod_serv_get_max_threads() : 1;
+  if (threads > 1) {
+    if (BlockColumns blocks(n, nfact, tuning(1, getrf, m, n)); blocks) {
+      LuMatrix<T> lu{m, a, lda};
+      const auto apply = [&](int64_t k, int64_t j) {
+        lu.solve(blocks[k], blocks[j]);
+        lu.subtract_product(blocks[k], blocks[j], lu.rows_below(blocks[k]));
+      };
+      const auto factor = [&](int64_t j) {
+        const auto [start, width] = blocks[j];
+        const int64_t zero = core::getrfnpi(m - start, width, width, lu.at(start, start), lda);
+        if (zero) lu.note_zero_pivot(start + zero);
+      };
+      run_team(threads, [&](Member) { blocks.run(apply, factor); });
+      return lu.info;
+    }
+  }
+  return core::getrfnpi(m, n, nfact, a, lda);
+}
+
+}  // namespace
+}  // namespace dod
+
+#define EXPORT(p, T)                                                                                    \
+  void dod_lapack_##p##getrfnpi(const int64_t* m, const int64_t* n, const int64_t* nfact, T* a,         \
+                                const int64_t* lda, int64_t* info) {                                    \
+    *info = dod::getrfnpi(#p "getrf", *m, *n, *nfact, a, *lda);                                         \
+  }
+DOD_FOR_EACH_TYPE(EXPORT)

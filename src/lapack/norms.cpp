@@ -1,0 +1,168 @@
+// Norms of general, symmetric and Hermitian matrices: the threads take the norms of parts.
+#include <dod/lapack.h>
+
+#include <cmath>
+#include <complex>
+#include <type_traits>
+
+#include "core/lapack/kernels.hpp"
+#include "core/service/buffer.hpp"
+#include "src/lapack/arguments.hpp"
+#include "src/lapack/columns.hpp"
+
+namespace dod {
+namespace {
+
+// With fewer columns the sequential kernels are at least as quick.
+constexpr int64_t kFewColumns = 128;
+
+enum class Norm { kMax, kOne, kInfinity, kFrobenius, kUnknown };
+
+Norm norm_of(char letter) {
+  return is_one_of("M", letter)                     ? Norm::kMax
+         : is_one_of("O", letter) || letter == '1' ? Norm::kOne
+         : is_one_of("I", letter)                   ? Norm::kInfinity
+         : is_one_of("FE", letter)                  ? Norm::kFrobenius
+                                                    : Norm::kUnknown;
+}
+
+// The norm of a matrix from those of two parts; a NaN in either stays.
+template <class R>
+R combine(Norm norm, R a, R b) {
+  if (a != a || b != b) return a + b;
+  return norm == Norm::kFrobenius ? std::hypot(a, b) : std::max(a, b);
+}
+
+// part(member) is each member's part of the norm; parts has room for all.
+template <class R, class Part>
+R norm_by_team(Norm norm, int threads, R* parts, Part part) {
+  std::fill_n(parts, threads, R(0));
+  run_team(threads, [&](Member me) { parts[me.index] = part(me); });
+  R total = 0;
+  for (int i = 0; i < threads; ++i) total = combine(norm, total, parts[i]);
+  return total;
+}
+
+template <class T, class R>
+R lange(char letter, int64_t m, int64_t n, const T* a, int64_t lda, R* work) {
+  if (std::min(m, n) == 0) return 0;
+  const int threads = n < kFewColumns ? 1 : threads_for_bytes(double(m) * n * sizeof(T));
+  const Norm norm = norm_of(letter);
+  if (threads > 1 && norm == Norm::kUnknown) return 0;
+  const Buffer<R> parts = threads > 1 ? allocate<R>(threads) : nullptr;
+  if (!parts) return core::lange(letter, m, n, a, lda, work);
+  return norm_by_team(norm, threads, parts.get(), [=](Member me) {
+    if (norm == Norm::kInfinity) {
+      const Range rows = balanced_range(m, me.index, me.size, 16);
+      return core::lange(letter, rows.length, n, a + rows.start, lda, work + rows.start);
+    }
+    const Range columns = balanced_range(n, me.index, me.size);
+    return core::lange(letter, m, columns.length, a + columns.start * lda, lda, work);
+  });
+}
+
+// What the two kinds of matrices with one stored triangle differ in: the sequential kernel, and the
+// diagonal, of which a Hermitian matrix has only the real part.
+template <class T>
+struct Symmetric {
+  static auto norm(char letter, char uplo, int64_t n, const T* a, int64_t lda, auto* work) {
+    return core::lansy(letter, uplo, n, a, lda, work);
+  }
+  static T diagonal(T x) { return x; }
+};
+template <class T>
+struct Hermitian {
+  static auto norm(char letter, char uplo, int64_t n, const T* a, int64_t lda, auto* work) {
+    return core::lanhe(letter, uplo, n, a, lda, work);
+  }
+  static T diagonal(T x) { return x.real(); }
+};
+
+// The modulus in a wider type, whose squares neither overflow nor vanish.
+float modulus(float x) { return std::abs(x); }
+double modulus(double x) { return std::abs(x); }
+double modulus(dod_complex_float x) {
+  const double re = x.real(), im = x.imag();
+  return std::sqrt(re * re + im * im);
+}
+long double modulus(dod_complex_double x) {
+  const long double re = x.real(), im = x.imag();
+  return std::sqrt(re * re + im * im);
+}
+
+// Sums of the whole rows first to end of the matrix: the columns of the stored triangle that bear their
+// numbers, and their entries in the other columns.
+template <class Kind, class T, class R>
+void row_sums(bool upper, int64_t n, const T* a, int64_t lda, Range rows, R* work) {
+  const int64_t first = rows.start, end = rows.end();
+  for (int64_t j = first; j < end; ++j) {
+    const T* const column = a + j * lda;
+    auto sum = modulus(Kind::diagonal(column[j]));
+    for (int64_t i = upper ? 0 : j + 1; i < (upper ? j : n); ++i) sum += modulus(column[i]);
+    work[j] = R(sum);
+  }
+  for (int64_t j = upper ? first + 1 : 0; j < (upper ? n : end - 1); ++j) {
+    const T* const column = a + j * lda;
+    for (int64_t i = upper ? first : std::max(j + 1, first); i < (upper ? std::min(j, end) : end); ++i) {
+      work[i] = R(work[i] + modulus(column[i]));
+    }
+  }
+}
+
+// The largest entry or the Frobenius norm of some columns: of their square on the diagonal and of the
+// rectangle beside it, which the whole matrix holds twice.
+template <class Kind, class T, class R>
+R norm_of_columns(Norm norm, char letter, char uplo, int64_t n, const T* a, int64_t lda, Range columns,
+                  R* work) {
+  const bool upper = part_of(uplo) == Part::kUpper;
+  const int64_t row = upper ? 0 : columns.end(), rows = upper ? columns.start : n - columns.end();
+  const T* const corner = a + columns.start * lda;
+  const R square = Kind::norm(letter, uplo, columns.length, corner + columns.start, lda, work);
+  const R rectangle = core::lange(letter, rows, columns.length, corner + row, lda, work);
+  return combine(norm, square, norm == Norm::kFrobenius ? R(M_SQRT2) * rectangle : rectangle);
+}
+
+template <class Kind, class T, class R>
+R norm_of_triangle(char letter, char uplo, int64_t n, const T* a, int64_t lda, R* work) {
+  if (n == 0) return 0;
+  const int threads = n < kFewColumns ? 1 : threads_for_bytes(double(n) * n / 2 * sizeof(T));
+  const Norm norm = norm_of(letter);
+  if (threads > 1 && norm == Norm::kUnknown) return 0;
+  const Buffer<R> parts = threads > 1 ? allocate<R>(threads) : nullptr;
+  if (!parts) return Kind::norm(letter, uplo, n, a, lda, work);
+  return norm_by_team(norm, threads, parts.get(), [=](Member me) {
+    R mine = 0;
+    mirrored_halves(n, me, [&](Range columns) {
+      if (norm == Norm::kMax || norm == Norm::kFrobenius) {
+        mine = combine(norm, mine, norm_of_columns<Kind>(norm, letter, uplo, n, a, lda, columns, work));
+        return;
+      }
+      row_sums<Kind>(part_of(uplo) == Part::kUpper, n, a, lda, columns, work);
+      for (int64_t i = columns.start; i < columns.end(); ++i) mine = combine(norm, mine, work[i]);
+    });
+    return mine;
+  });
+}
+
+}  // namespace
+}  // namespace dod
+
+#define EXPORT(p, T, R)                                                                                  \
+  R dod_lapack_##p##lange(const char* norm, const int64_t* m, const int64_t* n, const T* a,              \
+                          const int64_t* lda, R* work) {                                                 \
+    return dod::lange(*norm, *m, *n, a, *lda, work);                                                     \
+  }                                                                                                      \
+  R dod_lapack_##p##lansy(const char* norm, const char* uplo, const int64_t* n, const T* a,              \
+                          const int64_t* lda, R* work) {                                                 \
+    return dod::norm_of_triangle<dod::Symmetric<T>>(*norm, *uplo, *n, a, *lda, work);                    \
+  }
+DOD_FOR_EACH_TYPE_AND_REAL(EXPORT)
+#undef EXPORT
+
+#define EXPORT(p, T, R)                                                                                  \
+  R dod_lapack_##p##lanhe(const char* norm, const char* uplo, const int64_t* n, const T* a,              \
+                          const int64_t* lda, R* work) {                                                 \
+    return dod::norm_of_triangle<dod::Hermitian<T>>(*norm, *uplo, *n, a, *lda, work);                    \
+  }
+EXPORT(c, dod_complex_float, float)
+EXPORT(z, dod_complex_double, double)
