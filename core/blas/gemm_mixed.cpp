@@ -1,5 +1,5 @@
-// The product of a real and a complex matrix. The real and the imaginary part of op(B), side by side, make
-// one real matrix, so that A goes through the real kernel once.
+// The product of a real and a complex matrix. The real and the imaginary part of op(B), side by
+// side, make one real matrix, so that A goes through the real kernel once.
 #include <dod/core/gemm.h>
 
 #include <algorithm>
@@ -39,7 +39,8 @@ void mixed_gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, std::
       for (int64_t i0 = 0; i0 < m; i0 += kRows) {
         const int64_t rows = std::min(m - i0, kRows);
         gemm(plain_a ? 'N' : 'T', 'N', rows, 2 * columns, depth, R(1),
-             a + (plain_a ? i0 + l0 * lda : l0 + i0 * lda), lda, parts, kDepth, R(0), product, kRows);
+             a + (plain_a ? i0 + l0 * lda : l0 + i0 * lda), lda, parts, kDepth, R(0), product,
+             kRows);
         for (int64_t j = 0; j < columns; ++j) {
           const R *re = product + j * kRows, *im = re + columns * kRows;
           T* out = c + i0 + (j0 + j) * ldc;
@@ -56,8 +57,8 @@ void mixed_gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, std::
 }  // namespace
 }  // namespace dod::core
 
-#define EXPORT(name, parameters, arguments)                                                       \
-  void dod_blas_x##name parameters {                                                              \
+#define EXPORT(name, parameters, arguments)                                                        \
+  void dod_blas_x##name parameters {                                                               \
     dod::core::mixed_gemm(*transa, *transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc); \
   }
 DOD_MIXED_KERNELS(EXPORT)

@@ -10,7 +10,7 @@ namespace {
 template <class T, class A, class Kernel>
 void mixed_gemm(const Product<T, A>& product, Kernel kernel) {
   if (product.m <= 0 || product.n <= 0) return;
-  run_blocks(product, threads_for_blocks(product.m, product.n, product.k), kernel);
+  run_blocks(product, [&](const Product<T, A>& block) { block.run(kernel); });
 }
 
 }  // namespace

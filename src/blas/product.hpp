@@ -55,9 +55,21 @@ struct Product {
 // The product that the arguments of a BLAS call name.
 template <class T, class A>
 Product<T, A> product_of(const char* transa, const char* transb, const int64_t* m, const int64_t* n,
-                         const int64_t* k, const T* alpha, const A* a, const int64_t* lda, const T* b,
-                         const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {
-  return {transposition(*transa), transposition(*transb), *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc};
+                         const int64_t* k, const T* alpha, const A* a, const int64_t* lda,
+                         const T* b, const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {
+  return {transposition(*transa),
+          transposition(*transb),
+          *m,
+          *n,
+          *k,
+          *alpha,
+          a,
+          *lda,
+          b,
+          *ldb,
+          *beta,
+          c,
+          *ldc};
 }
 
 // Rows and columns of threads.
@@ -66,40 +78,61 @@ struct Grid {
   int threads() const { return rows * columns; }
 };
 
-// The grid of all threads whose blocks of an m x n matrix are nearest to squares: they read least of A and B.
-inline Grid square_grid(int64_t m, int64_t n, int threads) {
+// The tiles that threads take undivided: whole cache lines of rows, and columns as the kernels take
+// them together.
+struct Tile {
+  int64_t rows = 8, columns = 4;
+};
+
+// The grid of all threads in which the largest block of an m x n matrix is done first: a small
+// block and, so that it reads little of A and B, a nearly square one.
+inline Grid square_grid(int64_t m, int64_t n, int threads, Tile tile = {}) {
+  constexpr double kRead = 16;  // multiplications that take as long as reading an element
   Grid best{1, threads};
   double least = INFINITY;
   for (int rows = 1; rows <= threads; ++rows) {
     if (threads % rows) continue;
     const int columns = threads / rows;
-    const double border = double(m) / rows + double(n) / columns;
-    if (border < least) best = {rows, columns}, least = border;
+    const double m_block = balanced_range(m, 0, rows, tile.rows).length;
+    const double n_block = balanced_range(n, 0, columns, tile.columns).length;
+    const double time = m_block * n_block + kRead * (m_block + n_block);
+    if (time < least) best = {rows, columns}, least = time;
   }
   return best;
 }
 
-// One thread's share of C: whole cache lines of rows, and columns as the kernels take them together.
+// One thread's share of C.
 template <class P>
 P grid_block(const P& product, Grid grid, int thread) {
-  return product.block(balanced_range(product.m, thread % grid.rows, grid.rows, 8),
-                       balanced_range(product.n, thread / grid.rows, grid.columns, 4));
+  constexpr Tile kTile;
+  return product.block(balanced_range(product.m, thread % grid.rows, grid.rows, kTile.rows),
+                       balanced_range(product.n, thread / grid.rows, grid.columns, kTile.columns));
 }
 
-// Runs a sequential kernel on a block of C in each of at most that many threads.
-template <class P, class Kernel>
-void run_blocks(const P& product, int threads, Kernel kernel) {
-  run_team(threads, [&](Member member) {
-    const P part = grid_block(product, square_grid(product.m, product.n, member.size), member.index);
-    if (part.m > 0 && part.n > 0) part.run(kernel);
+// Runs work(block) in every thread of the grid. A smaller team than the grid's takes another grid.
+template <class P, class Work>
+void run_grid(const P& product, Grid grid, Work work) {
+  run_team(grid.threads(), [&](Member member) {
+    const bool whole = member.size == grid.threads();
+    const P block = grid_block(
+        product, whole ? grid : square_grid(product.m, product.n, member.size), member.index);
+    if (block.m > 0 && block.n > 0) work(block);
   });
 }
 
 // The threads that a product deserves when each computes a block of C with kernels of its own.
 inline int threads_for_blocks(double m, double n, double k) {
-  constexpr double kWorth = 64 * 64 * 32;  // multiplications that make up for a thread's start
+  constexpr double kWorth = 64 * 64 * 64;  // multiplications that make up for a thread's start
   const double threads = m * n * k / kWorth;
-  return threads < 2 ? 1 : std::min<double>(threads, dod_serv_domain_get_max_threads(DOD_DOMAIN_BLAS));
+  return threads < 2 ? 1
+                     : std::min<double>(threads, dod_serv_domain_get_max_threads(DOD_DOMAIN_BLAS));
+}
+
+// Runs work(block) on blocks of C, in as many threads as the product deserves.
+template <class P, class Work>
+void run_blocks(const P& product, Work work) {
+  const int threads = threads_for_blocks(product.m, product.n, product.k);
+  run_grid(product, square_grid(product.m, product.n, threads), work);
 }
 
 }  // namespace dod

@@ -1,0 +1,122 @@
+// The three-multiplication product and the products with a real A, against a plain one in a wider
+// type.
+#include <dlfcn.h>
+#include <dod/blas.h>
+#include <dod/core/gemm.h>
+#include <dod/serv.h>
+#include <gtest/gtest.h>
+
+#include "tests/kit/gemm.hpp"
+#include "tests/kit/kernels.hpp"
+
+#define COUNTED(name, parameters, arguments) \
+  DOD_COUNT_KERNEL(dod_blas_x##name, #name, parameters, arguments)
+DOD_GEMM3M_KERNELS(COUNTED)
+DOD_MIXED_KERNELS(COUNTED)
+
+namespace {
+
+using namespace test;
+
+struct cgemm3m {
+  using A = dod_complex_float;
+  using T = dod_complex_float;
+  static constexpr auto* run = dod_blas_cgemm3m;
+  static constexpr const char* kernel = "cgemm3m";
+};
+struct zgemm3m {
+  using A = dod_complex_double;
+  using T = dod_complex_double;
+  static constexpr auto* run = dod_blas_zgemm3m;
+  static constexpr const char* kernel = "zgemm3m";
+};
+struct scgemm {
+  using A = float;
+  using T = dod_complex_float;
+  static constexpr auto* run = dod_blas_scgemm;
+  static constexpr const char* kernel = "scgemm";
+};
+struct dzgemm {
+  using A = double;
+  using T = dod_complex_double;
+  static constexpr auto* run = dod_blas_dzgemm;
+  static constexpr const char* kernel = "dzgemm";
+};
+
+template <class Routine>
+class GemmRelativesTest : public testing::Test {
+ protected:
+  using A = typename Routine::A;
+  using T = typename Routine::T;
+
+  void SetUp() override {
+    dod_serv_set_dynamic(0);
+    dod_serv_set_num_threads(8);
+  }
+
+  // Runs the routine and a plain product on the same data; gives the largest difference.
+  double error(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, T beta,
+               bool nan_operands = false) {
+    const int64_t lda = (transa == 'N' ? m : k) + 3, ldb = (transb == 'N' ? k : n) + 1, ldc = m + 2;
+    auto a = random_vector<A>(lda * (transa == 'N' ? k : m) + 1);
+    auto b = random_vector<T>(ldb * (transb == 'N' ? n : k) + 1, 2);
+    if (nan_operands) a[0] = NAN, b[0] = T(NAN);
+    auto c = random_vector<T>(ldc * n + 1, 3);
+    if (beta == T{}) std::fill(c.begin(), c.end(), T(NAN));
+    auto expected = c;
+    Routine::run(&transa, &transb, &m, &n, &k, &alpha, a.data(), &lda, b.data(), &ldb, &beta,
+                 c.data(), &ldc);
+    const std::vector<T> complex_a(a.begin(), a.end());
+    plain_gemm(transa, transb, m, n, k, alpha, complex_a, lda, b, ldb, beta, expected, ldc);
+    return max_difference(c, expected);
+  }
+};
+using Routines = testing::Types<cgemm3m, zgemm3m, scgemm, dzgemm>;
+TYPED_TEST_SUITE(GemmRelativesTest, Routines);
+
+TYPED_TEST(GemmRelativesTest, EqualsPlainProduct) {
+  using T = typename TypeParam::T;
+  struct Shape {
+    int64_t m, n, k;
+  };
+  const T alpha(0.5, -1.5), beta(-0.25, 2);
+  for (const auto& [m, n, k] : {Shape{1, 1, 1},
+                                {0, 5, 5},
+                                {9, 9, 9},
+                                {8, 40, 30},
+                                {30, 7, 0},
+                                {300, 70, 261},
+                                {70, 900, 40},
+                                {3, 20, 4000}}) {
+    for (char transa : {'N', 'T', 'C'}) {
+      for (char transb : {'N', 'T', 'C'}) {
+        EXPECT_LE(this->error(transa, transb, m, n, k, alpha, beta), 10 * tolerance<T>(k))
+            << transa << transb << " " << m << " " << n << " " << k;
+      }
+    }
+    for (T other_beta : {T(0), T(1)}) {
+      EXPECT_LE(this->error('N', 'N', m, n, k, T(1), other_beta), 10 * tolerance<T>(k))
+          << other_beta << " " << m << " " << n << " " << k;
+    }
+  }
+}
+
+TYPED_TEST(GemmRelativesTest, ZeroAlphaKeepsNanOut) {
+  using T = typename TypeParam::T;
+  for (T beta : {T(0), T(1), T(2)}) {
+    for (int64_t size : {5, 200})
+      EXPECT_EQ(this->error('N', 'N', size, size, size, T(0), beta, true), 0);
+  }
+}
+
+TYPED_TEST(GemmRelativesTest, ThreadsLargeProductsOnly) {
+  using T = typename TypeParam::T;
+  for (auto [size, threads] : {std::pair{20, 1}, {200, 8}}) {
+    reset_kernel_calls();
+    this->error('N', 'N', size, size, size, T(1), T(0));
+    EXPECT_EQ(kernel_calls(TypeParam::kernel).count, threads);
+    EXPECT_EQ(kernel_calls(TypeParam::kernel).threads, threads);
+  }
+}
+
+}  // namespace
