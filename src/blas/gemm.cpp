@@ -3,6 +3,7 @@
 
 #include "core/blas/kernels.hpp"
 #include "src/blas/gemm.hpp"
+#include "src/blas/gemm_strategy.hpp"
 
 namespace dod {
 namespace {
@@ -28,6 +29,7 @@ void gemm(Product<T> p) {
   if (p.m <= 0 || p.n <= 0) return;
   if (p.alpha == T{}) p.k = 0;  // nothing of A and B may reach C, not even NaN
   if (p.k > 0 && (p.m == 1 || p.n == 1) && p.transa != 'C' && p.transb != 'C') return row_or_column(p);
+  if (dod_blas_get_kernel_api_version() != 2) return strategy_gemm(p);
   team_gemm(p, threads_for_blocks(p.m, p.n, p.k));
 }
 
