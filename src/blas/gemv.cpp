@@ -1,0 +1,150 @@
+// y = alpha op(A) x + beta y on all cores: the threads share the elements of y or, where those are few, the
+// sum behind each of them.
+#include <dod/blas.h>
+
+#include "core/blas/kernels.hpp"
+#include "core/service/buffer.hpp"
+#include "core/service/profile.hpp"
+#include "src/blas/reproducibility.hpp"
+#include "src/blas/team.hpp"
+
+namespace dod {
+namespace {
+
+// From which sizes a product pays to thread. An array holds a number for op(A) = A, then one for the
+// transposed matrix.
+struct Limits {
+  int64_t extra_rows, small_product;  // one thread while (m + extra_rows) n stays within small_product,
+  int64_t small_order;                // on older processors while m and n stay within small_order
+  int64_t least[2];                   // elements of A that make up for a thread with a narrow share,
+  int64_t narrow;                     // which is one of at most so many rows or columns; others need twice
+  int64_t least_rows;                 // what a thread's rows, in whole eights, must come to
+  int64_t tall_rows, tall_columns;    // beyond and within which the sums of a transposed product are shared
+};
+template <class T>
+constexpr Limits kLimits = {};
+template <>
+constexpr Limits kLimits<float>{288, 41699, 127, {1536, 2048}, 31, 16, 20000, 200};
+template <>
+constexpr Limits kLimits<double>{64, 17599, 63, {1536, 2048}, 63, 8, 10000, 100};
+template <>
+constexpr Limits kLimits<dod_complex_float>{16, 12999, 255, {1024, 1024}, 63, 8, 10000, 100};
+template <>
+constexpr Limits kLimits<dod_complex_double>{8, 12999, 63, {512, 512}, 31, 8, 5000, 50};
+
+template <class T>
+bool is_small(int64_t m, int64_t n) {
+  const Limits& limits = kLimits<T>;
+  if (dod_serv_cpu_detect() < kAvx) return m <= limits.small_order && n <= limits.small_order;
+  if (std::is_same_v<T, dod_complex_float> && m >= 41 && m <= 69 && n <= 255) return true;
+  return (m + limits.extra_rows) * n <= limits.small_product;
+}
+
+// Whether y is so short beside the sums that the threads had better share these.
+template <class T>
+bool has_long_sums(bool plain, int64_t m, int64_t n, int64_t threads) {
+  if (!plain) return m >= kLimits<T>.tall_rows && n <= kLimits<T>.tall_columns;
+  if constexpr (std::is_floating_point_v<T>) {
+    return m / threads <= 500 && 512 / int64_t(sizeof(T)) * threads <= n;
+  } else {
+    const int64_t rows = dod_serv_cpu_detect() == kAvx512 ? 436 : 340;
+    return m <= rows && n > m && n > (sizeof(T) == 8 ? rows - 80 : 4);
+  }
+}
+
+// Sharing the sums costs a barrier; eight rows for each thread do without, if they are not too long.
+template <class T>
+bool shares_sums(bool plain, int64_t m, int64_t n, int64_t threads) {
+  const bool eights = std::is_floating_point_v<T> && m >= 41 && m <= 69 && n >= 151 && n <= 999;
+  return !eights && has_long_sums<T>(plain, m, n, threads);
+}
+
+template <class T>
+int threads_for_product(bool plain, int64_t m, int64_t n) {
+  if (is_small<T>(m, n) || !processor_threads_level2()) return 1;
+  const int64_t threads = dod_serv_domain_get_max_threads(DOD_DOMAIN_BLAS);
+  if (threads <= 1 || has_long_sums<T>(plain, m, n, threads)) return threads;
+
+  const Limits& limits = kLimits<T>;
+  const int64_t length = plain ? m : n, terms = plain ? n : m, share = length / threads;
+  if (threads <= 12) {
+    int64_t width = plain ? share / 8 * 8 : share;
+    if (plain && width < limits.least_rows) width = 0;
+    return width * terms >= limits.least[!plain] * (width > limits.narrow ? 2 : 1) ? threads : 1;
+  }
+  if (share * terms >= 2 * limits.least[1]) return threads;
+  if (length < threads || dod_serv_get_dynamic() != 1) return 1;
+  return std::clamp<int64_t>(m * n / (2 * limits.least[0]), 1, threads);
+}
+
+// The rows of one thread, in whole cache lines of y so that no line has two writers.
+template <class T>
+Slice rows_of(int64_t m, const T* y, int64_t incy, Member member) {
+  constexpr int64_t kLine = 64 / sizeof(T);
+  // Where results must not depend on an address, the lines are counted from the first row.
+  const bool aligned = incy == 1 && dod_serv_cbwr_get(1) == kBranchOff;
+  const int64_t before = aligned ? reinterpret_cast<uintptr_t>(y) / sizeof(T) % kLine : 0;
+  const Range lines = balanced_range(m + before, member.index, member.size, kLine);
+  const int64_t start = std::max<int64_t>(lines.start - before, 0);
+  return {start, lines.end() - before - start, m};
+}
+
+// y = beta y + the sum of the threads' partial vectors; y is not read where beta is 0.
+template <class T>
+void add_partials(const T* partials, int64_t length, bool plain, T beta, T* y, int64_t incy,
+                  Member member) {
+  const Range share = balanced_range(length, member.index, member.size);
+  for (int64_t i = share.start; i < share.end(); ++i) {
+    T& out = *Slice{i, 1, length}.of(y, incy);
+    const T old = beta == T{} ? T{} : beta * out;
+    // A transposed product starts from the old element, a plain one ends with it.
+    T sum = plain ? T{} : old;
+    for (int t = 0; t < member.size; ++t) sum += partials[t * length + i];
+    out = plain ? old + sum : sum;
+  }
+}
+
+template <class T>
+void gemv(char trans, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, int64_t incx,
+          T beta, T* y, int64_t incy) {
+  if (m <= 0 || n <= 0) return;
+  const bool plain = trans == 'N' || trans == 'n';
+  // With a zero increment all threads would meet in one element.
+  int threads = incy ? threads_for_product<T>(plain, m, n) : 1;
+  const int64_t length = plain ? m : n;
+  Buffer<T> buffer;
+  if (threads > 1 && shares_sums<T>(plain, m, n, threads)) {
+    buffer = allocate<T>(threads * length, 64);
+    if (!buffer) threads = 1;
+  }
+
+  run_team(threads, [=, partials = buffer.get()](Member member) {
+    // Cutting the rows of A shares a plain product's elements and a transposed one's sums.
+    const bool by_rows = plain == !partials;
+    const Range even = balanced_range(by_rows ? m : n, member.index, member.size);
+    const Slice share = plain && !partials ? rows_of(m, y, incy, member)
+                                           : Slice{even.start, even.length, by_rows ? m : n};
+    const int64_t rows = by_rows ? share.length : m, columns = by_rows ? n : share.length;
+    const T* const block = a + share.start * (by_rows ? 1 : lda);
+    if (!partials) {
+      core::gemv(trans, rows, columns, alpha, block, lda, x, incx, beta, share.of(y, incy), incy);
+      return;
+    }
+    T* const own = partials + member.index * length;
+    std::fill_n(own, length, T{});
+    core::gemv(trans, rows, columns, alpha, block, lda, share.of(x, incx), incx, T{1}, own, 1);
+#pragma omp barrier
+    add_partials(partials, length, plain, beta, y, incy, member);
+  });
+}
+
+}  // namespace
+}  // namespace dod
+
+#define EXPORT(p, T)                                                                                   \
+  void dod_blas_##p##gemv(const char* trans, const int64_t* m, const int64_t* n, const T* alpha,       \
+                          const T* a, const int64_t* lda, const T* x, const int64_t* incx,             \
+                          const T* beta, T* y, const int64_t* incy) {                                  \
+    dod::gemv(*trans, *m, *n, *alpha, a, *lda, x, *incx, *beta, y, *incy);                             \
+  }
+DOD_FOR_EACH_TYPE(EXPORT)
