@@ -35,20 +35,11 @@ namespace dod::core {
     dod_lapack_x##p##gbtrf(&m, &n, &kl, &ku, ab, &ldab, ipiv, &info);                                  \
     return info;                                                                                       \
   }                                                                                                    \
-  inline int64_t gbtf2(int64_t m, int64_t n, int64_t kl, int64_t ku, T* ab, int64_t ldab,              \
-                       int64_t* ipiv) {                                                                \
-    int64_t info = 0;                                                                                  \
-    dod_lapack_##p##gbtf2(&m, &n, &kl, &ku, ab, &ldab, ipiv, &info);                                   \
-    return info;                                                                                       \
-  }                                                                                                    \
   inline auto lange(char norm, int64_t m, int64_t n, const T* a, int64_t lda, auto* work) {            \
     return dod_lapack_ps_x##p##lange(&norm, &m, &n, a, &lda, work);                                    \
   }                                                                                                    \
   inline auto lansy(char norm, char uplo, int64_t n, const T* a, int64_t lda, auto* work) {            \
     return dod_lapack_ps_x##p##lansy(&norm, &uplo, &n, a, &lda, work);                                 \
-  }                                                                                                    \
-  inline void lassq(int64_t n, const T* x, int64_t incx, auto* scale, auto* sumsq) {                   \
-    dod_lapack_##p##lassq(&n, x, &incx, scale, sumsq);                                                 \
   }
 DOD_FOR_EACH_TYPE(DOD_OVERLOADS)
 #undef DOD_OVERLOADS

@@ -28,9 +28,6 @@
   K(void, x, p, gbtrf, (const int64_t* m, const int64_t* n, const int64_t* kl, const int64_t* ku,      \
                         T* ab, const int64_t* ldab, int64_t* ipiv, int64_t* info),                     \
     (m, n, kl, ku, ab, ldab, ipiv, info), 0)                                                           \
-  K(void, , p, gbtf2, (const int64_t* m, const int64_t* n, const int64_t* kl, const int64_t* ku,       \
-                       T* ab, const int64_t* ldab, int64_t* ipiv, int64_t* info),                      \
-    (m, n, kl, ku, ab, ldab, ipiv, info), 0)                                                           \
   K(void, x, p, gbtrs, (const char* trans, const int64_t* n, const int64_t* kl, const int64_t* ku,     \
                         const int64_t* nrhs, const T* ab, const int64_t* ldab, const int64_t* ipiv,    \
                         T* b, const int64_t* ldb, int64_t* info),                                      \
@@ -45,9 +42,7 @@
   K(R, ps_x, p, lange, (const char* norm, const int64_t* m, const int64_t* n, const T* a,              \
                         const int64_t* lda, R* work), (norm, m, n, a, lda, work), 1)                   \
   K(R, ps_x, p, lansy, (const char* norm, const char* uplo, const int64_t* n, const T* a,              \
-                        const int64_t* lda, R* work), (norm, uplo, n, a, lda, work), 2)                \
-  K(void, , p, lassq, (const int64_t* n, const T* x, const int64_t* incx, R* scale, R* sumsq),         \
-    (n, x, incx, scale, sumsq), 0)
+                        const int64_t* lda, R* work), (norm, uplo, n, a, lda, work), 2)
 
 /* The Hermitian forms take the triangle that the factors describe. */
 #define DOD_REAL_LAPACK_KERNELS(K, p, T)                                                                 \

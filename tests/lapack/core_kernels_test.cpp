@@ -1,0 +1,70 @@
+// What the core library adds to its LAPACK kernels, and the guard of parallel bodies.
+#include <dod/core/lapack.h>
+#include <dod/lapack.h>
+#include <dod/serv.h>
+#include <gtest/gtest.h>
+
+#include "tests/kit/data.hpp"
+
+namespace {
+
+using namespace test;
+
+template <class T>
+struct Routines;
+#define ROUTINES(p, T)                                                 \
+  template <>                                                          \
+  struct Routines<T> {                                                 \
+    static constexpr auto* factor = dod_lapack_x##p##getrf;            \
+    static constexpr auto* factor_narrow = dod_lapack_lp64_##p##getrf; \
+    static constexpr auto* interchange = dod_lapack_x##p##laswp;       \
+    static constexpr auto* interchange_narrow = dod_lapack_lp64_##p##laswp; \
+  };
+DOD_FOR_EACH_TYPE(ROUTINES)
+
+template <class T>
+class NarrowIntegersTest : public testing::Test {};
+using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
+TYPED_TEST_SUITE(NarrowIntegersTest, Types);
+
+TYPED_TEST(NarrowIntegersTest, GiveWhatWideOnesGive) {
+  using T = TypeParam;
+  const int64_t m = 40, n = 30, lda = 41;
+  const int32_t m4 = m, n4 = n, lda4 = lda;
+  auto a = random_vector<T>(lda * n), b = a;
+  std::vector<int64_t> pivots(n);
+  std::vector<int32_t> pivots4(n);
+  int64_t info = -1;
+  int32_t info4 = -1;
+  Routines<T>::factor(&m, &n, a.data(), &lda, pivots.data(), &info);
+  Routines<T>::factor_narrow(&m4, &n4, b.data(), &lda4, pivots4.data(), &info4);
+  EXPECT_EQ(a, b);
+  EXPECT_EQ(info4, info);
+  EXPECT_EQ(std::vector<int64_t>(pivots4.begin(), pivots4.end()), pivots);
+
+  const int64_t k1 = 2, k2 = 11;
+  const int32_t k14 = k1, k24 = k2;
+  for (int64_t incx : {1, 2, 0, -1, -2}) {
+    const int32_t incx4 = incx;
+    Routines<T>::interchange(&n, a.data(), &lda, &k1, &k2, pivots.data(), &incx);
+    Routines<T>::interchange_narrow(&n4, b.data(), &lda4, &k14, &k24, pivots4.data(), &incx4);
+    EXPECT_EQ(a, b) << "increment " << incx;
+  }
+}
+
+TEST(ParallelBodyTest, KeepsThreadedRoutinesOnTheirThread) {
+  dod_serv_set_dynamic(0);
+  dod_serv_set_num_threads(6);
+  dod_serv_set_num_threads_local(3);
+  dod_lapack_omp_parallel_enter();
+  EXPECT_EQ(dod_serv_get_max_threads(), 1);
+  dod_lapack_omp_parallel_enter();
+  dod_lapack_omp_parallel_exit();
+  EXPECT_EQ(dod_serv_get_max_threads(), 1);
+  dod_lapack_omp_parallel_exit();
+  EXPECT_EQ(dod_serv_get_max_threads(), 3);
+  dod_serv_set_num_threads_local(0);
+  EXPECT_EQ(dod_serv_get_max_threads(), 6);
+}
+
+}  // namespace

@@ -1,0 +1,91 @@
+// Elimination without interchanges, complete and stopped early, against a plain loop.
+#include <dod/lapack.h>
+#include <dod/serv.h>
+#include <gtest/gtest.h>
+
+#include "tests/kit/data.hpp"
+#include "tests/kit/kernels.hpp"
+
+namespace {
+
+using namespace test;
+
+template <class T>
+struct Routines;
+#define ROUTINES(p, T)                                        \
+  template <>                                                 \
+  struct Routines<T> {                                        \
+    static constexpr auto* eliminate = dod_lapack_##p##getrfnpi; \
+    static constexpr const char* product = #p "gemm";         \
+  };
+DOD_FOR_EACH_TYPE(ROUTINES)
+
+template <class T>
+class GetrfnpiTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    dod_serv_set_dynamic(0);
+    dod_serv_set_num_threads(4);
+  }
+};
+using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
+TYPED_TEST_SUITE(GetrfnpiTest, Types);
+
+// Small off the diagonal, so that no pivot is small.
+template <class T>
+std::vector<T> dominant_matrix(int64_t m, int64_t n) {
+  auto a = random_vector<T>(m * n);
+  for (T& x : a) x /= Real<T>(std::max(m, n));
+  for (int64_t i = 0; i < std::min(m, n); ++i) a[i + i * m] += T(2);
+  return a;
+}
+
+TYPED_TEST(GetrfnpiTest, EqualsPlainElimination) {
+  using T = TypeParam;
+  struct Case {
+    int64_t m, n, nfact;
+  };
+  for (const auto& [m, n, nfact] : {Case{3, 4, 0}, {20, 30, 20}, {400, 400, 400}, {400, 300, 300},
+                                    {300, 400, 300}, {400, 400, 257}, {350, 500, 140}}) {
+    const auto a = dominant_matrix<T>(m, n);
+    std::vector<Wide<T>> expected(a.begin(), a.end());
+    for (int64_t k = 0; k < nfact; ++k) {
+      for (int64_t i = k + 1; i < m; ++i) expected[i + k * m] /= expected[k + k * m];
+      for (int64_t j = k + 1; j < n; ++j) {
+        const Wide<T> u = expected[k + j * m];
+        for (int64_t i = k + 1; i < m; ++i) expected[i + j * m] -= expected[i + k * m] * u;
+      }
+    }
+    auto factors = a;
+    int64_t info = -1;
+    Routines<T>::eliminate(&m, &n, &nfact, factors.data(), &m, &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_LT(max_difference(factors, expected), tolerance<T>(nfact)) << m << " x " << n << ", " << nfact;
+  }
+}
+
+TYPED_TEST(GetrfnpiTest, FindsTheFirstZeroPivot) {
+  using T = TypeParam;
+  const int64_t n = 500;
+  auto a = dominant_matrix<T>(n, n);
+  for (int64_t column : {301, 460}) std::fill_n(a.begin() + column * n, n, T{});
+  int64_t info = -1;
+  Routines<T>::eliminate(&n, &n, &n, a.data(), &n, &info);
+  EXPECT_EQ(info, 302);
+}
+
+TYPED_TEST(GetrfnpiTest, SharesTheWork) {
+  using T = TypeParam;
+  const int64_t n = 700;
+  int threads = 0;
+  for (int turn = 0; turn < 20 && threads < 2; ++turn) {  // a busy machine may wake the others too late
+    auto a = dominant_matrix<T>(n, n);
+    int64_t info;
+    reset_kernel_calls();
+    Routines<T>::eliminate(&n, &n, &n, a.data(), &n, &info);
+    threads = kernel_calls(Routines<T>::product).threads;
+  }
+  EXPECT_GE(threads, 2);
+}
+
+}  // namespace
