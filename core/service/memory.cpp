@@ -1,6 +1,7 @@
 // Aligned memory for the whole library.
 #include <dod/core/serv.h>
 #include <malloc.h>
+#include <sys/mman.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -11,10 +12,17 @@ namespace {
 // A cache line, so that two threads' blocks never share one; also what AVX-512 loads like best.
 constexpr size_t kLeastAlignment = 64;
 
+// Large blocks ask for large pages: most work arrays live for one call, and the first touch of small pages
+// can cost more than the call's own work on them.
+constexpr size_t kLargePage = 2 << 20, kLargeBlock = 4 * kLargePage;
+
 void* aligned_block(uint64_t bytes, int32_t alignment) {
   void* block = nullptr;
   const size_t least = std::max<int64_t>(alignment, kLeastAlignment);
-  return posix_memalign(&block, least, std::max<uint64_t>(bytes, 1)) == 0 ? block : nullptr;
+  const size_t kept = bytes < kLargeBlock ? least : std::max(least, kLargePage);
+  if (posix_memalign(&block, kept, std::max<uint64_t>(bytes, 1)) != 0) return nullptr;
+  if (bytes >= kLargeBlock) madvise(block, bytes, MADV_HUGEPAGE);
+  return block;
 }
 
 }  // namespace
