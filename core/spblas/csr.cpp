@@ -52,32 +52,41 @@ struct Block {
   }
 };
 
-// Several columns are taken in one walk through a row, and what is left of them one by one.
-template <class Work>
-void for_blocks(int64_t columns, Work work) {
-  constexpr int kBlock = 8;
-  int64_t column = 0;
-  for (; column + kBlock <= columns; column += kBlock) {
-    work(column, std::integral_constant<int, kBlock>());
+// Calls work(rows, column, width) for panels of a few columns: each takes one walk through the
+// entries, and the rows of a panel are few enough that the next one finds their entries in the
+// cache.
+template <int kWidth, class Work>
+void for_widths(const Range& rows, int64_t column, int64_t columns, Work work) {
+  for (; column + kWidth <= columns; column += kWidth) {
+    work(rows, column, std::integral_constant<int, kWidth>());
   }
-  for (; column < columns; ++column) work(column, std::integral_constant<int, 1>());
+  if constexpr (kWidth > 1) for_widths<kWidth / 2>(rows, column, columns, work);
+}
+
+template <bool kByRows, class Work>
+void for_panels(const Range& rows, int64_t columns, Work work) {
+  constexpr int64_t kRows = 512;
+  constexpr int kWidth =
+      kByRows ? 8 : 4;  // each column that lies apart is a stream of its own to fetch
+  for (int64_t start = rows.start; start < rows.end(); start += kRows) {
+    for_widths<kWidth>({start, std::min(kRows, rows.end() - start)}, 0, columns, work);
+  }
 }
 
 template <bool kAllEntries, bool kByRows, class T, class I>
-void gather(const Terms& terms, const Csr<T, I>& a, const Range& rows, T alpha,
+void gather(const Terms& terms, const Csr<T, I>& a, const Range& all_rows, T alpha,
             const Dense<const T>& b, T beta, const Dense<T>& c) {
   const Conjugation<T> conjugated(terms.gathered_conjugate);
-  for (int64_t row = rows.start; row < rows.end(); ++row) {
-    const Range counted = terms.columns(row);
-    const int64_t begin = a.begin(row), end = a.end(row);
-    for_blocks(c.columns, [&](int64_t column, auto width) {
-      const Block<const T, width, kByRows> x(b, column);
-      const Block<T, width, kByRows> y(c, column);
+  for_panels<kByRows>(all_rows, c.columns, [&](const Range& rows, int64_t column, auto width) {
+    const Block<const T, width, kByRows> x(b, column);
+    const Block<T, width, kByRows> y(c, column);
+    for (int64_t row = rows.start; row < rows.end(); ++row) {
+      const Range counted = terms.columns(row);
       T sum[width] = {};
       if (terms.unit_diagonal) {
         for (int i = 0; i < width; ++i) sum[i] = x(row, i);
       }
-      for (int64_t entry = begin; entry < end; ++entry) {
+      for (int64_t entry = a.begin(row), end = a.end(row); entry < end; ++entry) {
         const int64_t j = a.column(entry);
         if (!kAllEntries && !within(counted, j)) continue;
         const T value = conjugated(a.val[entry]);
@@ -88,8 +97,8 @@ void gather(const Terms& terms, const Csr<T, I>& a, const Range& rows, T alpha,
         const T product = multiply(alpha, sum[i]);
         y(row, i) = beta == T{} ? product : product + multiply(beta, y(row, i));
       }
-    });
-  }
+    }
+  });
 }
 
 // Clears rows of c until row is in reach; a good many at once, as neighbours will follow.
@@ -106,18 +115,17 @@ template <class T>
 }
 
 template <bool kGathers, bool kByRows, class T, class I>
-void scatter(const Terms& terms, const Csr<T, I>& a, const Range& rows, T alpha,
+void scatter(const Terms& terms, const Csr<T, I>& a, const Range& all_rows, T alpha,
              const Dense<const T>& b, const Dense<T>& c, Range& reached) {
   const Conjugation<T> gathered(terms.gathered_conjugate), scattered(terms.scattered_conjugate);
+  const bool own_row = kGathers || terms.unit_diagonal;
   Range reach = reached;
-  for (int64_t row = rows.start; row < rows.end(); ++row) {
-    const Range counted = terms.columns(row);
-    const int64_t begin = a.begin(row), end = a.end(row);
-    const bool own_row = kGathers || terms.unit_diagonal;
-    if (own_row && !within(reach, row)) reach = extended(reach, row, c);
-    for_blocks(c.columns, [&](int64_t column, auto width) {
-      const Block<const T, width, kByRows> x(b, column);
-      const Block<T, width, kByRows> y(c, column);
+  for_panels<kByRows>(all_rows, c.columns, [&](const Range& rows, int64_t column, auto width) {
+    const Block<const T, width, kByRows> x(b, column);
+    const Block<T, width, kByRows> y(c, column);
+    for (int64_t row = rows.start; row < rows.end(); ++row) {
+      const Range counted = terms.columns(row);
+      if (own_row && !within(reach, row)) reach = extended(reach, row, c);
       T sum[width] = {}, own[width], before[width];
       for (int i = 0; i < width; ++i) {
         own[i] = multiply(alpha, x(row, i));
@@ -125,7 +133,7 @@ void scatter(const Terms& terms, const Csr<T, I>& a, const Range& rows, T alpha,
         if (terms.unit_diagonal) before[i] += own[i];
         if (terms.scattered_negative) own[i] = -own[i];
       }
-      for (int64_t entry = begin; entry < end; ++entry) {
+      for (int64_t entry = a.begin(row), end = a.end(row); entry < end; ++entry) {
         const int64_t j = a.column(entry);
         if (!within(counted, j)) continue;
         if (!within(reach, j)) reach = extended(reach, j, c);
@@ -135,11 +143,11 @@ void scatter(const Terms& terms, const Csr<T, I>& a, const Range& rows, T alpha,
           y(j, i) += multiply(scattered(value), own[i]);
         }
       }
-      if (!own_row) return;
+      if (!own_row) continue;
       // The mirrored diagonal has been added to the row once more; this drops it.
       for (int i = 0; i < width; ++i) y(row, i) = before[i] + multiply(alpha, sum[i]);
-    });
-  }
+    }
+  });
   reached = reach;
 }
 
