@@ -109,8 +109,7 @@ template <class T>
   if (reach.length == 0) reach.start = start;
   const Range cleared =
       row < reach.start ? Range{start, reach.start - start} : Range{reach.end(), end - reach.end()};
-  c.for_runs(cleared,
-             [&](int64_t i, int64_t j, int64_t length) { std::fill_n(&c(i, j), length, T{}); });
+  c.clear(cleared);
   return {std::min(reach.start, start), reach.length + cleared.length};
 }
 
@@ -161,7 +160,7 @@ void for_layout(bool by_rows, Work work) {
 }  // namespace
 
 #define EXPORT(w, I, p, T)                                                                        \
-  void dod_spblas_##w##p##csr_gather(const Variant& variant, const Csr<T, I>& a,                  \
+  void dod_spblas_##w##p##csr_gather(const Csr<T, I>& a, const Variant& variant,                  \
                                      const Range& rows, const T& alpha, const Dense<const T>& b,  \
                                      const T& beta, const Dense<T>& c) {                          \
     const Terms terms(variant);                                                                   \
@@ -170,7 +169,7 @@ void for_layout(bool by_rows, Work work) {
       gather<false, by_rows>(terms, a, rows, alpha, b, beta, c);                                  \
     });                                                                                           \
   }                                                                                               \
-  void dod_spblas_##w##p##csr_scatter(const Variant& variant, const Csr<T, I>& a,                 \
+  void dod_spblas_##w##p##csr_scatter(const Csr<T, I>& a, const Variant& variant,                 \
                                       const Range& rows, const T& alpha, const Dense<const T>& b, \
                                       const Dense<T>& c, Range& reach) {                          \
     const Terms terms(variant);                                                                   \

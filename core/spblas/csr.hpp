@@ -3,6 +3,7 @@
 
 #include <dod/types.h>
 
+#include <algorithm>
 #include <cstdint>
 
 #include "core/service/share.hpp"
@@ -62,6 +63,11 @@ struct Dense {
       for (int64_t i = 0; i < columns; ++i) work(of_rows.start, i, of_rows.length);
     }
   }
+  void clear(Range of_rows) const {
+    for_runs(of_rows, [this](int64_t row, int64_t column, int64_t length) {
+      std::fill_n(&(*this)(row, column), length, T{});
+    });
+  }
 };
 
 // A row of the stored matrix gathers into its own row of the result, scatters into others, or,
@@ -78,24 +84,22 @@ constexpr bool scatters(const Variant& variant) {
 // range and nowhere else. scatter: adds alpha times what the stored rows of the range contribute to
 // C. Only the rows of C in reach hold values when it begins; it clears those that it needs besides,
 // and extends reach.
-#define DOD_DECLARE(w, I, p, T)                                                          \
-  extern "C" DOD_EXPORT void dod_spblas_##w##p##csr_gather(                              \
-      const Variant& variant, const Csr<T, I>& a, const Range& rows, const T& alpha,     \
-      const Dense<const T>& b, const T& beta, const Dense<T>& c);                        \
-  extern "C" DOD_EXPORT void dod_spblas_##w##p##csr_scatter(                             \
-      const Variant& variant, const Csr<T, I>& a, const Range& rows, const T& alpha,     \
-      const Dense<const T>& b, const Dense<T>& c, Range& reach);                         \
-  namespace core {                                                                       \
-  inline void csr_gather(const Variant& variant, const Csr<T, I>& a, const Range& rows,  \
-                         const T& alpha, const Dense<const T>& b, const T& beta,         \
-                         const Dense<T>& c) {                                            \
-    dod_spblas_##w##p##csr_gather(variant, a, rows, alpha, b, beta, c);                  \
-  }                                                                                      \
-  inline void csr_scatter(const Variant& variant, const Csr<T, I>& a, const Range& rows, \
-                          const T& alpha, const Dense<const T>& b, const Dense<T>& c,    \
-                          Range& reach) {                                                \
-    dod_spblas_##w##p##csr_scatter(variant, a, rows, alpha, b, c, reach);                \
-  }                                                                                      \
+#define DOD_DECLARE(w, I, p, T)                                                      \
+  extern "C" DOD_EXPORT void dod_spblas_##w##p##csr_gather(                          \
+      const Csr<T, I>& a, const Variant& variant, const Range& rows, const T& alpha, \
+      const Dense<const T>& b, const T& beta, const Dense<T>& c);                    \
+  extern "C" DOD_EXPORT void dod_spblas_##w##p##csr_scatter(                         \
+      const Csr<T, I>& a, const Variant& variant, const Range& rows, const T& alpha, \
+      const Dense<const T>& b, const Dense<T>& c, Range& reach);                     \
+  DOD_CSR_KERNEL(w, I, p, T, gather)                                                 \
+  DOD_CSR_KERNEL(w, I, p, T, scatter)
+
+// core::csr_<kernel>(a, ...) for every kind of matrix.
+#define DOD_CSR_KERNEL(w, I, p, T, kernel)                \
+  namespace core {                                        \
+  void csr_##kernel(const Csr<T, I>& a, auto&&... rest) { \
+    dod_spblas_##w##p##csr_##kernel(a, rest...);          \
+  }                                                       \
   }
 DOD_FOR_EACH_TYPE_AND_WIDTH(DOD_DECLARE)
 #undef DOD_DECLARE

@@ -54,6 +54,35 @@ DOD_FOR_EACH_TYPE_AND_WIDTH(DOD_DECLARE)
 DOD_FOR_EACH_TYPE_AND_WIDTH(DOD_DECLARE)
 #undef DOD_DECLARE
 
+/* The routines below take three arrays for each matrix (values, column numbers, row pointers), counted
+   from 1. trans: N for the matrix itself, T or any other letter for its transpose, C for its conjugate
+   transpose.
+
+   csradd: C = A + beta op(B) for an m by n matrix A. csrmultcsr: C = op(A) B for an m by n matrix A and k
+   columns. request 0 makes all of C, 1 only its row pointers ic, 2 the rest for an ic made before. c and jc
+   hold nzmax entries; with request 2, 0 stands for the size that ic tells.
+   info: 0, or the first row of C that did not fit (the rows before it are made), or -1 without memory.
+   sort: whose rows csrmultcsr sorts by their columns, A and B in place: 1 A and C, 2 B and C, 3 all,
+   4 A, 5 B, 6 A and B, 7 none, else C. csradd always sorts C, and neither A nor B. */
+#define DOD_DECLARE(w, I, p, T)                                                                       \
+  DOD_EXPORT void dod_spblas_##w##dod_##p##csradd(                                                    \
+      const char* trans, const I* request, const I* sort, const I* m, const I* n, const T* a,         \
+      const I* ja, const I* ia, const T* beta, const T* b, const I* jb, const I* ib, T* c, I* jc,     \
+      I* ic, const I* nzmax, I* info);                                                                \
+  DOD_EXPORT void dod_spblas_##w##dod_##p##csrmultcsr(                                                \
+      const char* trans, const I* request, const I* sort, const I* m, const I* n, const I* k, T* a,   \
+      I* ja, const I* ia, T* b, I* jb, const I* ib, T* c, I* jc, I* ic, const I* nzmax, I* info);
+DOD_FOR_EACH_TYPE_AND_WIDTH(DOD_DECLARE)
+#undef DOD_DECLARE
+
+/* C = op(A) B for an m by n matrix A into a dense C of k columns, stored by columns. */
+#define DOD_DECLARE(w, I, p, T)                                                                       \
+  DOD_EXPORT void dod_spblas_##w##dod_##p##csrmultd(                                                  \
+      const char* trans, const I* m, const I* n, const I* k, const T* a, const I* ja, const I* ia,    \
+      const T* b, const I* jb, const I* ib, T* c, const I* ldc);
+DOD_FOR_EACH_TYPE_AND_WIDTH(DOD_DECLARE)
+#undef DOD_DECLARE
+
 DOD_END_C
 
 #endif

@@ -1,50 +1,17 @@
 // How the CSR products are shared among threads.
 #include "src/spblas/csr_product.hpp"
 
-#include <dod/serv.h>
-
 #include <algorithm>
 
 #include "core/service/buffer.hpp"
 #include "core/spblas/arithmetic.hpp"
-#include "src/blas/team.hpp"
+#include "src/spblas/threads.hpp"
 
 namespace dod {
 namespace {
 
-// Entries read and elements written, over all columns, that make up for waking one more thread.
-constexpr double kWorkForThread = 8192;
 // In the dynamic mode no more partial sums than this make up one result.
 constexpr int kPartialSums = 8;
-
-// A thread count that the caller has fixed stays as it is.
-int threads_for_work(double work) {
-  const int threads = dod_serv_get_max_threads();
-  if (threads < 2 || !dod_serv_get_dynamic()) return threads;
-  return int(std::clamp(work / kWorkForThread, 1.0, double(threads)));
-}
-
-// The rows of one member, so that all have as much to read. Rows that do not follow each other in
-// memory are counted instead.
-template <class T, class I>
-Range rows_of(const Csr<T, I>& a, Member member) {
-  if (a.pntre != a.pntrb + 1) return balanced_range(a.rows, member.index, member.size);
-  const auto first_row = [&](int64_t share) {
-    const int64_t before = (a.entries() + a.rows) * share / member.size;
-    int64_t low = 0, high = a.rows;
-    while (low < high) {
-      const int64_t row = low + (high - low) / 2;
-      if (a.begin(row) + row < before)
-        low = row + 1;
-      else
-        high = row;
-    }
-    return low;
-  };
-  const int64_t start = first_row(member.index);
-  const int64_t end = member.index + 1 == member.size ? a.rows : first_row(member.index + 1);
-  return {start, end - start};
-}
 
 template <class T>
 void scale_rows(const Dense<T>& c, Range rows, T beta) {
@@ -60,10 +27,10 @@ template <class T, class I>
 void multiply_columns(const Variant& variant, const Csr<T, I>& a, T alpha, const Dense<const T>& b,
                       T beta, const Dense<T>& c) {
   const Range rows{0, a.rows};
-  if (!scatters(variant)) return core::csr_gather(variant, a, rows, alpha, b, beta, c);
+  if (!scatters(variant)) return core::csr_gather(a, variant, rows, alpha, b, beta, c);
   Range reach{0, c.rows};
   scale_rows(c, reach, beta);
-  core::csr_scatter(variant, a, rows, alpha, b, c, reach);
+  core::csr_scatter(a, variant, rows, alpha, b, c, reach);
 }
 
 // What one thread's rows scatter, in a C of its own. It holds values in the rows of reach only, so
@@ -110,7 +77,7 @@ bool multiply_partially(const Variant& variant, const Csr<T, I>& a, T alpha,
       Partial<T> mine{{&room[member.index * c.rows * width], c.by_rows ? width : c.rows, c.by_rows,
                        c.rows, columns.length},
                       {0, 0}};
-      core::csr_scatter(variant, a, rows_of(a, member), alpha, b.columns_of(columns), mine.c,
+      core::csr_scatter(a, variant, rows_of(a, member), alpha, b.columns_of(columns), mine.c,
                         mine.reach);
       partials[member.index] = mine;
 #pragma omp barrier
@@ -137,7 +104,7 @@ void multiply(const Variant& variant, const Csr<T, I>& a, T alpha, const Dense<c
   if (!by_columns) {
     if (!scatters(variant)) {
       return run_team(threads, [&](Member member) {
-        core::csr_gather(variant, a, rows_of(a, member), alpha, b, beta, c);
+        core::csr_gather(a, variant, rows_of(a, member), alpha, b, beta, c);
       });
     }
     const int partials = dod_serv_get_dynamic() ? std::min(threads, kPartialSums) : threads;

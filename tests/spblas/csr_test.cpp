@@ -28,20 +28,20 @@ void note_share(const A& a, const dod::Range& rows) {
 
 #define NOTED(w, I, p, T)                                                                 \
   void dod::dod_spblas_##w##p##csr_gather(                                                \
-      const Variant& variant, const Csr<T, I>& a, const Range& rows, const T& alpha,      \
+      const Csr<T, I>& a, const Variant& variant, const Range& rows, const T& alpha,      \
       const Dense<const T>& b, const T& beta, const Dense<T>& c) {                        \
     static const auto real = reinterpret_cast<decltype(&dod_spblas_##w##p##csr_gather)>(  \
         dlsym(RTLD_NEXT, "dod_spblas_" #w #p "csr_gather"));                              \
     note_share(a, rows);                                                                  \
-    real(variant, a, rows, alpha, b, beta, c);                                            \
+    real(a, variant, rows, alpha, b, beta, c);                                            \
   }                                                                                       \
   void dod::dod_spblas_##w##p##csr_scatter(                                               \
-      const Variant& variant, const Csr<T, I>& a, const Range& rows, const T& alpha,      \
+      const Csr<T, I>& a, const Variant& variant, const Range& rows, const T& alpha,      \
       const Dense<const T>& b, const Dense<T>& c, Range& reach) {                         \
     static const auto real = reinterpret_cast<decltype(&dod_spblas_##w##p##csr_scatter)>( \
         dlsym(RTLD_NEXT, "dod_spblas_" #w #p "csr_scatter"));                             \
     note_share(a, rows);                                                                  \
-    real(variant, a, rows, alpha, b, c, reach);                                           \
+    real(a, variant, rows, alpha, b, c, reach);                                           \
   }
 DOD_FOR_EACH_TYPE_AND_WIDTH(NOTED)
 

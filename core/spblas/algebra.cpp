@@ -1,0 +1,131 @@
+// Sums of scaled sparse rows. An entry finds the place that its column already has in the row
+// through slot, so the rows that are added may come in any order and with any columns.
+#include "core/spblas/algebra.hpp"
+
+#include <algorithm>
+#include <utility>
+
+#include "core/spblas/arithmetic.hpp"
+
+namespace dod {
+namespace {
+
+// Sorts n columns, and their values with them, in place.
+template <class T, class I>
+void sort_entries(I* column, T* value, int64_t n) {
+  if (std::is_sorted(column, column + n)) return;
+  const auto exchange = [&](int64_t i, int64_t j) {
+    std::swap(column[i], column[j]);
+    std::swap(value[i], value[j]);
+  };
+  constexpr int64_t kFew = 32;
+  if (n <= kFew) {
+    for (int64_t i = 1; i < n; ++i) {
+      for (int64_t j = i; j > 0 && column[j] < column[j - 1]; --j) exchange(j, j - 1);
+    }
+    return;
+  }
+  // A heap with the largest column at its root; the root goes to the end of what is left.
+  const auto sink = [&](int64_t i, int64_t size) {
+    for (int64_t child; (child = 2 * i + 1) < size; i = child) {
+      if (child + 1 < size && column[child] < column[child + 1]) ++child;
+      if (column[i] >= column[child]) return;
+      exchange(i, child);
+    }
+  };
+  for (int64_t i = n / 2; i-- > 0;) sink(i, n);
+  for (int64_t size = n - 1; size > 0; --size) {
+    exchange(0, size);
+    sink(0, size);
+  }
+}
+
+// Makes rows of c. for_entries(row, add) calls add(column, value) for all that a row is the sum of.
+template <class T, class I, class ForEntries>
+void make_rows(const Range& rows, Pass pass, const CsrResult<T, I>& c, I* slot,
+               ForEntries for_entries) {
+  for (int64_t row = rows.start; row < rows.end(); ++row) {
+    if (pass == Pass::kCount) {
+      I count = 0;
+      for_entries(row, [&, mark = I(row + 1)](int64_t column, T) {
+        count += slot[column] != mark;
+        slot[column] = mark;
+      });
+      c.pntr[row + 1] = count;
+      continue;
+    }
+    // Slots from earlier rows hold lower positions.
+    const I first = c.pntr[row];
+    I next = first;
+    for_entries(row, [&](int64_t column, T value) {
+      if (slot[column] >= first) {
+        c.val[slot[column] - 1] += value;
+        return;
+      }
+      c.val[next - 1] = value;
+      c.indx[next - 1] = I(column + 1);
+      slot[column] = next++;
+    });
+    if (c.sorted) sort_entries(&c.indx[first - 1], &c.val[first - 1], next - first);
+  }
+}
+
+template <class T, class I, class Add>
+void for_row(const Csr<T, I>& a, int64_t row, Add add) {
+  for (int64_t entry = a.begin(row), end = a.end(row); entry < end; ++entry) {
+    add(a.column(entry), a.val[entry]);
+  }
+}
+
+// The entries of row i of A B.
+template <class T, class I, class Add>
+void for_product_row(const Csr<T, I>& a, const Csr<T, I>& b, int64_t row, Add add) {
+  for_row(a, row, [&](int64_t inner, T factor) {
+    for_row(b, inner, [&](int64_t column, T value) { add(column, multiply(factor, value)); });
+  });
+}
+
+}  // namespace
+
+#define EXPORT(w, I, p, T)                                                                        \
+  void dod_spblas_##w##p##csr_add(const Csr<T, I>& a, const T& beta, const Csr<T, I>& b,          \
+                                  const Range& rows, Pass pass, const CsrResult<T, I>& c,         \
+                                  I* slot) {                                                      \
+    make_rows(rows, pass, c, slot, [&](int64_t row, auto add) {                                   \
+      for_row(a, row, add);                                                                       \
+      for_row(b, row, [&](int64_t column, T value) { add(column, multiply(beta, value)); });      \
+    });                                                                                           \
+  }                                                                                               \
+  void dod_spblas_##w##p##csr_multiply(const Csr<T, I>& a, const Csr<T, I>& b, const Range& rows, \
+                                       Pass pass, const CsrResult<T, I>& c, I* slot) {            \
+    make_rows(rows, pass, c, slot,                                                                \
+              [&](int64_t row, auto add) { for_product_row(a, b, row, add); });                   \
+  }                                                                                               \
+  void dod_spblas_##w##p##csr_multiply_dense(const Csr<T, I>& a, const Csr<T, I>& b,              \
+                                             const Range& rows, const Dense<T>& c) {              \
+    c.clear(rows);                                                                                \
+    for (int64_t row = rows.start; row < rows.end(); ++row) {                                     \
+      for_product_row(a, b, row, [&](int64_t column, T value) { c(row, column) += value; });      \
+    }                                                                                             \
+  }                                                                                               \
+  void dod_spblas_##w##p##csr_multiply_dense_transposed(const Csr<T, I>& a, bool conjugate,       \
+                                                        const Csr<T, I>& b, const Dense<T>& c) {  \
+    c.clear({0, c.rows});                                                                         \
+    const Conjugation<T> conjugated(conjugate);                                                   \
+    for (int64_t inner = 0; inner < a.rows; ++inner) {                                            \
+      for_row(a, inner, [&](int64_t row, T factor) {                                              \
+        for_row(b, inner, [&](int64_t column, T value) {                                          \
+          c(row, column) += multiply(conjugated(factor), value);                                  \
+        });                                                                                       \
+      });                                                                                         \
+    }                                                                                             \
+  }                                                                                               \
+  void dod_spblas_##w##p##csr_sort(const Csr<T, I>& a, const Range& rows, I* indx, T* val) {      \
+    for (int64_t row = rows.start; row < rows.end(); ++row) {                                     \
+      const int64_t begin = a.begin(row);                                                         \
+      sort_entries(indx + begin, val + begin, a.end(row) - begin);                                \
+    }                                                                                             \
+  }
+DOD_FOR_EACH_TYPE_AND_WIDTH(EXPORT)
+
+}  // namespace dod

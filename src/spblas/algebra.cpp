@@ -1,0 +1,202 @@
+// Sums and products of sparse matrices stored by rows and counted from 1.
+#include "core/spblas/algebra.hpp"
+
+#include <dod/spblas.h>
+
+#include <atomic>
+#include <limits>
+#include <optional>
+
+#include "core/service/buffer.hpp"
+#include "src/blas/reduce.hpp"
+#include "src/spblas/descriptor.hpp"
+#include "src/spblas/threads.hpp"
+#include "src/spblas/transpose.hpp"
+
+namespace dod {
+namespace {
+
+constexpr int64_t kNoMemory = -1;
+
+// Elements of the rows of B that A B reads, were they all of one length.
+template <class T, class I>
+double product_work(const Csr<T, I>& a, const Csr<T, I>& b) {
+  return double(a.entries()) * (1 + double(b.entries()) / double(std::max<int64_t>(b.rows, 1)));
+}
+
+// Threads take a few rows at a time, always further down, until none is left: what a row of the
+// result costs is known only when it is made. start(member) gives each thread its work(rows).
+template <class Start>
+void for_rows(int64_t rows, int threads, Start start) {
+  constexpr int64_t kRows = 64;
+  std::atomic<int64_t> next = 0;
+  run_team(int(std::min<int64_t>(threads, rows / kRows + 1)), [&](Member member) {
+    auto work = start(member);
+    for (int64_t first; (first = next.fetch_add(kRows)) < rows;) {
+      work(Range{first, std::min(kRows, rows - first)});
+    }
+  });
+}
+
+// Makes C as request asks: 0 all of it, 1 the row pointers only, 2 the entries for row pointers
+// that an earlier call has made. kernel(rows, pass, slot) makes some rows. Returns 0, the number of
+// the first row that does not fit into nzmax entries, or kNoMemory.
+template <class T, class I, class Kernel>
+int64_t make(int64_t request, int64_t rows, int64_t columns, int threads, int64_t nzmax,
+             const CsrResult<T, I>& c, Kernel kernel) {
+  auto slots = allocate<I>(threads * columns);
+  if (!slots) slots = allocate<I>(columns * (threads = 1));
+  if (!slots) return kNoMemory;
+  const auto run = [&](Pass pass, int64_t rows) {
+    for_rows(rows, threads, [&](Member member) {
+      I* slot = &slots[member.index * columns];
+      std::fill_n(slot, columns, I{});
+      return [=, &kernel](Range some) { kernel(some, pass, slot); };
+    });
+  };
+
+  constexpr int64_t kMost =
+      std::numeric_limits<I>::max() - 1;  // the last position that a row may end at
+  if (request < 2) {
+    run(Pass::kCount, rows);
+    int64_t end = c.pntr[0] = 1;
+    for (int64_t row = 1; row <= rows; ++row) {
+      end += c.pntr[row];
+      c.pntr[row] = I(std::min(end, kMost + 1));
+    }
+    if (request == 1) nzmax = kMost;
+  } else if (nzmax <= 0) {
+    nzmax = kMost;  // after a counting call the arrays have the counted size, and some callers
+                    // leave it at that
+  }
+  const I room = I(std::min(nzmax, kMost - 1) + 1);
+  const int64_t fitting = std::upper_bound(c.pntr + 1, c.pntr + rows + 1, room) - (c.pntr + 1);
+  if (request != 1) run(Pass::kFill, fitting);
+  return fitting == rows ? 0 : fitting + 1;
+}
+
+template <class T, class I>
+void sort_rows(const Csr<T, I>& a, I* indx, T* val) {
+  for_rows(a.rows, threads_for_work(double(a.entries())),
+           [&](Member) { return [&](Range rows) { core::csr_sort(a, rows, indx, val); }; });
+}
+
+// One more than the last column in which the matrix has an entry.
+template <class T, class I>
+int64_t used_columns(const Csr<T, I>& a, int threads) {
+  const auto last = [&](Slice entries) {
+    int64_t columns = 0;
+    for (int64_t i = 0; i < entries.length; ++i) {
+      columns = std::max(columns, a.column(entries.start + i) + 1);
+    }
+    return columns;
+  };
+  return reduce("csradd", a.entries(), threads, last, [](const int64_t* columns, int count) {
+    return *std::max_element(columns, columns + count);
+  });
+}
+
+// C = A + beta op(B) for A of m rows and n columns.
+template <class T, class I>
+int64_t add(char trans, int64_t request, int64_t m, int64_t n, const T* a_val, const I* a_indx,
+            const I* a_pntr, T beta, const T* b_val, const I* b_indx, const I* b_pntr,
+            const CsrResult<T, I>& c, int64_t nzmax) {
+  const bool transposed = !is_letter(trans, 'N');
+  const auto a = three_arrays(m, n, a_val, a_indx, a_pntr);
+  auto b = transposed ? three_arrays(n, m, b_val, b_indx, b_pntr)
+                      : three_arrays(m, n, b_val, b_indx, b_pntr);
+  const int threads = threads_for_work(double(a.entries() + b.entries() + m));
+  std::optional<Transpose<T, I>> transpose;
+  if (transposed) {
+    transpose.emplace(b, is_letter(trans, 'C'), threads);
+    if (!transpose->made()) return kNoMemory;
+    b = transpose->matrix();
+  }
+  // The caller's n need not be right where nothing is transposed.
+  const int64_t columns = std::max(used_columns(a, threads), used_columns(b, threads));
+  return make(request, m, columns, threads, nzmax, c, [&](Range rows, Pass pass, I* slot) {
+    core::csr_add(a, beta, b, rows, pass, c, slot);
+  });
+}
+
+// The matrices whose rows csrmultcsr sorts, by its sort argument; with any other the result only.
+struct Sorting {
+  bool a, b, c;
+};
+constexpr Sorting sorting(int64_t sort) {
+  constexpr Sorting kChoices[] = {{0, 0, 1}, {1, 0, 1}, {0, 1, 1}, {1, 1, 1},
+                                  {1, 0, 0}, {0, 1, 0}, {1, 1, 0}, {0, 0, 0}};
+  return kChoices[sort >= 0 && sort < 8 ? sort : 0];
+}
+
+// C = op(A) B for A of m rows and n columns; C has k columns.
+template <class T, class I>
+int64_t multiply_sparse(char trans, int64_t request, int64_t sort, int64_t m, int64_t n, int64_t k,
+                        T* a_val, I* a_indx, const I* a_pntr, T* b_val, I* b_indx, const I* b_pntr,
+                        CsrResult<T, I> c, int64_t nzmax) {
+  const bool transposed = !is_letter(trans, 'N');
+  auto a = three_arrays<T>(m, n, a_val, a_indx, a_pntr);
+  const auto b = three_arrays<T>(transposed ? m : n, k, b_val, b_indx, b_pntr);
+  const Sorting sorted = sorting(sort);
+  if (sorted.a) sort_rows(a, a_indx, a_val);
+  if (sorted.b) sort_rows(b, b_indx, b_val);
+  c.sorted = sorted.c;
+
+  const int threads = threads_for_work(product_work(a, b));
+  std::optional<Transpose<T, I>> transpose;
+  if (transposed) {
+    transpose.emplace(a, is_letter(trans, 'C'), threads);
+    if (!transpose->made()) return kNoMemory;
+    a = transpose->matrix();
+  }
+  return make(request, a.rows, k, threads, nzmax, c, [&](Range rows, Pass pass, I* slot) {
+    core::csr_multiply(a, b, rows, pass, c, slot);
+  });
+}
+
+// The same into a dense matrix stored by columns.
+template <class T, class I>
+void multiply_dense(char trans, int64_t m, int64_t n, int64_t k, const T* a_val, const I* a_indx,
+                    const I* a_pntr, const T* b_val, const I* b_indx, const I* b_pntr, T* c,
+                    int64_t ldc) {
+  const bool transposed = !is_letter(trans, 'N'), conjugated = is_letter(trans, 'C');
+  auto a = three_arrays(m, n, a_val, a_indx, a_pntr);
+  const auto b = three_arrays(transposed ? m : n, k, b_val, b_indx, b_pntr);
+  const Dense<T> result{c, ldc, false, transposed ? n : m, k};
+  const int threads = threads_for_work(product_work(a, b) + double(result.rows) * double(k));
+  std::optional<Transpose<T, I>> transpose;
+  if (transposed) {
+    if (threads > 1) transpose.emplace(a, conjugated, threads);
+    if (!transpose || !transpose->made())
+      return core::csr_multiply_dense_transposed(a, conjugated, b, result);
+    a = transpose->matrix();
+  }
+  for_rows(a.rows, threads, [&](Member) {
+    return [&](Range rows) { core::csr_multiply_dense(a, b, rows, result); };
+  });
+}
+
+}  // namespace
+}  // namespace dod
+
+#define EXPORT(w, I, p, T)                                                                        \
+  void dod_spblas_##w##dod_##p##csradd(const char* trans, const I* request, const I*, const I* m, \
+                                       const I* n, const T* a, const I* ja, const I* ia,          \
+                                       const T* beta, const T* b, const I* jb, const I* ib, T* c, \
+                                       I* jc, I* ic, const I* nzmax, I* info) {                   \
+    *info = I(dod::add<T, I>(*trans, *request, *m, *n, a, ja, ia, *beta, b, jb, ib,               \
+                             {c, jc, ic, true}, *nzmax));                                         \
+  }                                                                                               \
+  void dod_spblas_##w##dod_##p##csrmultcsr(const char* trans, const I* request, const I* sort,    \
+                                           const I* m, const I* n, const I* k, T* a, I* ja,       \
+                                           const I* ia, T* b, I* jb, const I* ib, T* c, I* jc,    \
+                                           I* ic, const I* nzmax, I* info) {                      \
+    *info = I(dod::multiply_sparse<T, I>(*trans, *request, *sort, *m, *n, *k, a, ja, ia, b, jb,   \
+                                         ib, {c, jc, ic, true}, *nzmax));                         \
+  }                                                                                               \
+  void dod_spblas_##w##dod_##p##csrmultd(const char* trans, const I* m, const I* n, const I* k,   \
+                                         const T* a, const I* ja, const I* ia, const T* b,        \
+                                         const I* jb, const I* ib, T* c, const I* ldc) {          \
+    dod::multiply_dense(*trans, *m, *n, *k, a, ja, ia, b, jb, ib, c, *ldc);                       \
+  }
+DOD_FOR_EACH_TYPE_AND_WIDTH(EXPORT)

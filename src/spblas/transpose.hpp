@@ -1,0 +1,75 @@
+// The transpose of a matrix stored by rows.
+#pragma once
+
+#include <utility>
+
+#include "core/service/buffer.hpp"
+#include "core/spblas/arithmetic.hpp"
+#include "src/spblas/threads.hpp"
+
+namespace dod {
+
+// The usual three arrays, counted from 1.
+template <class T, class I>
+Csr<T, I> three_arrays(int64_t rows, int64_t columns, const T* val, const I* indx, const I* pntr) {
+  return {rows, columns, val, indx, pntr, pntr + 1, 1};
+}
+
+// Owns the arrays of the transpose. The columns of each row ascend.
+template <class T, class I>
+class Transpose {
+ public:
+  // a.columns becomes the number of rows. Without memory, made() is false.
+  Transpose(const Csr<T, I>& a, bool conjugate, int threads)
+      : val_(allocate<T>(a.entries())),
+        indx_(allocate<I>(a.entries())),
+        pntr_(allocate<I>(a.columns + 1)),
+        places_(allocate<I>(threads * a.columns)),
+        rows_(a.columns),
+        columns_(a.rows) {
+    if (!made()) return;
+    const Conjugation<T> conjugated(conjugate);
+    run_region(threads, [&](Member member) {
+      const Range rows = rows_of(a, member);
+      const int64_t begin = rows.length ? a.begin(rows.start) : 0;
+      const int64_t end = rows.length ? a.end(rows.end() - 1) : 0;
+      I* const place = &places_[member.index * rows_];
+      std::fill_n(place, rows_, I{});
+      for (int64_t entry = begin; entry < end; ++entry) ++place[a.column(entry)];
+#pragma omp barrier
+      if (member.index == 0) place_counts(member.size);
+#pragma omp barrier
+      for (int64_t row = rows.start; row < rows.end(); ++row) {
+        for (int64_t entry = a.begin(row); entry < a.end(row); ++entry) {
+          const int64_t to = place[a.column(entry)]++ - 1;
+          val_[to] = conjugated(a.val[entry]);
+          indx_[to] = I(row + 1);
+        }
+      }
+    });
+  }
+
+  bool made() const { return val_ && indx_ && pntr_ && places_; }
+  Csr<T, I> matrix() const {
+    return three_arrays(rows_, columns_, val_.get(), indx_.get(), pntr_.get());
+  }
+
+ private:
+  // Turns the counts of each thread and column into the position where that thread's entries start.
+  void place_counts(int threads) {
+    I next = 1;
+    for (int64_t column = 0; column < rows_; ++column) {
+      pntr_[column] = next;
+      for (int thread = 0; thread < threads; ++thread) {
+        next += std::exchange(places_[thread * rows_ + column], next);
+      }
+    }
+    pntr_[rows_] = next;
+  }
+
+  Buffer<T> val_;
+  Buffer<I> indx_, pntr_, places_;
+  int64_t rows_, columns_;
+};
+
+}  // namespace dod

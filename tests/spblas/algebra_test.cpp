@@ -1,0 +1,244 @@
+// Sums and products of sparse matrices, against plain loops over triplets.
+#include <dod/serv.h>
+#include <dod/spblas.h>
+#include <gtest/gtest.h>
+
+#include <map>
+
+#include "tests/kit/memory.hpp"
+#include "tests/spblas/matrix.hpp"
+
+namespace {
+
+using namespace test;
+
+template <class T, class I>
+struct Routines;
+#define ROUTINES(w, I, p, T)                                                \
+  template <>                                                               \
+  struct Routines<T, I> {                                                   \
+    static constexpr auto csradd = dod_spblas_##w##dod_##p##csradd;         \
+    static constexpr auto csrmultcsr = dod_spblas_##w##dod_##p##csrmultcsr; \
+    static constexpr auto csrmultd = dod_spblas_##w##dod_##p##csrmultd;     \
+  };
+DOD_FOR_EACH_TYPE_AND_WIDTH(ROUTINES)
+
+template <class T>
+using Entries = std::map<std::pair<int64_t, int64_t>, Wide<T>>;
+
+template <class T>
+void add_to(Entries<T>& sum, const Triplets<Wide<T>>& a, Wide<T> factor) {
+  for (const auto& e : a.entries) sum[{e.row, e.column}] += factor * e.value;
+}
+
+template <class T>
+Triplets<Wide<T>> operand(const Triplets<T>& stored, char trans) {
+  const auto a = described(stored, "GLN");
+  return trans == 'N' ? a : transposed(a, trans == 'C');
+}
+
+template <class T>
+Entries<T> plain_product(const Triplets<Wide<T>>& a, const Triplets<Wide<T>>& b) {
+  std::vector<std::vector<Triplet<Wide<T>>>> rows(b.rows);
+  for (const auto& e : b.entries) rows[e.row].push_back(e);
+  Entries<T> product;
+  for (const auto& e : a.entries) {
+    for (const auto& f : rows[e.column]) product[{e.row, f.column}] += e.value * f.value;
+  }
+  return product;
+}
+
+// The arrays of a result, with a guard behind nzmax entries.
+template <class T, class I>
+struct Result {
+  std::vector<T> c;
+  std::vector<I> jc, ic;
+  I nzmax, info = 99;
+
+  Result(int64_t rows, int64_t nzmax)
+      : c(nzmax + 1, T(77)), jc(nzmax + 1, -7), ic(rows + 1, -1), nzmax(I(nzmax)) {}
+
+  // Expects the given entries in the first rows, each once.
+  void expect(const Entries<T>& entries, int64_t rows, bool ascending) const {
+    ASSERT_EQ(ic[0], 1);
+    EXPECT_EQ(c.back(), T(77));
+    EXPECT_EQ(jc.back(), -7);
+    Entries<T> left = entries;
+    for (int64_t row = 0; row < rows; ++row) {
+      for (int64_t at = ic[row] - 1; at < ic[row + 1] - 1; ++at) {
+        const auto found = left.find({row, jc[at] - 1});
+        ASSERT_NE(found, left.end()) << "row " << row << " column " << jc[at];
+        ASSERT_LE(std::abs(found->second - widen(c[at])), tolerance<T>(400));
+        left.erase(found);
+        if (ascending && at >= ic[row]) ASSERT_LT(jc[at - 1], jc[at]);
+      }
+    }
+    const auto beyond = left.lower_bound({rows, 0});
+    EXPECT_EQ(left.begin(), beyond)
+        << "an entry of row " << left.begin()->first.first << " is missing";
+  }
+};
+
+template <class Element, class Integer>
+struct Kind {
+  using T = Element;
+  using I = Integer;
+};
+template <class K>
+class SparseAlgebra : public testing::Test {
+ protected:
+  void SetUp() override {
+    dod_serv_set_dynamic(0);
+    dod_serv_set_num_threads(4);
+  }
+};
+using Kinds =
+    testing::Types<Kind<float, int64_t>, Kind<double, int64_t>, Kind<dod_complex_float, int64_t>,
+                   Kind<dod_complex_double, int64_t>, Kind<float, int32_t>, Kind<double, int32_t>,
+                   Kind<dod_complex_float, int32_t>, Kind<dod_complex_double, int32_t>>;
+TYPED_TEST_SUITE(SparseAlgebra, Kinds);
+
+// Runs a routine in one call, in a counting and a filling call, and with one entry too little room.
+// run(request, result) makes the call.
+template <class T, class I, class Run>
+void check_requests(const Entries<T>& expected, int64_t rows, bool ascending, Run run) {
+  const int64_t size = expected.size();
+  Result<T, I> whole(rows, size), stepwise(rows, size);
+  run(0, whole);
+  EXPECT_EQ(whole.info, 0);
+  whole.expect(expected, rows, ascending);
+
+  stepwise.nzmax = 0;
+  run(1, stepwise);
+  EXPECT_EQ(stepwise.info, 0);
+  EXPECT_EQ(stepwise.ic, whole.ic);
+  EXPECT_EQ(stepwise.jc[0], -7);
+  run(2, stepwise);
+  EXPECT_EQ(stepwise.info, 0);
+  stepwise.expect(expected, rows, ascending);
+
+  for (int request : {0, 2}) {
+    Result<T, I> narrow(rows, size - 1);
+    narrow.ic = whole.ic;
+    run(request, narrow);
+    const int64_t last_row = expected.rbegin()->first.first;
+    EXPECT_EQ(narrow.info, last_row + 1);
+    narrow.expect(expected, last_row, ascending);
+  }
+}
+
+TYPED_TEST(SparseAlgebra, AddsInOneCallOrTwo) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const I m = 300, n = 170, sort = 0;
+  const T beta = random_vector<T>(1, 9)[0];
+  const auto a = random_triplets<T>(m, n);
+  const Compressed<T, I> a_arrays(a, false, 1);
+  for (char trans : {'N', 'T', 'C'}) {
+    const auto b = trans == 'N' ? random_triplets<T>(m, n, 2) : random_triplets<T>(n, m, 2);
+    const Compressed<T, I> b_arrays(b, false, 1);
+    Entries<T> sum;
+    add_to<T>(sum, described(a, "GLN"), 1);
+    add_to<T>(sum, operand(b, trans), widen(beta));
+    check_requests<T, I>(sum, m, true, [&](I request, Result<T, I>& to) {
+      Routines<T, I>::csradd(&trans, &request, &sort, &m, &n, a_arrays.val.data(),
+                             a_arrays.indx.data(), a_arrays.pntrb.data(), &beta,
+                             b_arrays.val.data(), b_arrays.indx.data(), b_arrays.pntrb.data(),
+                             to.c.data(), to.jc.data(), to.ic.data(), &to.nzmax, &to.info);
+    });
+  }
+}
+
+TYPED_TEST(SparseAlgebra, MultipliesInOneCallOrTwo) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const I m = 200, n = 150, k = 90;
+  const auto a = random_triplets<T>(m, n);
+  for (char trans : {'N', 'T', 'C'}) {
+    const auto b = random_triplets<T>(trans == 'N' ? n : m, k, 2);
+    const auto product = plain_product<T>(operand(a, trans), described(b, "GLN"));
+    for (I sort : {0, 3, 7}) {
+      Compressed<T, I> a_arrays(a, false, 1), b_arrays(b, false, 1);
+      check_requests<T, I>(
+          product, trans == 'N' ? m : n, sort != 7, [&](I request, Result<T, I>& to) {
+            Routines<T, I>::csrmultcsr(&trans, &request, &sort, &m, &n, &k, a_arrays.val.data(),
+                                       a_arrays.indx.data(), a_arrays.pntrb.data(),
+                                       b_arrays.val.data(), b_arrays.indx.data(),
+                                       b_arrays.pntrb.data(), to.c.data(), to.jc.data(),
+                                       to.ic.data(), &to.nzmax, &to.info);
+          });
+    }
+  }
+}
+
+TYPED_TEST(SparseAlgebra, MultipliesIntoDenseMatrix) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const I m = 200, n = 150, k = 90, ldc = 203;
+  const auto a = random_triplets<T>(m, n);
+  const Compressed<T, I> a_arrays(a, false, 1);
+  for (char trans : {'N', 'T', 'C'}) {
+    const auto b = random_triplets<T>(trans == 'N' ? n : m, k, 2);
+    const Compressed<T, I> b_arrays(b, false, 1);
+    const int64_t rows = trans == 'N' ? m : n;
+    std::vector<T> expected(ldc * k, T(77)), result = expected;
+    for (int64_t j = 0; j < k; ++j) std::fill_n(&expected[j * ldc], rows, T{});
+    for (const auto& [place, value] : plain_product<T>(operand(a, trans), described(b, "GLN"))) {
+      expected[place.first + place.second * ldc] = T(value);
+    }
+    for (int threads : {1, 4}) {
+      dod_serv_set_num_threads(threads);
+      std::vector<T> c = result;
+      Routines<T, I>::csrmultd(&trans, &m, &n, &k, a_arrays.val.data(), a_arrays.indx.data(),
+                               a_arrays.pntrb.data(), b_arrays.val.data(), b_arrays.indx.data(),
+                               b_arrays.pntrb.data(), c.data(), &ldc);
+      EXPECT_LE(max_difference(c, expected), tolerance<T>(400)) << trans << " threads " << threads;
+    }
+  }
+}
+
+// Double products of fixed matrices, for what does not depend on the kind.
+struct SquareProduct {
+  const int64_t order = 120;
+  Compressed<double, int64_t> a{random_triplets<double>(order, order), false, 1};
+  Compressed<double, int64_t> b{random_triplets<double>(order, order, 2), false, 1};
+  Result<double, int64_t> c{order, order* order};
+
+  void run(char trans, int64_t sort) {
+    const int64_t request = 0;
+    dod_spblas_dod_dcsrmultcsr(&trans, &request, &sort, &order, &order, &order, a.val.data(),
+                               a.indx.data(), a.pntrb.data(), b.val.data(), b.indx.data(),
+                               b.pntrb.data(), c.c.data(), c.jc.data(), c.ic.data(), &c.nzmax,
+                               &c.info);
+  }
+  static bool ascend(const std::vector<int64_t>& columns, const std::vector<int64_t>& rows) {
+    for (size_t row = 0; row + 1 < rows.size(); ++row) {
+      if (!std::is_sorted(&columns[rows[row] - 1], &columns[rows[row + 1] - 1])) return false;
+    }
+    return true;
+  }
+};
+
+TEST(SparseProduct, SortsTheMatricesAskedFor) {
+  const std::string sorted[] = {"C", "AC", "BC", "ABC", "A", "B", "AB", "", "C"};
+  for (int64_t sort = 0; sort < 9; ++sort) {
+    SquareProduct product;
+    product.run('N', sort);
+    std::string found;
+    if (product.ascend(product.a.indx, product.a.pntrb)) found += 'A';
+    if (product.ascend(product.b.indx, product.b.pntrb)) found += 'B';
+    if (product.ascend(product.c.jc, product.c.ic)) found += 'C';
+    EXPECT_EQ(found, sorted[sort]) << sort;
+  }
+}
+
+TEST(SparseProduct, ReportsMissingMemory) {
+  for (char trans : {'N', 'T'}) {
+    SquareProduct product;
+    const FailingAllocation failing(1, true);
+    product.run(trans, 7);
+    EXPECT_EQ(product.c.info, -1);
+  }
+}
+
+}  // namespace
