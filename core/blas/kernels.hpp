@@ -81,4 +81,32 @@ DOD_OVERLOAD(z, dod_complex_double, double, dod_complex_double)
 DOD_FOR_EACH_REAL(DOD_OVERLOAD)
 #undef DOD_OVERLOAD
 
+// Level 2 of the vectors and triangles.
+#define DOD_OVERLOADS(p, T)                                                                            \
+  inline void trmv(char uplo, char trans, char diag, int64_t n, const T* a, int64_t lda, T* x,         \
+                   int64_t incx) {                                                                     \
+    dod_blas_x##p##trmv(&uplo, &trans, &diag, &n, a, &lda, x, &incx);                                  \
+  }
+DOD_FOR_EACH_TYPE(DOD_OVERLOADS)
+#undef DOD_OVERLOADS
+
+#define DOD_OVERLOADS(p, T)                                                                            \
+  inline void symv(char uplo, int64_t n, Plain<T> alpha, const T* a, int64_t lda, const T* x,          \
+                   int64_t incx, Plain<T> beta, T* y, int64_t incy) {                                  \
+    dod_blas_x##p##symv(&uplo, &n, &alpha, a, &lda, x, &incx, &beta, y, &incy);                        \
+  }                                                                                                    \
+  inline void symv_columns(char uplo, int64_t n, int64_t first, int64_t last, Plain<T> alpha,          \
+                           const T* a, int64_t lda, const T* x, T* y) {                                \
+    dod_blas_x##p##symv_columns(&uplo, &n, &first, &last, &alpha, a, &lda, x, y);                      \
+  }                                                                                                    \
+  inline void syr(char uplo, int64_t n, Plain<T> alpha, const T* x, int64_t incx, T* a, int64_t lda) { \
+    dod_blas_x##p##syr(&uplo, &n, &alpha, x, &incx, a, &lda);                                          \
+  }                                                                                                    \
+  inline void syr2(char uplo, int64_t n, Plain<T> alpha, const T* x, int64_t incx, const T* y,         \
+                   int64_t incy, T* a, int64_t lda) {                                                  \
+    dod_blas_x##p##syr2(&uplo, &n, &alpha, x, &incx, y, &incy, a, &lda);                               \
+  }
+DOD_FOR_EACH_REAL(DOD_OVERLOADS)
+#undef DOD_OVERLOADS
+
 }  // namespace dod::core

@@ -146,6 +146,43 @@ DOD_FOR_EACH_TYPE(DOD_DECLARE)
 DOD_FOR_EACH_HERMITIAN(DOD_DECLARE)
 #undef DOD_DECLARE
 
+/* The level-2 updates and products below thread only where the reproducibility mode lets them.
+   A = alpha x y^T + A; gerc conjugates y. */
+#define DOD_FOR_EACH_GER(M)                                                                            \
+  M(s, float, ger) M(d, double, ger) M(c, dod_complex_float, geru) M(c, dod_complex_float, gerc)       \
+  M(z, dod_complex_double, geru) M(z, dod_complex_double, gerc)
+#define DOD_DECLARE(p, T, routine)                                                                     \
+  DOD_EXPORT void dod_blas_##p##routine(const int64_t* m, const int64_t* n, const T* alpha,            \
+                                        const T* x, const int64_t* incx, const T* y,                   \
+                                        const int64_t* incy, T* a, const int64_t* lda);
+DOD_FOR_EACH_GER(DOD_DECLARE)
+#undef DOD_DECLARE
+
+/* One triangle of a symmetric A: y = alpha A x + beta y, A = alpha x x^T + A,
+   A = alpha x y^T + alpha y x^T + A. */
+#define DOD_DECLARE(p, T)                                                                              \
+  DOD_EXPORT void dod_blas_##p##symv(const char* uplo, const int64_t* n, const T* alpha, const T* a,   \
+                                     const int64_t* lda, const T* x, const int64_t* incx,              \
+                                     const T* beta, T* y, const int64_t* incy);                        \
+  DOD_EXPORT void dod_blas_##p##syr(const char* uplo, const int64_t* n, const T* alpha, const T* x,    \
+                                    const int64_t* incx, T* a, const int64_t* lda);                    \
+  DOD_EXPORT void dod_blas_##p##syr2(const char* uplo, const int64_t* n, const T* alpha, const T* x,   \
+                                     const int64_t* incx, const T* y, const int64_t* incy, T* a,       \
+                                     const int64_t* lda);
+DOD_FOR_EACH_REAL(DOD_DECLARE)
+#undef DOD_DECLARE
+
+/* A triangular A: x = op(A) x, and the solution of op(A) x = b in the place of b, which never threads. */
+#define DOD_DECLARE(p, T)                                                                              \
+  DOD_EXPORT void dod_blas_##p##trmv(const char* uplo, const char* trans, const char* diag,            \
+                                     const int64_t* n, const T* a, const int64_t* lda, T* x,           \
+                                     const int64_t* incx);                                             \
+  DOD_EXPORT void dod_blas_##p##trsv(const char* uplo, const char* trans, const char* diag,            \
+                                     const int64_t* n, const T* a, const int64_t* lda, T* x,           \
+                                     const int64_t* incx);
+DOD_FOR_EACH_TYPE(DOD_DECLARE)
+#undef DOD_DECLARE
+
 DOD_END_C
 
 #endif

@@ -1,25 +1,28 @@
-// y = alpha op(A) x + beta y on all cores: the threads share the elements of y or, where those are few, the
-// sum behind each of them.
+// y = alpha op(A) x + beta y on all cores: the threads share the elements of y or, where those are
+// few, the sum behind each of them.
 #include <dod/blas.h>
 
 #include "core/blas/kernels.hpp"
-#include "core/service/buffer.hpp"
+#include "core/blas/level3.hpp"
 #include "core/service/profile.hpp"
+#include "src/blas/partials.hpp"
 #include "src/blas/reproducibility.hpp"
 #include "src/blas/team.hpp"
 
 namespace dod {
 namespace {
 
-// From which sizes a product pays to thread. An array holds a number for op(A) = A, then one for the
-// transposed matrix.
+// From which sizes a product pays to thread.
 struct Limits {
-  int64_t extra_rows, small_product;  // one thread while (m + extra_rows) n stays within small_product,
-  int64_t small_order;                // on older processors while m and n stay within small_order
-  int64_t least[2];                   // elements of A that make up for a thread with a narrow share,
-  int64_t narrow;                     // which is one of at most so many rows or columns; others need twice
-  int64_t least_rows;                 // what a thread's rows, in whole eights, must come to
-  int64_t tall_rows, tall_columns;    // beyond and within which the sums of a transposed product are shared
+  // One thread while (m + extra_rows) n is at most small_product; on older processors while m and n
+  // are at most small_order.
+  int64_t extra_rows, small_product, small_order;
+  // The elements of A that make up for a thread, where op(A) = A and where it is transposed. A share
+  // of more than narrow rows or columns must have twice as many.
+  int64_t least[2], narrow;
+  int64_t least_rows;  // of a thread, counted in whole eights
+  // A transposed product of at least tall_rows and at most tall_columns shares its sums.
+  int64_t tall_rows, tall_columns;
 };
 template <class T>
 constexpr Limits kLimits = {};
@@ -52,7 +55,7 @@ bool has_long_sums(bool plain, int64_t m, int64_t n, int64_t threads) {
   }
 }
 
-// Sharing the sums costs a barrier; eight rows for each thread do without, if they are not too long.
+// Sharing the sums costs a barrier. Around eight rows for each thread do without, if not too long.
 template <class T>
 bool shares_sums(bool plain, int64_t m, int64_t n, int64_t threads) {
   const bool eights = std::is_floating_point_v<T> && m >= 41 && m <= 69 && n >= 151 && n <= 999;
@@ -89,62 +92,48 @@ Slice rows_of(int64_t m, const T* y, int64_t incy, Member member) {
   return {start, lines.end() - before - start, m};
 }
 
-// y = beta y + the sum of the threads' partial vectors; y is not read where beta is 0.
-template <class T>
-void add_partials(const T* partials, int64_t length, bool plain, T beta, T* y, int64_t incy,
-                  Member member) {
-  const Range share = balanced_range(length, member.index, member.size);
-  for (int64_t i = share.start; i < share.end(); ++i) {
-    T& out = *Slice{i, 1, length}.of(y, incy);
-    const T old = beta == T{} ? T{} : beta * out;
-    // A transposed product starts from the old element, a plain one ends with it.
-    T sum = plain ? T{} : old;
-    for (int t = 0; t < member.size; ++t) sum += partials[t * length + i];
-    out = plain ? old + sum : sum;
-  }
+Slice share_of(int64_t n, Member member) {
+  const Range share = balanced_range(n, member.index, member.size);
+  return {share.start, share.length, n};
 }
 
 template <class T>
-void gemv(char trans, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, int64_t incx,
-          T beta, T* y, int64_t incy) {
+void gemv(char trans, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x,
+          int64_t incx, T beta, T* y, int64_t incy) {
   if (m <= 0 || n <= 0) return;
-  const bool plain = trans == 'N' || trans == 'n';
+  const bool plain = is_letter(trans, 'N');
+  const Slice all_rows{0, m, m}, all_columns{0, n, n};
+  const auto multiply = [=](Slice rows, Slice columns, const T* x, T beta, T* y, int64_t incy) {
+    core::gemv(trans, rows.length, columns.length, alpha, a + rows.start + columns.start * lda, lda,
+               x, incx, beta, y, incy);
+  };
   // With a zero increment all threads would meet in one element.
-  int threads = incy ? threads_for_product<T>(plain, m, n) : 1;
-  const int64_t length = plain ? m : n;
-  Buffer<T> buffer;
-  if (threads > 1 && shares_sums<T>(plain, m, n, threads)) {
-    buffer = allocate<T>(threads * length, 64);
-    if (!buffer) threads = 1;
-  }
+  const int threads = incy ? threads_for_product<T>(plain, m, n) : 1;
 
-  run_team(threads, [=, partials = buffer.get()](Member member) {
-    // Cutting the rows of A shares a plain product's elements and a transposed one's sums.
-    const bool by_rows = plain == !partials;
-    const Range even = balanced_range(by_rows ? m : n, member.index, member.size);
-    const Slice share = plain && !partials ? rows_of(m, y, incy, member)
-                                           : Slice{even.start, even.length, by_rows ? m : n};
-    const int64_t rows = by_rows ? share.length : m, columns = by_rows ? n : share.length;
-    const T* const block = a + share.start * (by_rows ? 1 : lda);
-    if (!partials) {
-      core::gemv(trans, rows, columns, alpha, block, lda, x, incx, beta, share.of(y, incy), incy);
-      return;
-    }
-    T* const own = partials + member.index * length;
-    std::fill_n(own, length, T{});
-    core::gemv(trans, rows, columns, alpha, block, lda, share.of(x, incx), incx, T{1}, own, 1);
-#pragma omp barrier
-    add_partials(partials, length, plain, beta, y, incy, member);
+  if (threads > 1 && shares_sums<T>(plain, m, n, threads)) {
+    const PartialVectors<T> partials(threads, plain ? m : n);
+    if (!partials.allocated()) return multiply(all_rows, all_columns, x, beta, y, incy);
+    return run_team(threads, [&](Member member) {
+      const Slice terms = share_of(plain ? n : m, member);
+      multiply(plain ? all_rows : terms, plain ? terms : all_columns, terms.of(x, incx), 1,
+               partials.start(member.index), 1);
+      partials.add_to(beta, y, incy, member.size, !plain, member);
+    });
+  }
+  run_team(threads, [&](Member member) {
+    const Slice elements = plain ? rows_of(m, y, incy, member) : share_of(n, member);
+    multiply(plain ? elements : all_rows, plain ? all_columns : elements, x, beta,
+             elements.of(y, incy), incy);
   });
 }
 
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(p, T)                                                                                   \
-  void dod_blas_##p##gemv(const char* trans, const int64_t* m, const int64_t* n, const T* alpha,       \
-                          const T* a, const int64_t* lda, const T* x, const int64_t* incx,             \
-                          const T* beta, T* y, const int64_t* incy) {                                  \
-    dod::gemv(*trans, *m, *n, *alpha, a, *lda, x, *incx, *beta, y, *incy);                             \
+#define EXPORT(p, T)                                                                             \
+  void dod_blas_##p##gemv(const char* trans, const int64_t* m, const int64_t* n, const T* alpha, \
+                          const T* a, const int64_t* lda, const T* x, const int64_t* incx,       \
+                          const T* beta, T* y, const int64_t* incy) {                            \
+    dod::gemv(*trans, *m, *n, *alpha, a, *lda, x, *incx, *beta, y, *incy);                       \
   }
 DOD_FOR_EACH_TYPE(EXPORT)

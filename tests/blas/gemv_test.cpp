@@ -1,10 +1,11 @@
 // The matrix-vector product: the same whatever way the threads cut it, and cut only where it pays.
+#include "tests/kit/gemv.hpp"
+
 #include <dod/blas.h>
 #include <dod/serv.h>
 #include <gtest/gtest.h>
 
 #include "core/service/profile.hpp"
-#include "tests/kit/gemv.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 
@@ -54,14 +55,16 @@ struct Matrix {
     plain_gemv(letter, m, n, alpha, a, lda, x, incx, beta, expected, incy);
     Gemv<T>::run(&letter, &m, &n, &alpha, a.data(), &lda, x.data(), &incx, &beta, y.data(), &incy);
     EXPECT_LE(max_difference(y, expected), 4 * tolerance<T>(terms))
-        << letter << " " << m << " x " << n << " increments " << incx << " " << incy << " beta " << beta;
+        << letter << " " << m << " x " << n << " increments " << incx << " " << incy << " beta "
+        << beta;
   }
 };
 
 TYPED_TEST(GemvTest, EqualsPlainLoop) {
   using T = TypeParam;
   // Long sums and short ones, shared by rows and by columns, fewer rows than threads, one thread.
-  for (auto [m, n] : {std::pair{1, 5000}, {5000, 1}, {60, 700}, {101, 107}, {101, 3001}, {20001, 43}}) {
+  for (auto [m, n] :
+       {std::pair{1, 5000}, {5000, 1}, {60, 700}, {101, 107}, {101, 3001}, {20001, 43}}) {
     const Matrix<T> matrix(m, n);
     matrix.expect_plain_product('N', 1, 1, 0);
     matrix.expect_plain_product('n', -1, -3, 1);
@@ -115,13 +118,20 @@ TEST(GemvThreads, FollowTheShape) {
     int code_path = dod::kAvx512;
   };
   for (const Case& c : {
-           Case{8, 'N', 100, 107, 1}, Case{4, 'N', 100, 108, 4},          // too small a product, and not
-           Case{4, 'N', 40, 440, 4}, Case{8, 'N', 40, 440, 1},            // rows for each thread
-           Case{8, 'T', 150, 100, 1}, Case{8, 'T', 171, 100, 8},          // work for each thread
-           Case{8, 'N', 4000, 600, 8}, Case{8, 'T', 10000, 20, 8},        // long sums
-           Case{16, 'N', 200, 100, 1}, Case{16, 'N', 200, 100, 6, 1},     // fewer threads if allowed
-           Case{8, 'N', 63, 63, 1, 0, dod::kSse4}, Case{8, 'T', 300, 64, 8, 0, dod::kSse4},
-           Case{8, 'N', 3000, 3000, 1, 0, dod::kBaseline}, Case{1, 'N', 3000, 3000, 1},
+           Case{8, 'N', 100, 107, 1},
+           Case{4, 'N', 100, 108, 4},  // too small a product, and not
+           Case{4, 'N', 40, 440, 4},
+           Case{8, 'N', 40, 440, 1},  // rows for each thread
+           Case{8, 'T', 150, 100, 1},
+           Case{8, 'T', 171, 100, 8},  // work for each thread
+           Case{8, 'N', 4000, 600, 8},
+           Case{8, 'T', 10000, 20, 8},  // long sums
+           Case{16, 'N', 200, 100, 1},
+           Case{16, 'N', 200, 100, 6, 1},  // fewer threads if allowed
+           Case{8, 'N', 63, 63, 1, 0, dod::kSse4},
+           Case{8, 'T', 300, 64, 8, 0, dod::kSse4},
+           Case{8, 'N', 3000, 3000, 1, 0, dod::kBaseline},
+           Case{1, 'N', 3000, 3000, 1},
        }) {
     dod::processor_profile().code_path = c.code_path;
     dod_serv_set_dynamic(c.dynamic);
@@ -131,7 +141,8 @@ TEST(GemvThreads, FollowTheShape) {
     const double alpha = 1, beta = 1;
     const int64_t one = 1;
     reset_kernel_calls();
-    dod_blas_dgemv(&c.letter, &c.m, &c.n, &alpha, a.data(), &c.m, x.data(), &one, &beta, y.data(), &one);
+    dod_blas_dgemv(&c.letter, &c.m, &c.n, &alpha, a.data(), &c.m, x.data(), &one, &beta, y.data(),
+                   &one);
     EXPECT_EQ(kernel_calls("dgemv").threads, c.used) << c.letter << " " << c.m << " x " << c.n;
     EXPECT_EQ(kernel_calls("dgemv").count, c.used) << c.letter << " " << c.m << " x " << c.n;
   }

@@ -38,6 +38,23 @@
   K(p, trsv, (const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* a,     \
               const int64_t* lda, T* x, const int64_t* incx), (uplo, trans, diag, n, a, lda, x, incx))
 
+/* A + alpha x y^T into A; gerc conjugates y. */
+#define DOD_GER_KERNEL(K, p, T, routine)                                                               \
+  K(p, routine, (const int64_t* m, const int64_t* n, const T* alpha, const T* x, const int64_t* incx,  \
+                 const T* y, const int64_t* incy, T* a, const int64_t* lda),                           \
+    (m, n, alpha, x, incx, y, incy, a, lda))
+
+/* A symmetric matrix, of which one triangle is stored, times a vector; updated by one vector or by two. */
+#define DOD_SYMMETRIC_VECTOR_KERNELS(K, p, T)                                                          \
+  K(p, symv, (const char* uplo, const int64_t* n, const T* alpha, const T* a, const int64_t* lda,      \
+              const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy),              \
+    (uplo, n, alpha, a, lda, x, incx, beta, y, incy))                                                  \
+  K(p, syr, (const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx,      \
+             T* a, const int64_t* lda), (uplo, n, alpha, x, incx, a, lda))                             \
+  K(p, syr2, (const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx,     \
+              const T* y, const int64_t* incy, T* a, const int64_t* lda),                              \
+    (uplo, n, alpha, x, incx, y, incy, a, lda))
+
 #define DOD_MATRIX_KERNELS(K, p, T)                                                                    \
   K(p, gemm, (const char* transa, const char* transb, const int64_t* m, const int64_t* n,              \
               const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,            \
@@ -93,12 +110,16 @@
   DOD_MATRIX_VECTOR_KERNELS(K, s, float) DOD_MATRIX_VECTOR_KERNELS(K, d, double)           \
   DOD_MATRIX_VECTOR_KERNELS(K, c, dod_complex_float)                                       \
   DOD_MATRIX_VECTOR_KERNELS(K, z, dod_complex_double)                                      \
+  DOD_SYMMETRIC_VECTOR_KERNELS(K, s, float) DOD_SYMMETRIC_VECTOR_KERNELS(K, d, double)     \
   DOD_MATRIX_KERNELS(K, s, float) DOD_MATRIX_KERNELS(K, d, double)                         \
   DOD_MATRIX_KERNELS(K, c, dod_complex_float) DOD_MATRIX_KERNELS(K, z, dod_complex_double) \
   DOD_HERMITIAN_KERNELS(K, c, dod_complex_float, float)                                    \
   DOD_HERMITIAN_KERNELS(K, z, dod_complex_double, double)
 #define DOD_BLAS_KERNELS(K)                                                                        \
   DOD_OPENBLAS_KERNELS(K)                                                                          \
+  DOD_GER_KERNEL(K, s, float, ger) DOD_GER_KERNEL(K, d, double, ger)                               \
+  DOD_GER_KERNEL(K, c, dod_complex_float, geru) DOD_GER_KERNEL(K, c, dod_complex_float, gerc)      \
+  DOD_GER_KERNEL(K, z, dod_complex_double, geru) DOD_GER_KERNEL(K, z, dod_complex_double, gerc)    \
   DOD_TRIANGULAR_KERNELS(K, s, float) DOD_TRIANGULAR_KERNELS(K, d, double)                         \
   DOD_TRIANGULAR_KERNELS(K, c, dod_complex_float) DOD_TRIANGULAR_KERNELS(K, z, dod_complex_double)
 
@@ -115,6 +136,16 @@ DOD_BLAS_KERNELS(DOD_DECLARE_KERNEL)
                                        const T* beta, T* c, const int64_t* ldc);
 DOD_FOR_EACH_TYPE(DOD_DECLARE)
 #undef DOD_DECLARE
+/* A symmetric matrix times a vector on some of its columns, of which one triangle is stored: adds to y what
+   columns first to last, counted from 0 and without the last, contribute to alpha A x. */
+#define DOD_DECLARE(p, T)                                                                              \
+  DOD_EXPORT void dod_blas_x##p##symv_columns(const char* uplo, const int64_t* n,                      \
+                                              const int64_t* first, const int64_t* last,               \
+                                              const T* alpha, const T* a, const int64_t* lda,          \
+                                              const T* x, T* y);
+DOD_FOR_EACH_REAL(DOD_DECLARE)
+#undef DOD_DECLARE
+
 DOD_END_C
 
 #endif

@@ -1,0 +1,43 @@
+// The partition of a stored triangle that the symmetric and triangular level-2 routines share.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+
+#include "core/service/share.hpp"
+
+namespace dod {
+
+// A triangle of order n by its columns; a triangle's rows are the columns of its mirror image.
+struct Triangle {
+  bool upper;
+  int64_t n;
+
+  // The rows that column j stores.
+  Range stored(int64_t j) const { return upper ? Range{0, j + 1} : Range{j, n - j}; }
+
+  // The rows that these columns store beside the block on the diagonal.
+  Range beside(Range columns) const {
+    return upper ? Range{0, columns.start} : Range{columns.end(), n - columns.end()};
+  }
+
+  // The index-th of `parts` ranges of columns that store about equally much. Ranges meet at
+  // multiples of `unit`, and can be empty.
+  Range part(int64_t index, int64_t parts, int64_t unit) const {
+    const int64_t start = boundary(index, parts, unit);
+    return {start, boundary(index + 1, parts, unit) - start};
+  }
+
+ private:
+  int64_t boundary(int64_t index, int64_t parts, int64_t unit) const {
+    if (index == 0 || index == parts) return index == 0 ? 0 : n;
+    // The first k columns of an upper triangle store k (k + 1) / 2 elements.
+    const int64_t count = upper ? index : parts - index;
+    const double elements = 0.5 * double(n) * double(n + 1) / double(parts) * double(count);
+    const int64_t columns = int64_t(std::sqrt(2 * elements + 0.25) - 0.5);
+    return (upper ? columns : n - columns) / unit * unit;
+  }
+};
+
+}  // namespace dod

@@ -1,0 +1,118 @@
+// Products and solves with a triangular matrix and one vector, for all letters.
+#include <dod/blas.h>
+#include <dod/serv.h>
+#include <gtest/gtest.h>
+
+#include "tests/kit/gemv.hpp"
+#include "tests/kit/kernels.hpp"
+#include "tests/kit/memory.hpp"
+
+namespace {
+
+using namespace test;
+
+template <class T>
+struct Triangular;
+#define ROUTINES(p, T)                                \
+  template <>                                         \
+  struct Triangular<T> {                              \
+    static constexpr auto* trmv = dod_blas_##p##trmv; \
+    static constexpr auto* trsv = dod_blas_##p##trsv; \
+    static constexpr const char* kernel = #p "trmv";  \
+    static constexpr const char* solve = #p "trsv";   \
+  };
+DOD_FOR_EACH_TYPE(ROUTINES)
+
+template <class T>
+class TriangularTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    dod_serv_set_dynamic(0);
+    dod_serv_set_num_threads(8);
+  }
+};
+using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
+TYPED_TEST_SUITE(TriangularTest, Types);
+
+// A triangle whose solves are well conditioned; everything that is not stored is NaN. The same
+// matrix with its zeros and ones stands in whole.
+template <class T>
+struct Matrix {
+  char uplo, diag;
+  int64_t n, lda = n + 3;
+  std::vector<T> a = random_vector<T>(lda * n), whole = std::vector<T>(n * n);
+
+  Matrix(char uplo, char diag, int64_t n) : uplo(uplo), diag(diag), n(n) {
+    const bool upper = uplo == 'U' || uplo == 'u', unit = diag == 'U' || diag == 'u';
+    for (int64_t j = 0; j < n; ++j) {
+      for (int64_t i = 0; i < lda; ++i) {
+        T& entry = a[i + j * lda];
+        const bool stored = i < n && (i == j ? !unit : upper == (i < j));
+        if (!stored) {
+          entry = T(NAN);
+          if (i == j) whole[i + j * n] = 1;
+          continue;
+        }
+        entry = i == j ? entry + T(3) : entry / T(std::sqrt(double(n)));
+        whole[i + j * n] = entry;
+      }
+    }
+  }
+
+  void expect_product_and_solution(char trans, int64_t incx) const {
+    const auto x = random_vector<T>(span(n, incx), 2);
+    auto product = x, expected = x;
+    plain_gemv(trans, n, n, T(1), whole, n, x, incx, T(0), expected, incx);
+    Triangular<T>::trmv(&uplo, &trans, &diag, &n, a.data(), &lda, product.data(), &incx);
+    EXPECT_LE(max_difference(product, expected), 4 * tolerance<T>(n))
+        << "trmv " << uplo << trans << diag << " " << n << " increment " << incx;
+
+    auto solution = expected;
+    Triangular<T>::trsv(&uplo, &trans, &diag, &n, a.data(), &lda, solution.data(), &incx);
+    EXPECT_LE(max_difference(solution, x), 16 * tolerance<T>(n))
+        << "trsv " << uplo << trans << diag << " " << n << " increment " << incx;
+  }
+};
+
+TYPED_TEST(TriangularTest, ProductEqualsPlainLoopAndSolveUndoesIt) {
+  for (int64_t n : {1, 95, 96, 200, 307, 1021}) {
+    for (auto [uplo, diag, incx] :
+         {std::tuple{'U', 'N', 1}, {'L', 'N', -1}, {'u', 'U', -3}, {'l', 'u', 2}}) {
+      const Matrix<TypeParam> matrix(uplo, diag, n);
+      for (char trans : {'N', 'T', 'C'}) matrix.expect_product_and_solution(trans, incx);
+    }
+  }
+}
+
+TYPED_TEST(TriangularTest, MultipliesWithoutMemoryForTheOldVector) {
+  const Matrix<TypeParam> matrix('U', 'N', 500);
+  testing::internal::CaptureStderr();
+  testing::internal::CaptureStdout();
+  {
+    const FailingAllocation failing(1);
+    matrix.expect_product_and_solution('N', 1);
+    EXPECT_TRUE(failing.failed());
+  }
+  const std::string said =
+      testing::internal::GetCapturedStderr() + testing::internal::GetCapturedStdout();
+  EXPECT_NE(said.find("TRMV"), std::string::npos) << said;
+}
+
+TYPED_TEST(TriangularTest, ProductRunsOnThreadsAndSolveOnOne) {
+  using T = TypeParam;
+  const int64_t none = 0, n = 1000, one = 1;
+  const std::vector<T> a(n * n, T(1));
+  std::vector<T> x(n);
+  reset_kernel_calls();
+  Triangular<T>::trmv("U", "N", "N", &n, a.data(), &n, x.data(), &one);
+  Triangular<T>::trsv("U", "N", "N", &n, a.data(), &n, x.data(), &one);
+  EXPECT_EQ(kernel_calls(Triangular<T>::kernel).threads, 8);
+  EXPECT_EQ(kernel_calls(Triangular<T>::solve).count, 1);
+  reset_kernel_calls();
+  Triangular<T>::trmv("U", "N", "N", &none, nullptr, &one, nullptr, &one);
+  Triangular<T>::trsv("U", "N", "N", &none, nullptr, &one, nullptr, &one);
+  EXPECT_EQ(kernel_calls(Triangular<T>::kernel).count + kernel_calls(Triangular<T>::solve).count,
+            0);
+}
+
+}  // namespace
