@@ -51,7 +51,7 @@ struct Product {
   T beta;
   T* c;
   int64_t ldc;
-  // Where not 0, only the elements with column - row >= diagonal (1) or <= diagonal (-1) are computed.
+  // Where not 0, and both operands are packed, only the elements with column - row >= diagonal (1) or <= diagonal (-1) are computed.
   int triangle;
   int64_t diagonal;
 };
@@ -61,12 +61,27 @@ struct GemmKernel {
   int64_t rows, cols;  // of a register tile, and so the widths of the panels of A and B
   void (*pack_a)(const Piece<T>&);
   void (*pack_b)(const Piece<T>&);
-  void (*multiply)(const Product<T>&);        // packed operands
-  void (*multiply_plain)(const Product<T>&);  // operands where they lie: for small products
+  void (*multiply)(const Product<T>&);          // packed operands
+  void (*multiply_plain_b)(const Product<T>&);  // B where it lies: for a C with few rows
+  void (*multiply_plain)(const Product<T>&);    // both: for small products
 };
 
 // The kernel for a code path of the processor profile.
 template <class T>
 const GemmKernel<T>& gemm_kernel(int32_t code_path);
+
+// Depth of the panels: one tile's width of B takes half of a 32 KB first-level cache. All roads cut the
+// inner dimension alike, so that a sum is added up in the same order on each.
+template <class T>
+constexpr int64_t kDepth = 2048 / sizeof(Real<T>);
+
+inline int64_t round_up(int64_t n, int64_t unit) { return (n + unit - 1) / unit * unit; }
+
+// Rows of A whose panels stay in the second-level cache while columns of B pass by.
+template <class T>
+int64_t block_rows_of(const GemmKernel<T>& kernel) {
+  constexpr int64_t kBytes = 448 << 10;
+  return kBytes / int64_t(kDepth<T> * sizeof(T)) / kernel.rows * kernel.rows;
+}
 
 }  // namespace dod::core

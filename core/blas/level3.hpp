@@ -157,35 +157,20 @@ struct packed_header {
   int64_t format_tag;  // 0 panels of the kernels, 1 a plain matrix
 };
 
-enum BufferKind : int32_t {
-  kBoth = 0,  // one panel of A and one of B
-  kPanelA = 1,
-  kPanelB = 2,
-  kManyB = 4,  // panel_count panels of B
-  kManyA = 5   // panel_count panels of A
-};
+enum BufferKind : int32_t { kPanelA = 1, kPanelB = 2 };
 
-// Memory for packed panels. initialize_buffers plans it, alloc_fn obtains it; a null buffer
-// afterwards means that there was none. A packed panel is addressed as (inner index, row of A or
-// column of B): its element (0, j) lies j * ld elements after its base, for every j that is a
-// multiple of the kernel's block_rows or block_cols. So ld is the depth that a panel has room for,
-// and rows the depth it holds.
+// The blocks that suit the caches, and the panels that hold them: desc_a for block_m rows of A, desc_b
+// for block_n columns of B, both block_k deep. A packed panel is addressed as (inner index, row of A or
+// column of B): its element (0, j) lies j * ld elements after its base, for every j that is a multiple
+// of the kernel's block_rows or block_cols. So ld is the depth that a panel has room for, and rows the
+// depth it holds. Whoever has the memory sets base.
 struct blas_gemm_buffers {
-  char* buffer;
   blas_matrix_desc desc_a, desc_b;
-  int32_t kind;  // BufferKind, set before alloc_fn
-  // A panel of A is block_m x block_k, one of B block_k x block_n.
   int64_t block_m, block_n, block_k;
-  // With panel_count panels in one buffer: the bytes before the first one, and what each one's size
-  // is rounded up to; for A and for B.
-  int64_t a_panel_offset, a_panel_align;
-  int64_t panel_offset, panel_align;
-  int64_t panel_count;
-  packed_header* header;  // of the buffer that attach_fn bound
-  // Takes a caller's memory as the panel of kind.
+  // Takes a caller's buffer for the panels of kind: its header is found, and the panels' base set.
   void (*attach_fn)(void* memory, blas_gemm_buffers*);
-  void (*alloc_fn)(blas_gemm_buffers*);
-  void (*free_fn)(blas_gemm_buffers*);
+  int32_t kind;  // BufferKind
+  packed_header* header;
 };
 
 // The entry points of the kernel that serves a thread, filled by initialize_kernel_info.
@@ -201,12 +186,6 @@ struct blas_kernel_info {
   // are computed: the diagonal holds those with column - row = *diagonal.
   void (*compute_packed)(const T* alpha, Panel a, Panel b, const T* beta, Panel c,
                          const int64_t* diagonal);
-  // C = alpha op(A) op(B) + beta C. With buffers, their desc_a holds op(A), packed, and a is not
-  // read.
-  void (*kernel)(const gemm_args<T>*, Panel a, Panel b, Panel c, blas_gemm_buffers*,
-                 const blas_kernel_info*);
-  // The same without any memory of its own.
-  void (*fallback)(const gemm_args<T>*, Panel a, Panel b, Panel c);
   blas_thread_kernel thread_kernel;
 };
 

@@ -1,46 +1,95 @@
-// C = alpha op(A) op(B) + beta C on all cores: the driver and the routes for special shapes.
+// C = alpha op(A) op(B) + beta C on all cores: the driver, which chooses how a team shares the product.
 #include <dod/blas.h>
 
-#include "core/blas/kernels.hpp"
+#include "core/service/profile.hpp"
 #include "src/blas/gemm.hpp"
+#include "src/blas/gemm_depth.hpp"
+#include "src/blas/gemm_queue.hpp"
 #include "src/blas/gemm_strategy.hpp"
 
 namespace dod {
 namespace {
 
+// Measured limits, in multiplications of doubles.
+constexpr double kForkWorth = 45 * 45 * 45;       // what one thread does while a team starts and ends
+constexpr double kThreadWorth = 20 * 20 * 20;     // the least share that occupies a thread
+constexpr double kQueueWorth = 300 * 300 * 300;   // from here on the team packs A and B together
+
+template <class T>
+constexpr bool kIsReal = std::is_floating_point_v<T>;
+
+template <class T>
+double work_of(const Product<T>& p) {
+  constexpr double kWeight = sizeof(T) / 8.0 * (kIsReal<T> ? 1 : 2);
+  return kWeight * p.m * p.n * std::max<int64_t>(p.k, 1);
+}
+
+template <class T>
+int threads_for_gemm(const Product<T>& p) {
+  const double work = work_of(p);
+  if (work < kForkWorth) return 1;
+  return std::min<double>(work / kThreadWorth, dod_serv_domain_get_max_threads(DOD_DOMAIN_BLAS));
+}
+
+// So small a C, and so long an inner dimension, that blocks of C would be packed for little use.
+template <class T>
+bool is_deep(const Product<T>& p, int threads) {
+  constexpr int64_t kSmallBlock = 64 * 64 * 8 / sizeof(T), kLeastDepth = 96;
+  return p.m * p.n <= kSmallBlock * threads && p.k >= kLeastDepth * threads && p.k >= 4 * std::max(p.m, p.n);
+}
+
 // A single row or column of C is a matrix-vector product with the other operand.
 template <class T>
-void row_or_column(const Product<T>& p) {
-  const bool row = p.m == 1, plain_a = p.transa == 'N', plain_b = p.transb == 'N';
-  const int64_t one = 1, step_a = plain_a ? p.lda : 1, step_b = plain_b ? 1 : p.ldb;
-  if (row) {
-    const int64_t rows = plain_b ? p.k : p.n, cols = plain_b ? p.n : p.k;
-    threaded_gemv(plain_b ? "T" : "N", &rows, &cols, &p.alpha, p.b, &p.ldb, p.a, &step_a, &p.beta, p.c,
-                  &p.ldc);
+void single_row_or_column(const Product<T>& p) {
+  const bool plain_a = p.transa == 'N', plain_b = p.transb == 'N';
+  if (p.m == 1) {
+    const int64_t step = plain_a ? p.lda : 1;
+    threaded_gemv(plain_b ? 'T' : 'N', plain_b ? p.k : p.n, plain_b ? p.n : p.k, p.alpha, p.b, p.ldb, p.a,
+                  step, p.beta, p.c, p.ldc);
   } else {
-    const int64_t rows = plain_a ? p.m : p.k, cols = plain_a ? p.k : p.m;
-    threaded_gemv(plain_a ? "N" : "T", &rows, &cols, &p.alpha, p.a, &p.lda, p.b, &step_b, &p.beta, p.c,
-                  &one);
+    const int64_t step = plain_b ? 1 : p.ldb;
+    threaded_gemv(plain_a ? 'N' : 'T', plain_a ? p.m : p.k, plain_a ? p.k : p.m, p.alpha, p.a, p.lda, p.b,
+                  step, p.beta, p.c, 1);
   }
+}
+
+// The blocks that a stripe setting asks for: so many stripes of rows, cut where threads are left.
+template <class T>
+void run_stripes(const Product<T>& p, int stripes) {
+  run_team(dod_serv_domain_get_max_threads(DOD_DOMAIN_BLAS), [&](Member member) {
+    const Grid grid{std::min(stripes, member.size), std::max(1, member.size / stripes)};
+    if (member.index >= grid.threads()) return;
+    const Product<T> block = grid_block(p, grid, member.index);
+    if (block.m > 0 && block.n > 0) run_kernel(block);
+  });
 }
 
 template <class T>
 void gemm(Product<T> p) {
   if (p.m <= 0 || p.n <= 0) return;
   if (p.alpha == T{}) p.k = 0;  // nothing of A and B may reach C, not even NaN
-  if (p.k > 0 && (p.m == 1 || p.n == 1) && p.transa != 'C' && p.transb != 'C') return row_or_column(p);
-  if (dod_blas_get_kernel_api_version() != 2) return strategy_gemm(p);
-  team_gemm(p, threads_for_blocks(p.m, p.n, p.k));
+  // Strictly reproducible sums are added up in the same order for any number of threads.
+  const bool strict = dod_serv_cbwr_get(-1) & kStrict;
+  const bool kernel_records = dod_blas_get_kernel_api_version() == 2;
+  if (!strict || !kernel_records) {
+    const bool conjugates = !kIsReal<T> && (p.transa == 'C' || p.transb == 'C');
+    if (p.k > 0 && (p.m == 1 || p.n == 1) && !conjugates) return single_row_or_column(p);
+    if (const int stripes = dod_serv_get_num_stripes(); stripes > 0) return run_stripes(p, stripes);
+    if (!kernel_records) return strategy_gemm(p);
+  }
+  const int threads = threads_for_gemm(p);
+  if (threads > 1 && !strict && is_deep(p, threads) && split_depth(p, threads)) return;
+  if (threads > 1 && p.k > 0 && work_of(p) >= kQueueWorth && run_queue(p, threads)) return;
+  run_grid(p, square_grid(p.m, p.n, threads), run_kernel<T>);
 }
 
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(p, T)                                                                               \
-  void dod_blas_##p##gemm(const char* transa, const char* transb, const int64_t* m,                \
-                          const int64_t* n, const int64_t* k, const T* alpha, const T* a,          \
-                          const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, T* c, \
-                          const int64_t* ldc) {                                                    \
-    dod::gemm(dod::product_of(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc));      \
+#define EXPORT(p, T)                                                                                   \
+  void dod_blas_##p##gemm(const char* transa, const char* transb, const int64_t* m, const int64_t* n,  \
+                          const int64_t* k, const T* alpha, const T* a, const int64_t* lda,            \
+                          const T* b, const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {   \
+    dod::gemm(dod::product_of(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc));          \
   }
 DOD_FOR_EACH_TYPE(EXPORT)

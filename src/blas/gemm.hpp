@@ -3,16 +3,16 @@
 
 #include <dod/blas.h>
 
+#include "core/blas/kernels.hpp"
 #include "core/blas/level3.hpp"
 #include "src/blas/product.hpp"
 
 namespace dod {
 
-#define DOD_OVERLOAD(p, T)                                                                        \
-  inline void threaded_gemv(const char* trans, const int64_t* m, const int64_t* n, const T* alpha, \
-                            const T* a, const int64_t* lda, const T* x, const int64_t* incx,      \
-                            const T* beta, T* y, const int64_t* incy) {                           \
-    dod_blas_##p##gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);                       \
+#define DOD_OVERLOAD(p, T)                                                                          \
+  inline void threaded_gemv(char trans, int64_t m, int64_t n, T alpha, const T* a, int64_t lda,      \
+                            const T* x, int64_t incx, T beta, T* y, int64_t incy) {                  \
+    dod_blas_##p##gemv(&trans, &m, &n, &alpha, a, &lda, x, &incx, &beta, y, &incy);                  \
   }
 DOD_FOR_EACH_TYPE(DOD_OVERLOAD)
 #undef DOD_OVERLOAD
@@ -29,19 +29,21 @@ struct Operands {
         c(describe_result(p.c, p.m, p.n, p.ldc)) {}
 };
 
-// Runs the product on a team of at most that many threads.
+// The kernel that serves the calling thread.
 template <class T>
-void team_gemm(const Product<T>& p, int threads) {
+blas_kernel_info<T> kernel_info(const Operands<T>& operands) {
   blas_kernel_record record{};
   record.code_path = dod_serv_cpu_detect();
-  run_team(threads, [&](Member member) {
-    const Product<T> part = grid_block(p, square_grid(p.m, p.n, member.size), member.index);
-    const Operands<T> piece(part);
-    blas_kernel_info<T> info;
-    core::map_thread_to_kernel(record, info);
-    core::initialize_kernel_info(piece.args, piece.a, piece.b, piece.c, info);
-    info.kernel(&piece.args, &piece.a, &piece.b, &piece.c, nullptr, &info);
-  });
+  blas_kernel_info<T> info;
+  core::map_thread_to_kernel(record, info);
+  core::initialize_kernel_info(operands.args, operands.a, operands.b, operands.c, info);
+  return info;
+}
+
+// The whole product on the calling thread.
+template <class T>
+void run_kernel(const Product<T>& p) {
+  core::gemm(p.transa, p.transb, p.m, p.n, p.k, p.alpha, p.a, p.lda, p.b, p.ldb, p.beta, p.c, p.ldc);
 }
 
 }  // namespace dod

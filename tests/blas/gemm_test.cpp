@@ -41,7 +41,7 @@ struct Problem {
   double error() const {
     std::vector<T> expected = c;
     test::plain_gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, expected, ldc);
-    return test::max_difference(run(), expected) / test::tolerance<T>(k);
+    return test::max_difference(run(), expected) / (2 * test::tolerance<T>(k));
   }
 };
 

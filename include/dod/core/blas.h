@@ -55,11 +55,13 @@
               const T* y, const int64_t* incy, T* a, const int64_t* lda),                              \
     (uplo, n, alpha, x, incx, y, incy, a, lda))
 
-#define DOD_MATRIX_KERNELS(K, p, T)                                                                    \
+#define DOD_GEMM_KERNEL(K, p, T)                                                                       \
   K(p, gemm, (const char* transa, const char* transb, const int64_t* m, const int64_t* n,              \
               const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,            \
               const int64_t* ldb, const T* beta, T* c, const int64_t* ldc),                            \
-    (transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc))                                    \
+    (transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc))
+
+#define DOD_MATRIX_KERNELS(K, p, T)                                                                    \
   K(p, symm, (const char* side, const char* uplo, const int64_t* m, const int64_t* n, const T* alpha,  \
               const T* a, const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, T* c,     \
               const int64_t* ldc), (side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc))            \
@@ -120,6 +122,8 @@
   DOD_GER_KERNEL(K, s, float, ger) DOD_GER_KERNEL(K, d, double, ger)                               \
   DOD_GER_KERNEL(K, c, dod_complex_float, geru) DOD_GER_KERNEL(K, c, dod_complex_float, gerc)      \
   DOD_GER_KERNEL(K, z, dod_complex_double, geru) DOD_GER_KERNEL(K, z, dod_complex_double, gerc)    \
+  DOD_GEMM_KERNEL(K, s, float) DOD_GEMM_KERNEL(K, d, double)                                       \
+  DOD_GEMM_KERNEL(K, c, dod_complex_float) DOD_GEMM_KERNEL(K, z, dod_complex_double)               \
   DOD_TRIANGULAR_KERNELS(K, s, float) DOD_TRIANGULAR_KERNELS(K, d, double)                         \
   DOD_TRIANGULAR_KERNELS(K, c, dod_complex_float) DOD_TRIANGULAR_KERNELS(K, z, dod_complex_double)
 

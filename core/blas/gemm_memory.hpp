@@ -1,0 +1,61 @@
+// Memory for packed panels that outlives the product: fresh memory costs a page fault for every 4 KB,
+// and a product of middle size would spend a good part of its time on them.
+#pragma once
+
+#include <dod/core/serv.h>
+
+#include <atomic>
+#include <cstdint>
+
+namespace dod {
+
+class PanelMemory {
+ public:
+  ~PanelMemory() {
+    for (auto& slot : kept_) dod_serv_deallocate(slot.exchange(nullptr));
+  }
+
+  // A block of at least that many bytes, or null.
+  void* take(uint64_t bytes) {
+    for (auto& slot : kept_) {
+      void* block = slot.load(std::memory_order_relaxed) ? slot.exchange(nullptr) : nullptr;
+      if (!block) continue;
+      if (dod_serv_block_size(block) >= bytes) return block;
+      dod_serv_deallocate(block);
+      break;
+    }
+    return dod_serv_allocate(bytes, 4096);
+  }
+
+  void give_back(void* block) {
+    for (auto& slot : kept_) {
+      void* none = nullptr;
+      if (slot.compare_exchange_strong(none, block)) return;
+    }
+    dod_serv_deallocate(block);
+  }
+
+ private:
+  std::atomic<void*> kept_[8] = {};
+};
+
+// Room for count elements for the length of a product.
+template <class T>
+class Panels {
+ public:
+  Panels(PanelMemory& memory, int64_t count)
+      : memory_(memory),
+        panels_(count ? static_cast<T*>(memory.take(uint64_t(count) * sizeof(T))) : nullptr) {}
+  ~Panels() {
+    if (panels_) memory_.give_back(panels_);
+  }
+  Panels(const Panels&) = delete;
+  Panels& operator=(const Panels&) = delete;
+  T* get() const { return panels_; }
+
+ private:
+  PanelMemory& memory_;
+  T* panels_;
+};
+
+}  // namespace dod

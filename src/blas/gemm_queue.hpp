@@ -1,0 +1,183 @@
+// A large product on all cores: A and B are packed once for the whole team, one block of the inner
+// dimension after another, and tiles of C are computed from the shared panels. Work is taken from one
+// numbered list by whoever is free, so no thread waits for a slow one at a barrier.
+#pragma once
+
+#include <atomic>
+#include <numeric>
+#include <optional>
+
+#include "core/blas/gemm_memory.hpp"
+#include "core/service/buffer.hpp"
+#include "core/service/spin.hpp"
+#include "src/blas/gemm.hpp"
+
+namespace dod {
+
+inline PanelMemory panel_memory;
+
+// The list runs through rounds. A round multiplies one block of the inner dimension into one region of C;
+// in its middle the panels of the next round are packed into the other half of the memory. A task only
+// ever waits for tasks that stand before it, so the list ends with any number of threads, and each tile of
+// C is updated in the order of the rounds, whoever does it.
+template <class T>
+class PanelQueue {
+ public:
+  PanelQueue(const Product<T>& p, const blas_kernel_info<T>& info, int threads)
+      : p_(p), whole_(p_), info_(info), packers_(threads) {
+    blas_gemm_buffers sizes;
+    core::initialize_buffers(whole_.a, whole_.b, info, sizes);
+    depth_ = std::min(sizes.block_k, p.k);
+    panel_a_ = sizes.desc_a, panel_b_ = sizes.desc_b;
+    panel_a_.ld = panel_b_.ld = depth_;
+
+    const int64_t most = kPanelBytes / int64_t(depth_ * sizeof(T));
+    region_rows_ = parts(p.m, most), region_cols_ = parts(p.n, most);
+    rounds_ = parts(p.k, depth_);
+    const int64_t rows = parts(p.m, region_rows_), cols = parts(p.n, region_cols_);
+    tile_rows_ = parts(rows, sizes.block_m);
+    // As many columns of tiles as share the tiles of a round evenly.
+    const int64_t even = threads / std::gcd(tile_rows_, int64_t(threads));
+    tile_cols_ = parts(parts(cols, kTileCols<T>), even) * even;
+
+    half_ = round_up(rows, info.thread_kernel.block_rows) * depth_;
+    half_b_ = round_up(cols, info.thread_kernel.block_cols) * depth_;
+    all_rounds_ = rounds_ * region_rows_ * region_cols_;
+    const int64_t counters = 2 * all_rounds_ + tiles();
+    counters_ = allocate<std::atomic<int32_t>>(counters);
+    panels_.emplace(panel_memory, 2 * (half_ + half_b_));
+    if (!ready()) return;
+    std::uninitialized_fill_n(counters_.get(), counters, 0);
+    packed_ = counters_.get(), computed_ = packed_ + all_rounds_, tile_round_ = computed_ + all_rounds_;
+  }
+
+  // Whether there was memory for the panels.
+  bool ready() const { return panels_->get() && counters_; }
+
+  // What every thread of the team runs.
+  void work() {
+    const int64_t packing = 2 * packers_, each = packing + tiles();
+    const int64_t total = packing + all_rounds_ * each;
+    for (int64_t task; (task = next_.fetch_add(1, std::memory_order_relaxed)) < total;) {
+      if (task < packing) {
+        pack(0, task);
+        continue;
+      }
+      const int64_t round = (task - packing) / each, place = (task - packing) % each;
+      const int64_t before = tiles() / 2;
+      if (place < before) {
+        compute(round, place);
+      } else if (place >= before + packing) {
+        compute(round, place - packing);
+      } else if (round + 1 < all_rounds_) {
+        pack(round + 1, place - before);
+      }
+    }
+  }
+
+ private:
+  // Panels of two rounds fit the third-level cache together.
+  static constexpr int64_t kPanelBytes = 5 << 20;
+  template <class E>
+  static constexpr int64_t kTileCols = 4096 / sizeof(E);
+
+  static int64_t parts(int64_t n, int64_t size) { return (n + size - 1) / size; }
+  static int64_t round_up(int64_t n, int64_t unit) { return parts(n, unit) * unit; }
+  int64_t tiles() const { return tile_rows_ * tile_cols_; }
+
+  // What a round works on.
+  struct Round {
+    Range rows, cols, depth;
+    bool first;
+    int half;
+  };
+  Round round_of(int64_t number) const {
+    const int64_t region = number / rounds_, l = number % rounds_ * depth_;
+    return {balanced_range(p_.m, region % region_rows_, region_rows_),
+            balanced_range(p_.n, region / region_rows_, region_cols_),
+            {l, std::min(depth_, p_.k - l)},
+            l == 0,
+            int(number % 2)};
+  }
+
+  blas_matrix_desc panel_a(const Round& r) const {
+    blas_matrix_desc panel = panel_a_;
+    panel.base = reinterpret_cast<char*>(panels_->get() + r.half * half_);
+    return panel;
+  }
+  blas_matrix_desc panel_b(const Round& r) const {
+    blas_matrix_desc panel = panel_b_;
+    panel.base = reinterpret_cast<char*>(panels_->get() + 2 * half_ + r.half * half_b_);
+    return panel;
+  }
+
+  void pack(int64_t number, int64_t piece) {
+    if (number >= 2) wait_for(computed_[number - 2], tiles());  // it used the same memory
+    const Round r = round_of(number);
+    const T one(1);
+    if (piece < packers_) {
+      const Range rows =
+          balanced_range(r.rows.length, piece, packers_, info_.thread_kernel.block_rows);
+      const auto source = view(whole_.a, r.rows.start + rows.start, r.depth.start, rows.length,
+                               r.depth.length);
+      const auto target = view(panel_a(r), 0, rows.start, r.depth.length, rows.length);
+      info_.pack_a(&source, &target, &one);
+    } else {
+      const Range cols =
+          balanced_range(r.cols.length, piece - packers_, packers_, info_.thread_kernel.block_cols);
+      const auto source = view(whole_.b, r.depth.start, r.cols.start + cols.start, r.depth.length,
+                               cols.length);
+      const auto target = view(panel_b(r), 0, cols.start, r.depth.length, cols.length);
+      info_.pack_b(&source, &target, &one);
+    }
+    packed_[number].fetch_add(1, std::memory_order_release);
+  }
+
+  void compute(int64_t number, int64_t tile) {
+    const Round r = round_of(number);
+    const Range rows = balanced_range(r.rows.length, tile % tile_rows_, tile_rows_,
+                                      info_.thread_kernel.block_rows);
+    const Range cols = balanced_range(r.cols.length, tile / tile_rows_, tile_cols_,
+                                      info_.thread_kernel.block_cols);
+    wait_for(packed_[number], 2 * packers_);
+    wait_for(tile_round_[tile], number);
+    const auto a = view(panel_a(r), 0, rows.start, r.depth.length, rows.length);
+    const auto b = view(panel_b(r), 0, cols.start, r.depth.length, cols.length);
+    const auto c = view(whole_.c, r.rows.start + rows.start, r.cols.start + cols.start, rows.length,
+                        cols.length);
+    const T beta = r.first ? p_.beta : T(1);
+    info_.compute_packed(&p_.alpha, &a, &b, &beta, &c, nullptr);
+    tile_round_[tile].store(int32_t(number + 1), std::memory_order_release);
+    computed_[number].fetch_add(1, std::memory_order_release);
+  }
+
+  static void wait_for(const std::atomic<int32_t>& counter, int64_t value) {
+    spin_until([&] { return counter.load(std::memory_order_acquire) >= value; });
+  }
+
+  const Product<T> p_;
+  const Operands<T> whole_;
+  const blas_kernel_info<T> info_;
+  const int64_t packers_;
+  int64_t depth_, rounds_, all_rounds_;
+  int64_t region_rows_, region_cols_;  // regions of C
+  int64_t tile_rows_, tile_cols_;      // tiles of a region
+  int64_t half_, half_b_;              // elements that the panels of a round take
+  blas_matrix_desc panel_a_, panel_b_;
+  std::optional<Panels<T>> panels_;
+  Buffer<std::atomic<int32_t>> counters_;
+  std::atomic<int32_t>*packed_, *computed_;  // pieces and tiles done, by round
+  std::atomic<int32_t>* tile_round_;         // rounds that a tile has had
+  alignas(64) std::atomic<int64_t> next_{0};
+};
+
+// False, with nothing done, when there was no memory for the panels.
+template <class T>
+bool run_queue(const Product<T>& p, int threads) {
+  PanelQueue<T> queue(p, kernel_info(Operands<T>(p)), threads);
+  if (!queue.ready()) return false;
+  run_team(threads, [&](Member) { queue.work(); });
+  return true;
+}
+
+}  // namespace dod
