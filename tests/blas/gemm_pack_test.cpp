@@ -47,29 +47,20 @@ class GemmPackTest : public testing::Test {
     return buffer;
   }
 
-  // Packs the operands named in packed, multiplies, and gives the largest difference from a plain
-  // product. Before the multiplication it calls between.
+  // Packs the operands named in packed, calls between, multiplies, and gives the error.
   template <class Between>
   double error(std::string_view packed, char transa, char transb, Shape s, T alpha, T beta,
                Between between) {
-    const auto [m, n, k] = s;
-    const int64_t lda = (transa == 'N' ? m : k) + 3, ldb = (transb == 'N' ? k : n) + 1, ldc = m + 2;
-    const auto a = random_vector<T>(lda * (transa == 'N' ? k : m) + 1);
-    const auto b = random_vector<T>(ldb * (transb == 'N' ? n : k) + 1, 2);
-    auto c = random_vector<T>(ldc * n + 1, 3);
-    if (beta == T{}) std::fill(c.begin(), c.end(), T(NAN));
-    auto expected = c;
-    const bool a_packed = packed.find('A') != packed.npos,
-               b_packed = packed.find('B') != packed.npos;
-    const auto buffer_a = a_packed ? pack('A', transa, s, alpha, a, lda) : a;
-    const auto buffer_b = b_packed ? pack('B', transb, s, a_packed ? T(1) : alpha, b, ldb) : b;
+    const GemmData<T> data(transa, transb, s.m, s.n, s.k, beta);
+    std::vector<T> a = data.a, b = data.b, c = data.c;
+    const bool packs_a = packed.find('A') != packed.npos, packs_b = packed.find('B') != packed.npos;
+    if (packs_a) a = pack('A', transa, s, alpha, data.a, data.lda);
+    if (packs_b) b = pack('B', transb, s, packs_a ? T(1) : alpha, data.b, data.ldb);
     between();
-    const char letter_a = a_packed ? 'P' : transa, letter_b = b_packed ? 'p' : transb;
-    R::compute(&letter_a, &letter_b, &m, &n, &k, buffer_a.data(), &lda, buffer_b.data(), &ldb,
-               &beta, c.data(), &ldc);
-    plain_gemm(transa, transb, m, n, k, packed.empty() ? T(1) : alpha, a, lda, b, ldb, beta,
-               expected, ldc);
-    return max_difference(c, expected);
+    const char letter_a = packs_a ? 'P' : transa, letter_b = packs_b ? 'p' : transb;
+    R::compute(&letter_a, &letter_b, &s.m, &s.n, &s.k, a.data(), &data.lda, b.data(), &data.ldb,
+               &beta, c.data(), &data.ldc);
+    return data.error(packed.empty() ? T(1) : alpha, c);
   }
   double error(std::string_view packed, char transa, char transb, Shape s, T alpha = 1,
                T beta = 0) {
@@ -93,12 +84,12 @@ TYPED_TEST(GemmPackTest, EqualsPlainProduct) {
       for (const char* packed : {"", "A", "B", "AB"}) {
         for (char transa : {'N', 'T'}) {
           const char transb = transa == 'N' ? 'T' : 'N';
-          EXPECT_LE(this->error(packed, transa, transb, s, T(-1.5), T(0.5)), 10 * tolerance<T>(s.k))
+          EXPECT_LE(this->error(packed, transa, transb, s, T(-1.5), T(0.5)), 10)
               << "packed " << packed << " " << transa << transb << " " << s.m << " " << s.n << " "
               << s.k;
         }
         for (T beta : {T(0), T(1)}) {
-          EXPECT_LE(this->error(packed, 'N', 'N', s, T(1), beta), 10 * tolerance<T>(s.k))
+          EXPECT_LE(this->error(packed, 'N', 'N', s, T(1), beta), 10)
               << "packed " << packed << " beta " << beta << " " << s.m << " " << s.n << " " << s.k;
         }
       }
@@ -113,22 +104,19 @@ TYPED_TEST(GemmPackTest, BuffersOutliveTheirSettings) {
   const Shape s{100, 90, 2100};
   for (int threads : {1, 3, 8}) {
     EXPECT_LE(
-        this->error("AB", 'N', 'T', s, T(2), T(1), [&] { dod_serv_set_num_threads(threads); }),
-        10 * tolerance<T>(s.k))
+        this->error("AB", 'N', 'T', s, T(2), T(1), [&] { dod_serv_set_num_threads(threads); }), 10)
         << threads;
   }
-  const auto a = random_vector<T>(s.m * s.k), b = random_vector<T>(s.k * s.n, 2);
-  const auto panels = this->pack('A', 'N', s, 1, a, s.m);
+  const GemmData<T> data('N', 'N', s.m, s.n, s.k, T(0));
+  const auto panels = this->pack('A', 'N', s, 1, data.a, data.lda);
   dod::processor_profile().kernel_api = 1;
-  const auto plain = this->pack('B', 'N', s, 1, b, s.k);
+  const auto plain = this->pack('B', 'N', s, 1, data.b, data.ldb);
   dod::processor_profile().kernel_api = 2;
-  std::vector<T> c(s.m * s.n), expected = c;
+  std::vector<T> c = data.c;
   const char packed = 'P';
-  const T beta = 0;
-  Routines<T>::compute(&packed, &packed, &s.m, &s.n, &s.k, panels.data(), &s.m, plain.data(), &s.k,
-                       &beta, c.data(), &s.m);
-  plain_gemm('N', 'N', s.m, s.n, s.k, T(1), a, s.m, b, s.k, beta, expected, s.m);
-  EXPECT_LE(max_difference(c, expected), 10 * tolerance<T>(s.k));
+  Routines<T>::compute(&packed, &packed, &s.m, &s.n, &s.k, panels.data(), &data.lda, plain.data(),
+                       &data.ldb, &data.beta, c.data(), &data.ldc);
+  EXPECT_LE(data.error(1, c), 10);
 }
 
 TYPED_TEST(GemmPackTest, ThreadsLargeProductsOnly) {
@@ -163,9 +151,9 @@ TYPED_TEST(GemmPackTest, SurvivesFailedAllocations) {
       const double error = this->error(packed, 'N', 'N', s, T(1), T(1), [&] {
         failing = std::make_unique<FailingAllocation>(1, true);
       });
-      EXPECT_LE(error, 10 * tolerance<T>(s.k)) << packed << " " << s.m;
-      if (packed != std::string("AB") || s.k == 2100)
-        EXPECT_TRUE(failing->failed()) << packed << " " << s.m;
+      EXPECT_LE(error, 10) << packed << " " << s.m;
+      // Two packed operands need memory only where threads share the inner dimension.
+      EXPECT_EQ(failing->failed(), packed != std::string("AB") || s.k == 2100) << packed << s.m;
     }
   }
 }

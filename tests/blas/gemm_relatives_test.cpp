@@ -54,21 +54,15 @@ class GemmRelativesTest : public testing::Test {
     dod_serv_set_num_threads(8);
   }
 
-  // Runs the routine and a plain product on the same data; gives the largest difference.
+  // Runs the routine on random data; gives its error.
   double error(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, T beta,
                bool nan_operands = false) {
-    const int64_t lda = (transa == 'N' ? m : k) + 3, ldb = (transb == 'N' ? k : n) + 1, ldc = m + 2;
-    auto a = random_vector<A>(lda * (transa == 'N' ? k : m) + 1);
-    auto b = random_vector<T>(ldb * (transb == 'N' ? n : k) + 1, 2);
-    if (nan_operands) a[0] = NAN, b[0] = T(NAN);
-    auto c = random_vector<T>(ldc * n + 1, 3);
-    if (beta == T{}) std::fill(c.begin(), c.end(), T(NAN));
-    auto expected = c;
-    Routine::run(&transa, &transb, &m, &n, &k, &alpha, a.data(), &lda, b.data(), &ldb, &beta,
-                 c.data(), &ldc);
-    const std::vector<T> complex_a(a.begin(), a.end());
-    plain_gemm(transa, transb, m, n, k, alpha, complex_a, lda, b, ldb, beta, expected, ldc);
-    return max_difference(c, expected);
+    GemmData<T, A> data(transa, transb, m, n, k, beta);
+    if (nan_operands) data.a[0] = NAN, data.b[0] = T(NAN);
+    std::vector<T> c = data.c;
+    Routine::run(&transa, &transb, &m, &n, &k, &alpha, data.a.data(), &data.lda, data.b.data(),
+                 &data.ldb, &beta, c.data(), &data.ldc);
+    return data.error(alpha, c);
   }
 };
 using Routines = testing::Types<cgemm3m, zgemm3m, scgemm, dzgemm>;
@@ -90,12 +84,12 @@ TYPED_TEST(GemmRelativesTest, EqualsPlainProduct) {
                                 {3, 20, 4000}}) {
     for (char transa : {'N', 'T', 'C'}) {
       for (char transb : {'N', 'T', 'C'}) {
-        EXPECT_LE(this->error(transa, transb, m, n, k, alpha, beta), 10 * tolerance<T>(k))
+        EXPECT_LE(this->error(transa, transb, m, n, k, alpha, beta), 10)
             << transa << transb << " " << m << " " << n << " " << k;
       }
     }
     for (T other_beta : {T(0), T(1)}) {
-      EXPECT_LE(this->error('N', 'N', m, n, k, T(1), other_beta), 10 * tolerance<T>(k))
+      EXPECT_LE(this->error('N', 'N', m, n, k, T(1), other_beta), 10)
           << other_beta << " " << m << " " << n << " " << k;
     }
   }

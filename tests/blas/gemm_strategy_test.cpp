@@ -47,19 +47,13 @@ class GemmStrategyTest : public testing::Test {
   }
   void TearDown() override { processor_profile() = profile; }
 
-  // Runs the routine and a plain product on the same data; gives the largest difference.
+  // Runs the routine on random data; gives its error.
   static double error(char transa, char transb, Shape s, T alpha = 1, T beta = 0) {
-    const auto [m, n, k] = s;
-    const int64_t lda = (transa == 'N' ? m : k) + 3, ldb = (transb == 'N' ? k : n) + 1, ldc = m + 2;
-    const auto a = random_vector<T>(lda * (transa == 'N' ? k : m) + 1);
-    const auto b = random_vector<T>(ldb * (transb == 'N' ? n : k) + 1, 2);
-    auto c = random_vector<T>(ldc * n + 1, 3);
-    if (beta == T{}) std::fill(c.begin(), c.end(), T(NAN));
-    auto expected = c;
-    Routines<T>::gemm(&transa, &transb, &m, &n, &k, &alpha, a.data(), &lda, b.data(), &ldb, &beta,
-                      c.data(), &ldc);
-    plain_gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, expected, ldc);
-    return max_difference(c, expected) / tolerance<T>(k);
+    const GemmData<T> data(transa, transb, s.m, s.n, s.k, beta);
+    std::vector<T> c = data.c;
+    Routines<T>::gemm(&transa, &transb, &s.m, &s.n, &s.k, &alpha, data.a.data(), &data.lda,
+                      data.b.data(), &data.ldb, &beta, c.data(), &data.ldc);
+    return data.error(alpha, c);
   }
 
   const ProcessorProfile profile = processor_profile();

@@ -49,4 +49,39 @@ void plain_gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, T alp
   }
 }
 
+// Random operands of a product, with padded leading dimensions. C starts as NaN where beta is 0. A
+// can be real where the others are complex.
+template <class T, class A = T>
+struct GemmData {
+  char transa, transb;
+  int64_t m, n, k, lda, ldb, ldc;
+  T beta;
+  std::vector<A> a;
+  std::vector<T> b, c;
+
+  GemmData(char transa, char transb, int64_t m, int64_t n, int64_t k, T beta)
+      : transa(transa),
+        transb(transb),
+        m(m),
+        n(n),
+        k(k),
+        lda((transa == 'N' ? m : k) + 3),
+        ldb((transb == 'N' ? k : n) + 1),
+        ldc(m + 2),
+        beta(beta),
+        a(random_vector<A>(lda * (transa == 'N' ? k : m) + 1)),
+        b(random_vector<T>(ldb * (transb == 'N' ? n : k) + 1, 2)),
+        c(random_vector<T>(ldc * n + 1, 3)) {
+    if (beta == T{}) std::fill(c.begin(), c.end(), T(std::numeric_limits<Real<T>>::quiet_NaN()));
+  }
+
+  // How far result is from alpha op(A) op(B) + beta C, in units of the expected rounding error.
+  double error(T alpha, const std::vector<T>& result) const {
+    std::vector<T> expected = c;
+    plain_gemm(transa, transb, m, n, k, alpha, std::vector<T>(a.begin(), a.end()), lda, b, ldb,
+               beta, expected, ldc);
+    return max_difference(result, expected) / tolerance<T>(k);
+  }
+};
+
 }  // namespace test
