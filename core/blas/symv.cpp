@@ -2,8 +2,6 @@
 // product. A is read once, each entry serving both of its places.
 #include <dod/core/blas.h>
 
-#include <algorithm>
-
 #include "core/blas/level3.hpp"
 #include "core/service/isa.hpp"
 #include "core/service/profile.hpp"
@@ -87,12 +85,6 @@ void add_block_avx2(bool upper, int64_t n, int64_t first, int64_t last, T alpha,
 }
 DOD_TARGET_END
 
-template <class T>
-void add_block_sse2(bool upper, int64_t n, int64_t first, int64_t last, T alpha, const T* a,
-                    int64_t lda, const T* x, T* y) {
-  add_block(upper, n, first, last, alpha, a, lda, x, y);
-}
-
 }  // namespace
 }  // namespace dod::core
 
@@ -103,7 +95,7 @@ void add_block_sse2(bool upper, int64_t n, int64_t first, int64_t last, T alpha,
     const int32_t path = dod::processor_profile().code_path;                                 \
     const auto add = path >= dod::kAvx512 ? dod::core::add_block_avx512<T>                   \
                      : path >= dod::kAvx2 ? dod::core::add_block_avx2<T>                     \
-                                          : dod::core::add_block_sse2<T>;                    \
+                                          : dod::core::add_block<T>;                         \
     add(dod::is_letter(*uplo, 'U'), *n, *first, *last, *alpha, a, *lda, x, y);               \
   }
 DOD_FOR_EACH_REAL(KERNEL)

@@ -17,8 +17,8 @@ struct Limits {
   // One thread while (m + extra_rows) n is at most small_product; on older processors while m and n
   // are at most small_order.
   int64_t extra_rows, small_product, small_order;
-  // The elements of A that make up for a thread, where op(A) = A and where it is transposed. A share
-  // of more than narrow rows or columns must have twice as many.
+  // The elements of A that make up for a thread, where op(A) = A and where it is transposed. A
+  // share of more than narrow rows or columns must have twice as many.
   int64_t least[2], narrow;
   int64_t least_rows;  // of a thread, counted in whole eights
   // A transposed product of at least tall_rows and at most tall_columns shares its sums.
@@ -112,7 +112,7 @@ void gemv(char trans, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, co
 
   if (threads > 1 && shares_sums<T>(plain, m, n, threads)) {
     const PartialVectors<T> partials(threads, plain ? m : n);
-    if (!partials.allocated()) return multiply(all_rows, all_columns, x, beta, y, incy);
+    if (!partials.get()) return multiply(all_rows, all_columns, x, beta, y, incy);
     return run_team(threads, [&](Member member) {
       const Slice terms = share_of(plain ? n : m, member);
       multiply(plain ? all_rows : terms, plain ? terms : all_columns, terms.of(x, incx), 1,

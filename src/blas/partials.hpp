@@ -9,13 +9,13 @@ namespace dod {
 template <class T>
 class PartialVectors {
  public:
-  // Room for count vectors; allocated() tells whether there was any.
+  // Room for count vectors; get() is null where there was none.
   PartialVectors(int64_t count, int64_t length)
       : length_(length),
         stride_((length + kLine - 1) / kLine * kLine),
         memory_(allocate<T>(count * stride_)) {}
 
-  bool allocated() const { return memory_ != nullptr; }
+  const T* get() const { return memory_.get(); }
 
   // A partial vector, all zeros.
   T* start(int64_t index) const {

@@ -26,7 +26,7 @@ void symv(char uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, in
   const int blocks = std::min<int64_t>(level2_threads(), n / kColumnsForThread);
   if (blocks <= 1) return run_here();
   const PartialVectors<T> partials(blocks + (incx != 1), n);
-  if (!partials.allocated()) return run_here();
+  if (!partials.get()) return run_here();
   if (incx != 1) {
     T* const contiguous = partials.start(blocks);
     core::copy(n, x, incx, contiguous, 1);

@@ -1,7 +1,6 @@
 // The partition of a stored triangle that the symmetric and triangular level-2 routines share.
 #pragma once
 
-#include <algorithm>
 #include <cmath>
 #include <cstdint>
 

@@ -1,10 +1,11 @@
-// x = op(A) x for a triangular A on all cores: every thread computes some elements of the result
-// from a copy of x. The solve of op(A) x = b runs from one element to the next, on one thread.
+// x = op(A) x for a triangular A on all cores: every thread takes columns of about the same area,
+// and x is overwritten when all have read it. The solve of op(A) x = b goes from one element to the
+// next, on one thread.
 #include <dod/blas.h>
 
 #include "core/blas/kernels.hpp"
 #include "core/blas/level3.hpp"
-#include "core/service/buffer.hpp"
+#include "src/blas/partials.hpp"
 #include "src/blas/reproducibility.hpp"
 #include "src/blas/team.hpp"
 #include "src/blas/triangle.hpp"
@@ -39,29 +40,28 @@ template <class T>
 void trmv(char uplo, char trans, char diag, int64_t n, const T* a, int64_t lda, T* x,
           int64_t incx) {
   if (n <= 0) return;
+  const auto run_here = [=] { core::trmv(uplo, trans, diag, n, a, lda, x, incx); };
   const int threads = incx ? threads_for_triangle<T>(n) : 1;
-  Buffer<T> old;
-  if (threads > 1) {
-    old = allocate<T>(n);
-    dod_serv_check_ptr_and_warn(old.get(), kLimits<T>.name);
-  }
-  if (!old) return core::trmv(uplo, trans, diag, n, a, lda, x, incx);
-  core::copy(n, x, incx, old.get(), 1);
+  if (threads <= 1) return run_here();
+  const PartialVectors<T> partials(threads, n);
+  if (dod_serv_check_ptr_and_warn(partials.get(), kLimits<T>.name)) return run_here();
 
-  const bool plain = is_letter(trans, 'N');
-  // Element i of the result takes as many terms as column i of this triangle has rows.
-  const Triangle terms{is_letter(uplo, 'U') != plain, n};
+  const Triangle triangle{is_letter(uplo, 'U'), n};
   run_team(threads, [&](Member member) {
-    const Range block = terms.part(member.index, member.size, 64 / sizeof(T));
-    if (block.length <= 0) return;
-    T* const out = Slice{block.start, block.length, n}.of(x, incx);
-    core::copy(block.length, &old[block.start], 1, out, incx);
-    core::trmv(uplo, trans, diag, block.length, a + block.start * (lda + 1), lda, out, incx);
+    const Range columns = triangle.part(member.index, member.size, 64 / sizeof(T));
+    const Range rows = triangle.beside(columns);
+    const T* const diagonal = a + columns.start * (lda + 1);
+    const T* const beside = a + rows.start + columns.start * lda;
+    const T* const x_columns = Slice{columns.start, columns.length, n}.of(x, incx);
+    const T* const x_rows = Slice{rows.start, rows.length, n}.of(x, incx);
+    T* const own = partials.start(member.index);
 
-    const Range rest = terms.beside(block), rows = plain ? block : rest,
-                columns = plain ? rest : block;
-    core::gemv(trans, rows.length, columns.length, 1, a + rows.start + columns.start * lda, lda,
-               &old[rest.start], 1, 1, out, incx);
+    core::copy(columns.length, x_columns, incx, own + columns.start, 1);
+    core::trmv(uplo, trans, diag, columns.length, diagonal, lda, own + columns.start, 1);
+    const bool plain = is_letter(trans, 'N');
+    core::gemv(trans, rows.length, columns.length, 1, beside, lda, plain ? x_columns : x_rows, incx,
+               1, own + (plain ? rows : columns).start, 1);
+    partials.add_to(0, x, incx, member.size, true, member);
   });
 }
 
