@@ -2,7 +2,7 @@
 // sides, triangles, letters and diagonals, and every walk over the order of the triangle.
 #pragma once
 
-#include <complex>
+#include <algorithm>
 #include <cstdint>
 
 #include "core/blas/level3.hpp"
@@ -40,6 +40,10 @@ struct Triangular {
   const T* a_at(int64_t i, int64_t j) const { return trans == 'N' ? a + i + j * lda : a + j + i * lda; }
   // Element i of vector v.
   T* b_at(int64_t i, int64_t v) const { return left ? b + i + v * ldb : b + v + i * ldb; }
+
+  // The letters of the triangle as it is stored.
+  char uplo() const { return upper == (trans == 'N') ? 'U' : 'L'; }
+  char diag() const { return unit ? 'U' : 'N'; }
 
   // A solve runs through the order upwards, a product downwards; or the other way round.
   bool solved_upwards() const { return left != upper; }
@@ -110,6 +114,30 @@ void by_halves(const Triangular<T>& t, T alpha, int64_t granule, Splits splits, 
     in_two_steps<kSolve>(t, low, high, alpha, gemm, step);
   } else {
     in_two_steps<kSolve>(t, high, low, alpha, gemm, step);
+  }
+}
+
+// The same block by block, from one end of the order to the other. The first block of the order, or the
+// last one in an upward walk, holds what is left beyond whole blocks.
+template <bool kSolve, class T, class Gemm, class Leaf>
+void by_panels(const Triangular<T>& t, T alpha, int64_t width, Gemm gemm, Leaf leaf) {
+  const bool upwards = t.solved_upwards() == kSolve;
+  int64_t done = 0;
+  while (done < t.order) {
+    const int64_t length = std::min(width, t.order - done);
+    const Range block{upwards ? done : t.order - done - length, length};
+    if constexpr (kSolve) {
+      leaf(t.part(block), alpha);
+      done += length;
+      const Range rest{upwards ? done : 0, t.order - done};
+      if (rest.length > 0) apply_block(t, rest, block, T(-1), alpha, gemm);
+      alpha = T(1);  // the update has scaled the rest
+    } else {
+      const Range finished{upwards ? 0 : t.order - done, done};
+      if (done > 0) apply_block(t, finished, block, alpha, T(1), gemm);
+      leaf(t.part(block), alpha);
+      done += length;
+    }
   }
 }
 

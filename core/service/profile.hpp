@@ -9,7 +9,7 @@
 namespace dod {
 
 // Code paths of the kernels.
-enum CodePath : int32_t { kBaseline = 0, kSse4 = 3, kAvx = 4, kAvx2 = 5, kAvx512 = 7 };
+enum CodePath : int32_t { kBaseline = 0, kSse4 = 3, kAvx = 4, kAvx2 = 5, kManyCore = 6, kAvx512 = 7 };
 
 // The reproducibility mode word: a branch code, and the STRICT bit.
 enum : int32_t { kBranchOff = 1, kBranchAuto = 2, kBranchAvx2 = 10, kBranchAvx512 = 12, kStrict = 0x10000 };

@@ -6,7 +6,9 @@
 #include <dod/core/blas.h>
 
 #include "core/blas/kernels.hpp"
-#include "src/blas/team.hpp"
+#include "core/service/profile.hpp"
+#include "src/blas/product.hpp"
+#include "src/blas/threaded.hpp"
 
 namespace dod {
 namespace {
@@ -14,34 +16,84 @@ namespace {
 // The sequential kernel on some of the vectors.
 template <bool kSolve, class T>
 void run_kernel(const Triangular<T>& t, T alpha) {
-  const char side = t.left ? 'L' : 'R', uplo = t.upper == (t.trans == 'N') ? 'U' : 'L';
-  const char diag = t.unit ? 'U' : 'N';
+  const char side = t.left ? 'L' : 'R';
   const int64_t m = t.left ? t.order : t.vectors, n = t.left ? t.vectors : t.order;
   if constexpr (kSolve) {
-    core::trsm(side, uplo, t.trans, diag, m, n, alpha, t.a, t.lda, t.b, t.ldb);
+    core::trsm(side, t.uplo(), t.trans, t.diag(), m, n, alpha, t.a, t.lda, t.b, t.ldb);
   } else {
-    core::trmm(side, uplo, t.trans, diag, m, n, alpha, t.a, t.lda, t.b, t.ldb);
+    core::trmm(side, t.uplo(), t.trans, t.diag(), m, n, alpha, t.a, t.lda, t.b, t.ldb);
   }
 }
 
-// One team divides the vectors, in whole cache lines.
+// A single vector beside the triangle is a matter for the matrix-vector routines. The row beside a triangle on
+// the right meets its transpose; they have no plain conjugate.
+template <bool kSolve, class T>
+bool run_single_vector(const Triangular<T>& t, T alpha) {
+  if (t.vectors != 1 || alpha != T(1) || (!t.left && t.trans == 'C')) return false;
+  if (dod_serv_cbwr_get(-1) & kStrict) return false;
+  const char trans = t.left ? t.trans : t.trans == 'N' ? 'T' : 'N';
+  const int64_t step = t.left ? 1 : t.ldb;
+  if constexpr (kSolve) {
+    threaded::trsv(t.uplo(), trans, t.diag(), t.order, t.a, t.lda, t.b, step);
+  } else {
+    threaded::trmv(t.uplo(), trans, t.diag(), t.order, t.a, t.lda, t.b, step);
+  }
+  return true;
+}
+
+// A thread takes whole cache lines of vectors: what the kernel solves at the price of one.
+template <class T>
+constexpr int64_t kGranule = 64 / sizeof(T);
+
+// One team divides the vectors and takes them through the whole triangle.
 template <bool kSolve, class T>
 void divide_vectors(const Triangular<T>& t, T alpha, int threads) {
-  run_team(threads, [&](Member member) {
-    const Range share = balanced_range(t.vectors, member.index, member.size, 64 / sizeof(T));
+  const int64_t shares = (t.vectors + kGranule<T> - 1) / kGranule<T>;
+  run_team(std::min<int64_t>(threads, shares), [&](Member member) {
+    const Range share = balanced_range(t.vectors, member.index, member.size, kGranule<T>);
     if (share.length > 0) run_kernel<kSolve>(t.share(share), alpha);
   });
+}
+
+// A triangle of at least this order is cut where the vectors are few, so that all threads share its updates.
+template <class T>
+constexpr int64_t kCutOrder = std::is_same_v<T, float> ? 1536 : 768;
+constexpr int64_t kFewVectors = 64;  // for each thread
+
+// The depth to which the threaded product packs its operands.
+template <class T>
+int64_t panel_depth(int32_t code_path) {
+  blas_kernel_record record{};
+  record.code_path = code_path;
+  blas_kernel_info<T> info{};
+  core::map_thread_to_kernel(record, info);
+  blas_gemm_buffers buffers{};
+  core::initialize_buffers({}, {}, info, buffers);
+  return std::max<int64_t>(buffers.block_k, 1);
 }
 
 template <bool kSolve, class T>
 void triangular(const Triangular<T>& t, T alpha) {
   if (t.order < 1 || t.vectors < 1) return;
+  if (run_single_vector<kSolve>(t, alpha)) return;
   if (alpha == T{}) return clear(t);
-  const int threads = t.order <= 16 && t.vectors <= 16
-                          ? 1
-                          : std::min<int64_t>(dod_serv_domain_get_max_threads(DOD_DOMAIN_BLAS),
-                                              std::max<int64_t>(t.vectors / 2, 1));
-  divide_vectors<kSolve>(t, alpha, threads);
+  const int threads = threads_for_blocks(t.order, t.order, t.vectors);
+  if (threads == 1) return run_kernel<kSolve>(t, alpha);
+
+  const auto team = [=](const Triangular<T>& part, T scale) {
+    divide_vectors<kSolve>(part, scale, threads);
+  };
+  const auto gemm = [](auto... arguments) { threaded::gemm(arguments...); };
+  const int32_t code_path = dod_serv_cpu_detect();
+  if (dod_blas_get_kernel_api_version() != 2) {
+    team(t, alpha);
+  } else if (code_path == kManyCore) {
+    by_panels<kSolve>(t, alpha, panel_depth<T>(code_path), gemm, team);
+  } else {
+    const bool few = t.vectors / threads <= kFewVectors;
+    const auto cut = [=](int64_t order) { return few && order >= kCutOrder<T>; };
+    by_halves<kSolve>(t, alpha, kGranule<T>, cut, gemm, team);
+  }
 }
 
 }  // namespace

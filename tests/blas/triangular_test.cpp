@@ -61,9 +61,9 @@ struct Problem {
         n(letters.side == 'L' ? shape.vectors : shape.order),
         lda(order + 3),
         ldb(m + 2),
-        a(random_vector<T>(lda * order, 3)),
+        a(repeated(3, lda * order)),
         full(lda * order),
-        b(random_vector<T>(ldb * n, 5)) {
+        b(repeated(5, ldb * n)) {
     const T unused = std::numeric_limits<Real<T>>::quiet_NaN();
     for (int64_t j = 0; j < order; ++j) {
       for (int64_t i = 0; i < lda; ++i) {
@@ -75,6 +75,14 @@ struct Problem {
         full[i + j * lda] = i == j && letters.diag == 'u' ? T(1) : used ? element : T{};
       }
     }
+  }
+
+  // Drawing every element of a large matrix would take most of the time.
+  static std::vector<T> repeated(uint64_t seed, int64_t count) {
+    const auto pool = random_vector<T>(9973, seed);
+    std::vector<T> values(count);
+    for (int64_t i = 0; i < count; ++i) values[i] = pool[i % 9973];
+    return values;
   }
 
   template <class Routine>
@@ -163,12 +171,23 @@ TYPED_TEST(TriangularTest, SolvesAndMultipliesInEveryForm) {
   }
 }
 
-// The orders around those where a large triangle is cut.
-TYPED_TEST(TriangularTest, SolvesAndMultipliesLargeTriangles) {
+// Each way through a large triangle, on either side of the sizes where it is cut: by halves, in panels, and
+// whole where the core library has no kernel interface for more.
+TYPED_TEST(TriangularTest, TakesLargeTrianglesOnEveryProcessor) {
   using T = TypeParam;
-  const Shape shapes[] = {{767, 5}, {768, 100}, {2000, 1}, {2000, 100}, {768, 3000}};
+  struct Road {
+    int32_t code_path, kernel_api;
+  };
+  const Road roads[] = {{dod::kAvx512, 2}, {dod::kManyCore, 2}, {dod::kAvx2, 2}, {dod::kAvx512, 1}};
+  const Shape shapes[] = {{767, 5}, {768, 100}, {2000, 1}, {16, 3000}, {2000, 100}, {513, 700}, {300, 3000}};
   int turn = 0;
-  for (Letters letters : all_letters()) expect_right<T>(letters, shapes[turn++ % 5], T(1));
+  for (const Road& road : roads) {
+    dod::processor_profile().code_path = std::min(road.code_path, this->machine_.code_path);
+    dod::processor_profile().kernel_api = road.kernel_api;
+    for (Letters letters : all_letters()) {
+      if (letters.diag == 'N') expect_right<T>(letters, shapes[turn++ % std::size(shapes)], T(2));
+    }
+  }
 }
 
 TYPED_TEST(TriangularTest, ClearsBForZeroAlphaWithoutReadingA) {
@@ -182,6 +201,39 @@ TYPED_TEST(TriangularTest, ClearsBForZeroAlphaWithoutReadingA) {
       for (int64_t i = 0; i < problem.ldb; ++i) {
         const int64_t at = i + j * problem.ldb;
         ASSERT_EQ(x[at], i < problem.m ? T{} : problem.b[at]);
+      }
+    }
+  }
+}
+
+using TriangularDoubleTest = TriangularTest<double>;
+
+// How often the sequential solve runs and on how many threads: alone for small problems, on each thread's
+// vectors, and once for each half of a large triangle beside few vectors.
+TEST_F(TriangularDoubleTest, SharesVectorsAndCutsLargeTriangles) {
+  struct Case {
+    Shape shape;
+    int calls, threads;
+  };
+  for (const Case& c : {Case{{16, 16}, 1, 1}, {{300, 300}, 8, 8}, {{767, 16}, 2, 2}, {{768, 16}, 4, 2}}) {
+    for (char side : {'L', 'R'}) {
+      reset_kernel_calls();
+      Problem<double>({side, 'U', 'n', 'N'}, c.shape).run(dod_blas_dtrsm, 1);
+      EXPECT_EQ(kernel_calls("dtrsm").count, c.calls) << side << c.shape.order;
+      EXPECT_EQ(kernel_calls("dtrsm").threads, c.threads) << side << c.shape.order;
+    }
+  }
+}
+
+TEST_F(TriangularDoubleTest, LeavesSingleVectorsToTheVectorRoutines) {
+  for (char side : {'L', 'R'}) {
+    for (char trans : {'n', 'T'}) {
+      for (bool strict : {false, true}) {
+        dod::processor_profile().mode = strict ? dod::kBranchOff | dod::kStrict : dod::kBranchOff;
+        reset_kernel_calls();
+        expect_right<double>({side, 'U', trans, 'N'}, {40, 1}, 1);
+        EXPECT_EQ(kernel_calls("dtrsv").count, strict ? 0 : 1);
+        EXPECT_EQ(kernel_calls("dtrmv").count, strict ? 0 : 1);
       }
     }
   }
