@@ -29,13 +29,21 @@ void solve_transposed(int64_t n, const T* dl, const T* d, const T* du, T* x, Op 
 }
 
 template <class T>
-void dttrsb(char trans, int64_t n, int64_t nrhs, const T* dl, const T* d, const T* du, T* b, int64_t ldb) {
+void dttrsb(char trans, int64_t n, int64_t nrhs, const T* dl, const T* d, const T* du, T* b,
+            int64_t ldb) {
   if (n <= 0) return;
   for (T* x = b; x != b + nrhs * ldb; x += ldb) {
     switch (trans) {
-      case 'N': case 'n': solve(n, dl, d, du, x); break;
-      case 'T': case 't': solve_transposed(n, dl, d, du, x, [](T v) { return v; }); break;
-      default: solve_transposed(n, dl, d, du, x, conjugate<T>);
+      case 'N':
+      case 'n':
+        solve(n, dl, d, du, x);
+        break;
+      case 'T':
+      case 't':
+        solve_transposed(n, dl, d, du, x, [](T v) { return v; });
+        break;
+      default:
+        solve_transposed(n, dl, d, du, x, conjugate<T>);
     }
   }
 }
@@ -43,11 +51,11 @@ void dttrsb(char trans, int64_t n, int64_t nrhs, const T* dl, const T* d, const 
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(p, T)                                                                               \
-  void dod_lapack_ps_x##p##dttrsb(const char* trans, const int64_t* n, const int64_t* nrhs,        \
-                                  const T* dl, const T* d, const T* du, T* b, const int64_t* ldb,  \
-                                  int64_t* info) {                                                 \
-    *info = 0;                                                                                     \
-    dod::dttrsb(*trans, *n, *nrhs, dl, d, du, b, *ldb);                                            \
+#define EXPORT(p, T)                                                                              \
+  void dod_lapack_ps_x##p##dttrsb(const char* trans, const int64_t* n, const int64_t* nrhs,       \
+                                  const T* dl, const T* d, const T* du, T* b, const int64_t* ldb, \
+                                  int64_t* info) {                                                \
+    *info = 0;                                                                                    \
+    dod::dttrsb(*trans, *n, *nrhs, dl, d, du, b, *ldb);                                           \
   }
 DOD_FOR_EACH_TYPE(EXPORT)

@@ -25,7 +25,8 @@ int64_t eliminate_columns(int64_t m, int64_t n, T* a, int64_t lda) {
   return info;
 }
 
-// nfact <= min(m, n). A panel is halved; what lies right of the eliminated columns is updated at once.
+// nfact <= min(m, n). A panel is halved; what lies right of the eliminated columns is updated at
+// once.
 template <class T>
 int64_t eliminate(int64_t m, int64_t n, int64_t nfact, T* a, int64_t lda) {
   T* corner = a + nfact * (lda + 1);
@@ -46,10 +47,10 @@ int64_t eliminate(int64_t m, int64_t n, int64_t nfact, T* a, int64_t lda) {
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(p, T)                                                                        \
-  void dod_lapack_x##p##getrfnpi(const int64_t* m, const int64_t* n, const int64_t* nfact,  \
-                                 T* a, const int64_t* lda, int64_t* info) {                 \
-    const int64_t steps = std::min({*nfact, *m, *n});                                       \
-    *info = steps > 0 ? dod::eliminate(*m, *n, steps, a, *lda) : 0;                         \
+#define EXPORT(p, T)                                                                             \
+  void dod_lapack_x##p##getrfnpi(const int64_t* m, const int64_t* n, const int64_t* nfact, T* a, \
+                                 const int64_t* lda, int64_t* info) {                            \
+    const int64_t steps = std::min({*nfact, *m, *n});                                            \
+    *info = steps > 0 ? dod::eliminate(*m, *n, steps, a, *lda) : 0;                              \
   }
 DOD_FOR_EACH_TYPE(EXPORT)

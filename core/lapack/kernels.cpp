@@ -12,9 +12,9 @@
 #define ONES_2 , 1, 1
 #define BARE(...) __VA_ARGS__
 
-#define FORWARD(result, prefix, p, routine, parameters, arguments, texts)           \
-  extern "C" result p##routine##_(BARE parameters LENGTHS_##texts);                 \
-  result dod_lapack_##prefix##p##routine parameters {                               \
-    return p##routine##_(BARE arguments ONES_##texts);                              \
+#define FORWARD(result, prefix, p, routine, parameters, arguments, texts) \
+  extern "C" result p##routine##_(BARE parameters LENGTHS_##texts);       \
+  result dod_lapack_##prefix##p##routine parameters {                     \
+    return p##routine##_(BARE arguments ONES_##texts);                    \
   }
 DOD_LAPACK_KERNELS(FORWARD)

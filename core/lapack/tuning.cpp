@@ -2,21 +2,24 @@
 #include <dod/core/lapack.h>
 #include <dod/core/serv.h>
 
+#include <algorithm>
 #include <cstring>
 
 namespace {
 
 struct Tuning {
-  const char* routine;  // without its precision letter
-  int64_t block, least_block, crossover;
+  const char* routine;         // without its precision letter
+  int64_t least_block, block;  // columns of a block, more for larger matrices
+  int64_t blocks;              // that the smaller dimension is cut into in between
+  int64_t crossover;           // the smaller dimension from which threads pay
 };
 
 constexpr Tuning kTuning[] = {
-    {"GETRF", 128, 16, 0},
-    {"GBTRF", 32, 2, 0},
+    {"GETRF", 16, 128, 42, 128},
+    {"GBTRF", 32, 32, 1, 64},
 };
 // What a routine without a line of its own gets.
-constexpr Tuning kOther = {"", 32, 2, 128};
+constexpr Tuning kOther = {"", 32, 32, 1, 128};
 
 const Tuning& tuning_of(const char* name) {
   for (const Tuning& line : kTuning) {
@@ -27,14 +30,20 @@ const Tuning& tuning_of(const char* name) {
 
 }  // namespace
 
-int64_t dod_lapack_ilaenv(const int64_t* ispec, const char* name, const char*, const int64_t*,
-                          const int64_t*, const int64_t*, const int64_t*) {
+int64_t dod_lapack_ilaenv(const int64_t* ispec, const char* name, const char*, const int64_t* n1,
+                          const int64_t* n2, const int64_t*, const int64_t*) {
   if (std::strncmp(name, "CPU", 3) == 0) return dod_serv_cpu_detect();
   const Tuning& tuning = tuning_of(name);
   switch (*ispec) {
-    case 1: return tuning.block;
-    case 2: return tuning.least_block;
-    case 3: return tuning.crossover;
-    default: return 1;
+    case 1: {
+      const int64_t even = std::min(*n1, *n2) / tuning.blocks / 8 * 8;
+      return std::clamp(even, tuning.least_block, tuning.block);
+    }
+    case 2:
+      return tuning.least_block;
+    case 3:
+      return tuning.crossover;
+    default:
+      return 1;
   }
 }

@@ -23,9 +23,10 @@ struct ArgumentTest {
   bool valid;
 };
 
-// The info for the tests in their order: 0, or minus the position of the first invalid argument, which is
-// also reported.
-inline int64_t check_arguments(const RoutineName& routine, std::initializer_list<ArgumentTest> tests) {
+// The info for the tests in their order: 0, or minus the position of the first invalid argument,
+// which is also reported.
+inline int64_t check_arguments(const RoutineName& routine,
+                               std::initializer_list<ArgumentTest> tests) {
   for (const ArgumentTest& test : tests) {
     if (test.valid) continue;
     dod_serv_xerbla(routine.text, &test.position, routine.length);

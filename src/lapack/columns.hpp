@@ -15,8 +15,8 @@ inline int threads_for_bytes(double bytes) {
   return std::min<double>(bytes / kBytesPerThread, dod_serv_get_max_threads());
 }
 
-// Two runs of columns for each member, one from the left half and its mirror image from the right: over a
-// triangle everybody gets long and short columns.
+// Two runs of columns for each member, one from the left half and its mirror image from the right:
+// over a triangle everybody gets long and short columns.
 template <class Work>
 void mirrored_halves(int64_t columns, Member me, Work work) {
   const int64_t half = columns / 2;
@@ -29,10 +29,13 @@ void mirrored_halves(int64_t columns, Member me, Work work) {
 enum class Part { kAll, kUpper, kLower };
 
 inline Part part_of(char uplo) {
-  return uplo == 'U' || uplo == 'u' ? Part::kUpper : uplo == 'L' || uplo == 'l' ? Part::kLower : Part::kAll;
+  return uplo == 'U' || uplo == 'u'   ? Part::kUpper
+         : uplo == 'L' || uplo == 'l' ? Part::kLower
+                                      : Part::kAll;
 }
 
-// The rows of column j that belong to the part of a matrix with m rows, with or without the diagonal.
+// The rows of column j that belong to the part of a matrix with m rows, with or without the
+// diagonal.
 inline Range rows_of(Part part, int64_t m, int64_t j, bool diagonal) {
   if (part == Part::kUpper) return {0, std::min(m, j + diagonal)};
   const int64_t start = part == Part::kAll ? 0 : std::min(m, j + !diagonal);

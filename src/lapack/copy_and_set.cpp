@@ -46,13 +46,13 @@ void laset(char uplo, int64_t m, int64_t n, T alpha, T beta, T* a, int64_t lda) 
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(p, T)                                                                                 \
-  void dod_lapack_##p##lacpy(const char* uplo, const int64_t* m, const int64_t* n, const T* a,       \
-                             const int64_t* lda, T* b, const int64_t* ldb) {                         \
-    dod::lacpy(*uplo, *m, *n, a, *lda, b, *ldb);                                                     \
-  }                                                                                                  \
-  void dod_lapack_##p##laset(const char* uplo, const int64_t* m, const int64_t* n, const T* alpha,   \
-                             const T* beta, T* a, const int64_t* lda) {                              \
-    dod::laset(*uplo, *m, *n, *alpha, *beta, a, *lda);                                               \
+#define EXPORT(p, T)                                                                               \
+  void dod_lapack_##p##lacpy(const char* uplo, const int64_t* m, const int64_t* n, const T* a,     \
+                             const int64_t* lda, T* b, const int64_t* ldb) {                       \
+    dod::lacpy(*uplo, *m, *n, a, *lda, b, *ldb);                                                   \
+  }                                                                                                \
+  void dod_lapack_##p##laset(const char* uplo, const int64_t* m, const int64_t* n, const T* alpha, \
+                             const T* beta, T* a, const int64_t* lda) {                            \
+    dod::laset(*uplo, *m, *n, *alpha, *beta, a, *lda);                                             \
   }
 DOD_FOR_EACH_TYPE(EXPORT)

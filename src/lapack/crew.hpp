@@ -1,6 +1,6 @@
-// Short parallel steps inside one parallel region: the leader runs a sequential algorithm and calls the
-// others for its long loops. A helper that the system has put to sleep is not waited for: the leader
-// takes its part.
+// Short parallel steps inside one parallel region: the leader runs a sequential algorithm and calls
+// the others for its long loops. A helper that the system has put to sleep is not waited for: the
+// leader takes its part.
 #pragma once
 
 #include <atomic>
@@ -15,8 +15,8 @@ namespace dod {
 
 class Crew {
  public:
-  // Takes a team, runs lead(crew) on its first thread and serves it with the others. False, with nothing
-  // done, when memory is short.
+  // Takes a team, runs lead(crew) on its first thread and serves it with the others. False, with
+  // nothing done, when memory is short.
   template <class Lead>
   static bool run(int threads, Lead lead) {
     const Buffer<Seat> seats = allocate<Seat>(threads);
@@ -42,8 +42,8 @@ class Crew {
     context_ = &work;
     const uint32_t call = call_.load(std::memory_order_relaxed) + 1;
     call_.store(call, std::memory_order_release);
-    // The leader's own part comes first: meanwhile a helper that is awake begins with its part, of which
-    // it still has the last call's data in its cache.
+    // The leader's own part comes first: meanwhile a helper that is awake begins with its part, of
+    // which it still has the last call's data in its cache.
     for (int index = 0; index < size_; ++index) take(index, call);
     for (int index = 0; index < size_; ++index) {
       spin_until([&] { return seats_[index].finished.load(std::memory_order_acquire) == call; });
@@ -60,7 +60,7 @@ class Crew {
   explicit Crew(Seat* seats) : seats_(seats) {}
 
   void help(int index) {
-    for (uint32_t last = 0, call; ; last = call) {
+    for (uint32_t last = 0, call;; last = call) {
       spin_until([&] { return (call = call_.load(std::memory_order_acquire)) != last; });
       if (call == kDismissed) return;
       take(index, call);
@@ -69,10 +69,14 @@ class Crew {
 
   // A part that is taken holds the leader back, so that the call's work stays as it is meanwhile.
   void take(int index, uint32_t call) {
+    Seat& seat = seats_[index];
     uint32_t before = call - 1;
-    if (!seats_[index].taken.compare_exchange_strong(before, call, std::memory_order_acq_rel)) return;
+    if (seat.taken.load(std::memory_order_relaxed) != before ||
+        !seat.taken.compare_exchange_strong(before, call, std::memory_order_acq_rel)) {
+      return;
+    }
     run_(context_, Member{index, size_});
-    seats_[index].finished.store(call, std::memory_order_release);
+    seat.finished.store(call, std::memory_order_release);
   }
 
   Seat* seats_;

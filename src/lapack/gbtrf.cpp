@@ -1,5 +1,5 @@
-// Band LU with partial pivoting. One thread factors a panel of columns, all update the columns that its
-// rows reach.
+// Band LU with partial pivoting. One thread factors a panel of columns, all update the columns that
+// its rows reach.
 #include <dod/lapack.h>
 
 #include <algorithm>
@@ -19,15 +19,25 @@ class BandLu {
   // panel and far each have room for (kl + block) x block elements.
   BandLu(const RoutineName& name, int64_t m, int64_t n, int64_t kl, int64_t ku, T* ab, int64_t ldab,
          int64_t* ipiv, int64_t block, T* panel, T* far)
-      : name_(name), m_(m), n_(n), kl_(kl), ku_(ku), band_(ab + kl + ku), ld_(ldab - 1), ipiv_(ipiv),
-        block_(block), panel_(panel), far_(far) {}
+      : name_(name),
+        m_(m),
+        n_(n),
+        kl_(kl),
+        ku_(ku),
+        band_(ab + kl + ku),
+        ld_(ldab - 1),
+        ipiv_(ipiv),
+        block_(block),
+        panel_(panel),
+        far_(far) {}
 
   int64_t factor(Crew& crew) {
     crew.each([&](Member me) { clear_fill(balanced_range(n_, me.index, me.size)); });
     const int64_t steps = std::min(m_, n_), zero = 0;
     int64_t info = 0, reached = 0;  // columns that the interchanges so far can have filled
     for (int64_t j = 0; j < steps; j += block_) {
-      const Step step{j, std::min(block_, steps - j), std::min(kl_ + std::min(block_, steps - j), m_ - j)};
+      const Step step{j, std::min(block_, steps - j),
+                      std::min(kl_ + std::min(block_, steps - j), m_ - j)};
       load_panel(step);
       const int64_t found = core::getrf(step.height, step.width, panel_, step.height, ipiv_ + j);
       if (found && !info) info = j + found;
@@ -68,7 +78,8 @@ class BandLu {
   void load_panel(const Step& step) {
     for (int64_t c = 0; c < step.width; ++c) {
       T* const column = panel_ + c * step.height;
-      T* const end = std::copy_n(at(step.j, step.j + c), std::min(step.height, c + kl_ + 1), column);
+      T* const end =
+          std::copy_n(at(step.j, step.j + c), std::min(step.height, c + kl_ + 1), column);
       std::fill(end, column + step.height, T{});
     }
   }
@@ -81,7 +92,8 @@ class BandLu {
       if (row != c) core::swap(c, panel_ + c, step.height, panel_ + row, step.height);
     }
     for (int64_t c = 0; c < step.width; ++c) {
-      std::copy_n(panel_ + c * step.height, std::min(step.height, c + kl_ + 1), at(step.j, step.j + c));
+      std::copy_n(panel_ + c * step.height, std::min(step.height, c + kl_ + 1),
+                  at(step.j, step.j + c));
     }
   }
 
@@ -108,8 +120,8 @@ class BandLu {
   void update(const Step& step, int64_t columns, T* b, int64_t ldb) {
     core::laswp(columns, b, ldb, 1, step.width, ipiv_ + step.j, 1);
     core::trsm('L', 'L', 'N', 'U', step.width, columns, 1, panel_, step.height, b, ldb);
-    core::gemm('N', 'N', step.height - step.width, columns, step.width, -1, panel_ + step.width, step.height,
-               b, ldb, 1, b + step.width, ldb);
+    core::gemm('N', 'N', step.height - step.width, columns, step.width, -1, panel_ + step.width,
+               step.height, b, ldb, 1, b + step.width, ldb);
   }
 
   RoutineName name_;
@@ -125,8 +137,8 @@ class BandLu {
 constexpr int64_t kLeastBand = 64;
 
 template <class T>
-int64_t gbtrf(const RoutineName& name, int64_t m, int64_t n, int64_t kl, int64_t ku, T* ab, int64_t ldab,
-              int64_t* ipiv) {
+int64_t gbtrf(const RoutineName& name, int64_t m, int64_t n, int64_t kl, int64_t ku, T* ab,
+              int64_t ldab, int64_t* ipiv) {
   if (m == 0 || n == 0) return 0;
   const int64_t block = tuning(1, name, m, n);
   const int threads = kl < std::max(block, kLeastBand) ? 1 : dod_serv_get_max_threads();
@@ -135,7 +147,8 @@ int64_t gbtrf(const RoutineName& name, int64_t m, int64_t n, int64_t kl, int64_t
     const Buffer<T> work = allocate<T>(2 * elements);
     int64_t info;
     if (work && Crew::run(threads, [&](Crew& crew) {
-          info = BandLu<T>(name, m, n, kl, ku, ab, ldab, ipiv, block, work.get(), work.get() + elements)
+          info = BandLu<T>(name, m, n, kl, ku, ab, ldab, ipiv, block, work.get(),
+                           work.get() + elements)
                      .factor(crew);
         })) {
       return info;
@@ -148,14 +161,15 @@ int64_t gbtrf(const RoutineName& name, int64_t m, int64_t n, int64_t kl, int64_t
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(p, T)                                                                                      \
-  void dod_lapack_##p##gbtrf(const int64_t* m, const int64_t* n, const int64_t* kl, const int64_t* ku,    \
-                             T* ab, const int64_t* ldab, int64_t* ipiv, int64_t* info) {                  \
-    *info = dod::check_arguments(#p "gbtrf", {{1, *m >= 0},                                               \
-                                              {2, *n >= 0},                                               \
-                                              {3, *kl >= 0},                                              \
-                                              {4, *ku >= 0},                                              \
-                                              {6, *ldab >= 2 * *kl + *ku + 1}});                          \
-    if (*info == 0) *info = dod::gbtrf(#p "gbtrf", *m, *n, *kl, *ku, ab, *ldab, ipiv);                    \
+#define EXPORT(p, T)                                                                       \
+  void dod_lapack_##p##gbtrf(const int64_t* m, const int64_t* n, const int64_t* kl,        \
+                             const int64_t* ku, T* ab, const int64_t* ldab, int64_t* ipiv, \
+                             int64_t* info) {                                              \
+    *info = dod::check_arguments(#p "gbtrf", {{1, *m >= 0},                                \
+                                              {2, *n >= 0},                                \
+                                              {3, *kl >= 0},                               \
+                                              {4, *ku >= 0},                               \
+                                              {6, *ldab >= 2 * *kl + *ku + 1}});           \
+    if (*info == 0) *info = dod::gbtrf(#p "gbtrf", *m, *n, *kl, *ku, ab, *ldab, ipiv);     \
   }
 DOD_FOR_EACH_TYPE(EXPORT)

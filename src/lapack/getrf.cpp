@@ -1,5 +1,6 @@
-// LU factorization with partial pivoting. A matrix with many columns is cut into blocks that the threads
-// take one by one; a tall and narrow one is a single panel, whose rows the whole team shares.
+// LU factorization with partial pivoting. A matrix with many columns is cut into blocks that the
+// threads take one by one; a tall and narrow one is a single panel, whose rows the whole team
+// shares.
 #include <dod/blas_reductions.h>
 #include <dod/lapack.h>
 
@@ -17,10 +18,10 @@
 namespace dod {
 namespace {
 
-#define OVERLOAD(p, T)                                           \
-  int64_t largest(int64_t n, const T* x) {                       \
-    const int64_t one = 1;                                       \
-    return dod_blas_xi##p##amax(&n, x, &one) - 1;                \
+#define OVERLOAD(p, T)                            \
+  int64_t largest(int64_t n, const T* x) {        \
+    const int64_t one = 1;                        \
+    return dod_blas_xi##p##amax(&n, x, &one) - 1; \
   }
 DOD_FOR_EACH_TYPE(OVERLOAD)
 
@@ -33,42 +34,40 @@ struct PivotedLu : LuMatrix<T> {
 
   // The interchanges of the factored columns, on others.
   void interchange(Range factored, Range others) const {
-    core::laswp(others.length, this->at(0, others.start), this->lda, factored.start + 1, factored.end(), ipiv,
-                1);
+    core::laswp(others.length, this->at(0, others.start), this->lda, factored.start + 1,
+                factored.end(), ipiv, 1);
   }
 };
 
 template <class T>
 void factor_by_blocks(PivotedLu<T>& lu, BlockColumns& blocks, int threads) {
-  const auto apply = [&](int64_t k, int64_t j) {
-    lu.interchange(blocks[k], blocks[j]);
-    lu.solve(blocks[k], blocks[j]);
-    lu.subtract_product(blocks[k], blocks[j], lu.rows_below(blocks[k]));
+  const auto apply = [&](Range panel, Range columns) {
+    lu.interchange(panel, columns);
+    lu.solve(panel, columns);
+    lu.subtract_product(panel, columns, lu.rows_below(panel));
   };
-  const auto factor = [&](int64_t j) {
-    const auto [start, width] = blocks[j];
-    const int64_t zero = core::getrf(lu.m - start, width, lu.at(start, start), lu.lda, lu.ipiv + start);
-    for (int64_t i = start; i < start + width; ++i) lu.ipiv[i] += start;
+  const auto factor = [&](Range block) {
+    const int64_t start = block.start;
+    const int64_t zero =
+        core::getrf(lu.m - start, block.length, lu.at(start, start), lu.lda, lu.ipiv + start);
+    for (int64_t i = start; i < block.end(); ++i) lu.ipiv[i] += start;
     if (zero) lu.note_zero_pivot(start + zero);
   };
-  std::atomic<int64_t> next{0};
   run_team(threads, [&](Member) {
     blocks.run(apply, factor);
-    // A panel still lacks the interchanges of those after it.
-    for (int64_t j; (j = next++) < blocks.panels() - 1;) {
-      lu.interchange({blocks[j].end(), lu.steps() - blocks[j].end()}, blocks[j]);
-    }
+    blocks.for_each_panel([&](Range panel, Range later) { lu.interchange(later, panel); });
   });
 }
 
-// Range that are factored one at a time before others are updated by a product.
+// Columns that are factored one at a time before others are updated by a product.
 constexpr int64_t kNarrow = 16;
 
 // The whole matrix as one panel: the crew shares the rows of every step.
 template <class T>
 class TallLu {
  public:
-  TallLu(PivotedLu<T>& lu, Crew& crew, Range* candidates) : lu_(lu), crew_(crew), pivots_(candidates) {}
+  TallLu(PivotedLu<T>& lu, Crew& crew, Range* candidates)
+      : lu_(lu), crew_(crew), pivots_(candidates) {}
 
   void factor(Range columns) {
     if (columns.length <= kNarrow) return factor_narrow(columns);
@@ -86,7 +85,8 @@ class TallLu {
       lu_.solve(factored, share(others, me));
     });
     crew_.each([&](Member me) {
-      lu_.subtract_product(factored, others, balanced_range(lu_.m - factored.end(), me.index, me.size));
+      lu_.subtract_product(factored, others,
+                           balanced_range(lu_.m - factored.end(), me.index, me.size));
     });
   }
 
@@ -98,20 +98,22 @@ class TallLu {
     return {columns.start + mine.start, mine.length};
   }
 
-  // The crew meets once for each column: it divides the column before by its pivot, brings this one up to
-  // date and looks for the largest element.
+  // The crew meets once for each column: it divides the column before by its pivot, brings this one
+  // up to date and looks for the largest element.
   void factor_narrow(Range columns) {
     const int64_t j = columns.start, width = columns.length;
     for (int64_t c = 0; c <= width; ++c) {
       T* const column = lu_.at(0, j + c);
       const T* const pivot = c > 0 ? lu_.at(j + c - 1, j + c - 1) : nullptr;
-      if (c < width) core::trsm('L', 'L', 'N', 'U', c, 1, 1, lu_.at(j, j), lu_.lda, column + j, lu_.lda);
+      if (c < width)
+        core::trsm('L', 'L', 'N', 'U', c, 1, 1, lu_.at(j, j), lu_.lda, column + j, lu_.lda);
       crew_.each([&](Member me) {
         const Range rows = balanced_range(lu_.m - j - c, me.index, me.size);
         const int64_t first = j + c + rows.start;
         if (pivot && *pivot != T{}) divide(rows.length, lu_.at(first, j + c - 1), *pivot);
         if (c == width) return;
-        core::gemv('N', rows.length, c, -1, lu_.at(first, j), lu_.lda, column + j, 1, 1, column + first, 1);
+        core::gemv('N', rows.length, c, -1, lu_.at(first, j), lu_.lda, column + j, 1, 1,
+                   column + first, 1);
         pivots_[me.index] = {first + largest(rows.length, column + first), rows.length};
       });
       if (c < width) choose_pivot(columns, c);
@@ -133,7 +135,8 @@ class TallLu {
   }
 
   static void divide(int64_t count, T* x, T pivot) {
-    if (magnitude(pivot) >= std::numeric_limits<Real>::min()) return core::scal(count, T(1) / pivot, x, 1);
+    if (magnitude(pivot) >= std::numeric_limits<Real>::min())
+      return core::scal(count, T(1) / pivot, x, 1);
     for (int64_t i = 0; i < count; ++i) x[i] /= pivot;  // its reciprocal would overflow
   }
 
@@ -146,24 +149,35 @@ template <class T>
 bool factor_tall(PivotedLu<T>& lu, int threads) {
   const Buffer<Range> candidates = allocate<Range>(threads);
   return candidates && Crew::run(threads, [&](Crew& crew) {
-    TallLu<T> tall(lu, crew, candidates.get());
-    const Range panel{0, lu.steps()};
-    tall.factor(panel);
-    if (lu.n > panel.length) tall.update(panel, {panel.length, lu.n - panel.length});
-  });
+           TallLu<T> tall(lu, crew, candidates.get());
+           const Range panel{0, lu.steps()};
+           tall.factor(panel);
+           if (lu.n > panel.length) tall.update(panel, {panel.length, lu.n - panel.length});
+         });
 }
+
+// Whether the matrix is best taken as one panel: wider ones have enough work beside each panel for the
+// other threads.
+bool is_tall(int64_t m, int64_t n) { return m >= 4 * n && n <= 640; }
+
+// The elements from which a crew makes up for its meetings.
+constexpr int64_t kTallElements = 1 << 16;
 
 template <class T>
 int64_t getrf(const RoutineName& name, int64_t m, int64_t n, T* a, int64_t lda, int64_t* ipiv) {
   if (m == 0 || n == 0) return 0;
-  const int threads = std::min(m, n) < tuning(3, name, m, n) ? 1 : dod_serv_get_max_threads();
-  if (threads <= 1) return core::getrf(m, n, a, lda, ipiv);
-  PivotedLu<T> lu{{m, a, lda}, n, ipiv};
-  if (m >= 4 * n) {
-    if (factor_tall(lu, threads)) return lu.info;
-  } else if (BlockColumns blocks(n, lu.steps(), tuning(1, name, m, n)); blocks) {
-    factor_by_blocks(lu, blocks, threads);
-    return lu.info;
+  const bool tall = is_tall(m, n);
+  const bool worth_a_team =
+      tall ? m * n >= kTallElements : std::min(m, n) >= tuning(3, name, m, n);
+  const int threads = worth_a_team ? dod_serv_get_max_threads() : 1;
+  if (threads > 1) {
+    PivotedLu<T> lu{{m, a, lda}, n, ipiv};
+    if (tall) {
+      if (factor_tall(lu, threads)) return lu.info;
+    } else if (BlockColumns blocks(n, lu.steps(), tuning(1, name, m, n)); blocks) {
+      factor_by_blocks(lu, blocks, threads);
+      return lu.info;
+    }
   }
   return core::getrf(m, n, a, lda, ipiv);
 }

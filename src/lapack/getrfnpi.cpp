@@ -17,13 +17,14 @@ int64_t getrfnpi(const RoutineName& getrf, int64_t m, int64_t n, int64_t nfact, 
   if (threads > 1) {
     if (BlockColumns blocks(n, nfact, tuning(1, getrf, m, n)); blocks) {
       LuMatrix<T> lu{m, a, lda};
-      const auto apply = [&](int64_t k, int64_t j) {
-        lu.solve(blocks[k], blocks[j]);
-        lu.subtract_product(blocks[k], blocks[j], lu.rows_below(blocks[k]));
+      const auto apply = [&](Range panel, Range columns) {
+        lu.solve(panel, columns);
+        lu.subtract_product(panel, columns, lu.rows_below(panel));
       };
-      const auto factor = [&](int64_t j) {
-        const auto [start, width] = blocks[j];
-        const int64_t zero = core::getrfnpi(m - start, width, width, lu.at(start, start), lda);
+      const auto factor = [&](Range block) {
+        const int64_t start = block.start;
+        const int64_t zero =
+            core::getrfnpi(m - start, block.length, block.length, lu.at(start, start), lda);
         if (zero) lu.note_zero_pivot(start + zero);
       };
       run_team(threads, [&](Member) { blocks.run(apply, factor); });
@@ -36,9 +37,9 @@ int64_t getrfnpi(const RoutineName& getrf, int64_t m, int64_t n, int64_t nfact, 
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(p, T)                                                                                    \
-  void dod_lapack_##p##getrfnpi(const int64_t* m, const int64_t* n, const int64_t* nfact, T* a,         \
-                                const int64_t* lda, int64_t* info) {                                    \
-    *info = dod::getrfnpi(#p "getrf", *m, *n, *nfact, a, *lda);                                         \
+#define EXPORT(p, T)                                                                            \
+  void dod_lapack_##p##getrfnpi(const int64_t* m, const int64_t* n, const int64_t* nfact, T* a, \
+                                const int64_t* lda, int64_t* info) {                            \
+    *info = dod::getrfnpi(#p "getrf", *m, *n, *nfact, a, *lda);                                 \
   }
 DOD_FOR_EACH_TYPE(EXPORT)

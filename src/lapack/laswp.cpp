@@ -34,9 +34,9 @@ void laswp(const RoutineName& name, int64_t n, T* a, int64_t lda, int64_t k1, in
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(p, T)                                                                                   \
-  void dod_lapack_##p##laswp(const int64_t* n, T* a, const int64_t* lda, const int64_t* k1,            \
-                             const int64_t* k2, const int64_t* ipiv, const int64_t* incx) {            \
-    dod::laswp(#p "laswp", *n, a, *lda, *k1, *k2, ipiv, *incx);                                        \
+#define EXPORT(p, T)                                                                        \
+  void dod_lapack_##p##laswp(const int64_t* n, T* a, const int64_t* lda, const int64_t* k1, \
+                             const int64_t* k2, const int64_t* ipiv, const int64_t* incx) { \
+    dod::laswp(#p "laswp", *n, a, *lda, *k1, *k2, ipiv, *incx);                             \
   }
 DOD_FOR_EACH_TYPE(EXPORT)

@@ -21,14 +21,14 @@ struct LuMatrix {
   }
   // The rows of U that the factored columns give to others.
   void solve(Range factored, Range others) const {
-    core::trsm('L', 'L', 'N', 'U', factored.length, others.length, 1, at(factored.start, factored.start), lda,
-               at(factored.start, others.start), lda);
+    core::trsm('L', 'L', 'N', 'U', factored.length, others.length, 1,
+               at(factored.start, factored.start), lda, at(factored.start, others.start), lda);
   }
   // Those rows of the others that lie below the factored square.
   void subtract_product(Range factored, Range others, Range rows) const {
     const int64_t first = factored.end() + rows.start;
-    core::gemm('N', 'N', rows.length, others.length, factored.length, -1, at(first, factored.start), lda,
-               at(factored.start, others.start), lda, 1, at(first, others.start), lda);
+    core::gemm('N', 'N', rows.length, others.length, factored.length, -1, at(first, factored.start),
+               lda, at(factored.start, others.start), lda, 1, at(first, others.start), lda);
   }
   Range rows_below(Range factored) const { return {0, m - factored.end()}; }
 };

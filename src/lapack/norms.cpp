@@ -19,11 +19,11 @@ constexpr int64_t kFewColumns = 128;
 enum class Norm { kMax, kOne, kInfinity, kFrobenius, kUnknown };
 
 Norm norm_of(char letter) {
-  return is_one_of("M", letter)                     ? Norm::kMax
+  return is_one_of("M", letter)                    ? Norm::kMax
          : is_one_of("O", letter) || letter == '1' ? Norm::kOne
-         : is_one_of("I", letter)                   ? Norm::kInfinity
-         : is_one_of("FE", letter)                  ? Norm::kFrobenius
-                                                    : Norm::kUnknown;
+         : is_one_of("I", letter)                  ? Norm::kInfinity
+         : is_one_of("FE", letter)                 ? Norm::kFrobenius
+                                                   : Norm::kUnknown;
 }
 
 // The norm of a matrix from those of two parts; a NaN in either stays.
@@ -90,8 +90,8 @@ long double modulus(dod_complex_double x) {
   return std::sqrt(re * re + im * im);
 }
 
-// Sums of the whole rows first to end of the matrix: the columns of the stored triangle that bear their
-// numbers, and their entries in the other columns.
+// Sums of the whole rows first to end of the matrix: the columns of the stored triangle that bear
+// their numbers, and their entries in the other columns.
 template <class Kind, class T, class R>
 void row_sums(bool upper, int64_t n, const T* a, int64_t lda, Range rows, R* work) {
   const int64_t first = rows.start, end = rows.end();
@@ -103,17 +103,18 @@ void row_sums(bool upper, int64_t n, const T* a, int64_t lda, Range rows, R* wor
   }
   for (int64_t j = upper ? first + 1 : 0; j < (upper ? n : end - 1); ++j) {
     const T* const column = a + j * lda;
-    for (int64_t i = upper ? first : std::max(j + 1, first); i < (upper ? std::min(j, end) : end); ++i) {
+    for (int64_t i = upper ? first : std::max(j + 1, first); i < (upper ? std::min(j, end) : end);
+         ++i) {
       work[i] = R(work[i] + modulus(column[i]));
     }
   }
 }
 
-// The largest entry or the Frobenius norm of some columns: of their square on the diagonal and of the
-// rectangle beside it, which the whole matrix holds twice.
+// The largest entry or the Frobenius norm of some columns: of their square on the diagonal and of
+// the rectangle beside it, which the whole matrix holds twice.
 template <class Kind, class T, class R>
-R norm_of_columns(Norm norm, char letter, char uplo, int64_t n, const T* a, int64_t lda, Range columns,
-                  R* work) {
+R norm_of_columns(Norm norm, char letter, char uplo, int64_t n, const T* a, int64_t lda,
+                  Range columns, R* work) {
   const bool upper = part_of(uplo) == Part::kUpper;
   const int64_t row = upper ? 0 : columns.end(), rows = upper ? columns.start : n - columns.end();
   const T* const corner = a + columns.start * lda;
@@ -134,7 +135,8 @@ R norm_of_triangle(char letter, char uplo, int64_t n, const T* a, int64_t lda, R
     R mine = 0;
     mirrored_halves(n, me, [&](Range columns) {
       if (norm == Norm::kMax || norm == Norm::kFrobenius) {
-        mine = combine(norm, mine, norm_of_columns<Kind>(norm, letter, uplo, n, a, lda, columns, work));
+        mine = combine(norm, mine,
+                       norm_of_columns<Kind>(norm, letter, uplo, n, a, lda, columns, work));
         return;
       }
       row_sums<Kind>(part_of(uplo) == Part::kUpper, n, a, lda, columns, work);
@@ -147,22 +149,22 @@ R norm_of_triangle(char letter, char uplo, int64_t n, const T* a, int64_t lda, R
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(p, T, R)                                                                                  \
-  R dod_lapack_##p##lange(const char* norm, const int64_t* m, const int64_t* n, const T* a,              \
-                          const int64_t* lda, R* work) {                                                 \
-    return dod::lange(*norm, *m, *n, a, *lda, work);                                                     \
-  }                                                                                                      \
-  R dod_lapack_##p##lansy(const char* norm, const char* uplo, const int64_t* n, const T* a,              \
-                          const int64_t* lda, R* work) {                                                 \
-    return dod::norm_of_triangle<dod::Symmetric<T>>(*norm, *uplo, *n, a, *lda, work);                    \
+#define EXPORT(p, T, R)                                                                     \
+  R dod_lapack_##p##lange(const char* norm, const int64_t* m, const int64_t* n, const T* a, \
+                          const int64_t* lda, R* work) {                                    \
+    return dod::lange(*norm, *m, *n, a, *lda, work);                                        \
+  }                                                                                         \
+  R dod_lapack_##p##lansy(const char* norm, const char* uplo, const int64_t* n, const T* a, \
+                          const int64_t* lda, R* work) {                                    \
+    return dod::norm_of_triangle<dod::Symmetric<T>>(*norm, *uplo, *n, a, *lda, work);       \
   }
 DOD_FOR_EACH_TYPE_AND_REAL(EXPORT)
 #undef EXPORT
 
-#define EXPORT(p, T, R)                                                                                  \
-  R dod_lapack_##p##lanhe(const char* norm, const char* uplo, const int64_t* n, const T* a,              \
-                          const int64_t* lda, R* work) {                                                 \
-    return dod::norm_of_triangle<dod::Hermitian<T>>(*norm, *uplo, *n, a, *lda, work);                    \
+#define EXPORT(p, T, R)                                                                     \
+  R dod_lapack_##p##lanhe(const char* norm, const char* uplo, const int64_t* n, const T* a, \
+                          const int64_t* lda, R* work) {                                    \
+    return dod::norm_of_triangle<dod::Hermitian<T>>(*norm, *uplo, *n, a, *lda, work);       \
   }
 EXPORT(c, dod_complex_float, float)
 EXPORT(z, dod_complex_double, double)

@@ -9,10 +9,10 @@
 #include "tests/kit/data.hpp"
 #include "tests/kit/kernels.hpp"
 
-#define COUNTED(p, T)                                                                            \
-  DOD_COUNT_KERNEL(dod_lapack_x##p##laswp, #p "laswp",                                           \
-                   (const int64_t* n, T* a, const int64_t* lda, const int64_t* k1,               \
-                    const int64_t* k2, const int64_t* ipiv, const int64_t* incx),                \
+#define COUNTED(p, T)                                                              \
+  DOD_COUNT_KERNEL(dod_lapack_x##p##laswp, #p "laswp",                             \
+                   (const int64_t* n, T* a, const int64_t* lda, const int64_t* k1, \
+                    const int64_t* k2, const int64_t* ipiv, const int64_t* incx),  \
                    (n, a, lda, k1, k2, ipiv, incx))
 DOD_FOR_EACH_TYPE(COUNTED)
 
@@ -24,7 +24,8 @@ std::string reported_name;
 
 }  // namespace
 
-extern "C" DOD_EXPORT void dod_serv_xerbla(const char* routine, const int64_t* position, int32_t length) {
+extern "C" DOD_EXPORT void dod_serv_xerbla(const char* routine, const int64_t* position,
+                                           int32_t length) {
   ++reports;
   reported_position = *position;
   reported_name.assign(routine, length);
@@ -36,9 +37,9 @@ using namespace test;
 
 template <class T>
 struct Routines;
-#define ROUTINES(p, T)                                         \
-  template <>                                                  \
-  struct Routines<T> {                                         \
+#define ROUTINES(p, T)                                          \
+  template <>                                                   \
+  struct Routines<T> {                                          \
     static constexpr auto* interchange = dod_lapack_##p##laswp; \
     static constexpr auto* copy = dod_lapack_##p##lacpy;        \
     static constexpr auto* set = dod_lapack_##p##laset;         \
@@ -70,7 +71,8 @@ TYPED_TEST(AuxiliariesTest, InterchangesRowsInTheOrderOfTheIncrement) {
       for (int64_t step = 0; incx != 0 && step <= k2 - k1; ++step) {
         const int64_t i = incx > 0 ? k1 + step : k2 - step;
         const int64_t row = pivots[k1 + (i - k1) * std::abs(incx) - 1];
-        for (int64_t j = 0; j < n; ++j) std::swap(expected[i - 1 + j * lda], expected[row - 1 + j * lda]);
+        for (int64_t j = 0; j < n; ++j)
+          std::swap(expected[i - 1 + j * lda], expected[row - 1 + j * lda]);
       }
       Routines<T>::interchange(&n, a.data(), &lda, &k1, &k2, pivots.data(), &incx);
       EXPECT_EQ(a, expected) << n << " columns, increment " << incx;
@@ -107,7 +109,12 @@ TYPED_TEST(AuxiliariesTest, SharesTheInterchangesOfManyColumns) {
 TYPED_TEST(AuxiliariesTest, CopiesAndSetsExactlyTheirPart) {
   using T = TypeParam;
   const T alpha = random_vector<T>(1, 8)[0], beta = random_vector<T>(1, 9)[0];
-  for (auto [m, n] : {std::pair<int64_t, int64_t>{0, 3}, {7, 5}, {300, 200}, {200, 300}, {20000, 1}, {1, 20000}}) {
+  for (auto [m, n] : {std::pair<int64_t, int64_t>{0, 3},
+                      {7, 5},
+                      {300, 200},
+                      {200, 300},
+                      {20000, 1},
+                      {1, 20000}}) {
     const int64_t lda = m + 3, ldb = m + 1;
     const auto a = random_vector<T>(lda * n + 1);
     const auto untouched = random_vector<T>(ldb * n + 1, 2);

@@ -16,18 +16,18 @@ using namespace test;
 
 template <class T>
 struct Routines;
-#define ROUTINES(p, T)                                            \
-  template <>                                                     \
-  struct Routines<T> {                                            \
-    static constexpr auto* factor = dod_lapack_##p##gbtrf;        \
-    static constexpr auto* reference = dod_lapack_x##p##gbtrf;    \
-    static constexpr auto* solve = dod_lapack_##p##gbtrs;         \
-    static constexpr auto* factor_tri = dod_lapack_##p##gttrf;    \
-    static constexpr auto* solve_tri = dod_lapack_##p##gttrs;     \
+#define ROUTINES(p, T)                                              \
+  template <>                                                       \
+  struct Routines<T> {                                              \
+    static constexpr auto* factor = dod_lapack_##p##gbtrf;          \
+    static constexpr auto* reference = dod_lapack_x##p##gbtrf;      \
+    static constexpr auto* solve = dod_lapack_##p##gbtrs;           \
+    static constexpr auto* factor_tri = dod_lapack_##p##gttrf;      \
+    static constexpr auto* solve_tri = dod_lapack_##p##gttrs;       \
     static constexpr auto* factor_definite = dod_lapack_##p##pttrf; \
-    static constexpr auto* solve_definite = dod_lapack_##p##pttrs; \
-    static constexpr auto* solve_plain = dod_lapack_##p##dttrsb;  \
-    static constexpr const char* product = #p "gemm";             \
+    static constexpr auto* solve_definite = dod_lapack_##p##pttrs;  \
+    static constexpr auto* solve_plain = dod_lapack_##p##dttrsb;    \
+    static constexpr const char* product = #p "gemm";               \
   };
 DOD_FOR_EACH_TYPE(ROUTINES)
 
@@ -56,8 +56,8 @@ struct Band {
 
 // The largest error of op(A) X = B, where columns are n long and ldb apart.
 template <class T>
-double equation_error(Band<T>& a, char trans, int64_t nrhs, const std::vector<T>& x, const std::vector<T>& b,
-                      int64_t ldb) {
+double equation_error(Band<T>& a, char trans, int64_t nrhs, const std::vector<T>& x,
+                      const std::vector<T>& b, int64_t ldb) {
   double error = 0, scale = 1;
   for (int64_t c = 0; c < nrhs; ++c) {
     std::vector<Wide<T>> sum(a.n);
@@ -91,16 +91,21 @@ TYPED_TEST(BandTest, FactorsAreThoseOfTheSequentialKernel) {
   struct Shape {
     int64_t m, n, kl, ku;
   };
-  for (const auto& [m, n, kl, ku] :
-       {Shape{40, 40, 3, 2}, {500, 500, 70, 33}, {500, 500, 64, 130}, {600, 400, 100, 80}, {300, 600, 90, 200},
-        {130, 130, 129, 129}, {700, 700, 300, 64}}) {
+  for (const auto& [m, n, kl, ku] : {Shape{40, 40, 3, 2},
+                                     {500, 500, 70, 33},
+                                     {500, 500, 64, 130},
+                                     {600, 400, 100, 80},
+                                     {300, 600, 90, 200},
+                                     {130, 130, 129, 129},
+                                     {700, 700, 300, 64}}) {
     Band<T> a(m, n, kl, ku);
     const int64_t ldab = 2 * kl + ku + 2, steps = std::min(m, n);
     auto factors = a.stored(ldab), expected = factors;
     std::vector<int64_t> pivots(steps), expected_pivots(steps);
     int64_t info = -1, expected_info = -1;
     Routines<T>::factor(&m, &n, &kl, &ku, factors.data(), &ldab, pivots.data(), &info);
-    Routines<T>::reference(&m, &n, &kl, &ku, expected.data(), &ldab, expected_pivots.data(), &expected_info);
+    Routines<T>::reference(&m, &n, &kl, &ku, expected.data(), &ldab, expected_pivots.data(),
+                           &expected_info);
     EXPECT_EQ(info, 0);
     EXPECT_EQ(pivots, expected_pivots) << m << " x " << n << ", " << kl << " + " << ku;
     // Only what lies inside the matrix counts.
@@ -117,7 +122,8 @@ TYPED_TEST(BandTest, FactorsAreThoseOfTheSequentialKernel) {
 
 TYPED_TEST(BandTest, SolvesWithTheFactors) {
   using T = TypeParam;
-  for (auto [n, kl, ku] : {std::tuple<int64_t, int64_t, int64_t>{1, 0, 0}, {90, 2, 3}, {600, 80, 40}}) {
+  for (auto [n, kl, ku] :
+       {std::tuple<int64_t, int64_t, int64_t>{1, 0, 0}, {90, 2, 3}, {600, 80, 40}}) {
     Band<T> a(n, n, kl, ku);
     const int64_t ldab = 2 * kl + ku + 1, ldb = n + 2;
     auto factors = a.stored(ldab);
@@ -129,10 +135,11 @@ TYPED_TEST(BandTest, SolvesWithTheFactors) {
       const auto b = random_vector<T>(ldb * nrhs);
       for (char trans : {'N', 't', 'C'}) {
         auto x = b;
-        Routines<T>::solve(&trans, &n, &kl, &ku, &nrhs, factors.data(), &ldab, pivots.data(), x.data(), &ldb,
-                           &info);
+        Routines<T>::solve(&trans, &n, &kl, &ku, &nrhs, factors.data(), &ldab, pivots.data(),
+                           x.data(), &ldb, &info);
         EXPECT_EQ(info, 0);
-        EXPECT_LT(equation_error(a, std::toupper(trans), nrhs, x, b, ldb), 100 * tolerance<T>(kl)) << n << trans;
+        EXPECT_LT(equation_error(a, std::toupper(trans), nrhs, x, b, ldb), 100 * tolerance<T>(kl))
+            << n << trans;
       }
     }
   }
@@ -158,7 +165,8 @@ TYPED_TEST(BandTest, SharesTheUpdates) {
   Band<T> a(n, n, kl, ku);
   std::vector<int64_t> pivots(n);
   int64_t info, threads = 0;
-  for (int turn = 0; turn < 20 && threads < 2; ++turn) {  // a busy machine may wake the others too late
+  for (int turn = 0; turn < 20 && threads < 2;
+       ++turn) {  // a busy machine may wake the others too late
     auto factors = a.stored(ldab);
     reset_kernel_calls();
     Routines<T>::factor(&n, &n, &kl, &ku, factors.data(), &ldab, pivots.data(), &info);
@@ -175,7 +183,8 @@ TYPED_TEST(BandTest, TridiagonalSolvesSatisfyTheEquations) {
     const auto diagonal = [&](Band<T>& of, int64_t offset) {
       std::vector<T> values;
       for (int64_t i = 0; i + std::abs(offset) < n; ++i) {
-        values.push_back(of.at(i + std::max<int64_t>(0, -offset), i + std::max<int64_t>(0, offset)));
+        values.push_back(
+            of.at(i + std::max<int64_t>(0, -offset), i + std::max<int64_t>(0, offset)));
       }
       values.resize(n);
       return values;
@@ -193,7 +202,8 @@ TYPED_TEST(BandTest, TridiagonalSolvesSatisfyTheEquations) {
     ASSERT_EQ(info, 0);
 
     // L U without interchanges is stable for the definite matrix.
-    auto lower = diagonal(definite, -1), middle = diagonal(definite, 0), upper = diagonal(definite, 1);
+    auto lower = diagonal(definite, -1), middle = diagonal(definite, 0),
+         upper = diagonal(definite, 1);
     for (int64_t i = 1; i < n; ++i) {
       lower[i - 1] /= middle[i - 1];
       middle[i] -= lower[i - 1] * upper[i - 1];
@@ -208,21 +218,23 @@ TYPED_TEST(BandTest, TridiagonalSolvesSatisfyTheEquations) {
       const double enough = 100 * tolerance<T>();
       for (char trans : {'N', 'T', 'C'}) {
         auto x = b;
-        Routines<T>::solve_tri(&trans, &n, &nrhs, dl.data(), d.data(), du.data(), du2.data(), pivots.data(),
-                               x.data(), &ldb, &info);
+        Routines<T>::solve_tri(&trans, &n, &nrhs, dl.data(), d.data(), du.data(), du2.data(),
+                               pivots.data(), x.data(), &ldb, &info);
         EXPECT_EQ(info, 0);
         EXPECT_LT(equation_error(a, trans, nrhs, x, b, ldb), enough) << n << trans;
         x = b;
-        Routines<T>::solve_plain(&trans, &n, &nrhs, lower.data(), middle.data(), upper.data(), x.data(), &ldb,
-                                 &info);
+        Routines<T>::solve_plain(&trans, &n, &nrhs, lower.data(), middle.data(), upper.data(),
+                                 x.data(), &ldb, &info);
         EXPECT_EQ(info, 0);
         EXPECT_LT(equation_error(definite, trans, nrhs, x, b, ldb), enough) << n << trans;
       }
       auto x = b;
       if constexpr (is_complex<T>) {
-        Routines<T>::solve_definite("L", &n, &nrhs, real_diagonal.data(), e.data(), x.data(), &ldb, &info);
+        Routines<T>::solve_definite("L", &n, &nrhs, real_diagonal.data(), e.data(), x.data(), &ldb,
+                                    &info);
       } else {
-        Routines<T>::solve_definite(&n, &nrhs, real_diagonal.data(), e.data(), x.data(), &ldb, &info);
+        Routines<T>::solve_definite(&n, &nrhs, real_diagonal.data(), e.data(), x.data(), &ldb,
+                                    &info);
       }
       EXPECT_EQ(info, 0);
       EXPECT_LT(equation_error(definite, 'N', nrhs, x, b, ldb), enough) << n;
@@ -235,9 +247,12 @@ TEST(BandArgumentsTest, TheFirstInvalidOneCounts) {
     int64_t m, n, kl, ku, ldab, info;
   };
   int64_t info;
-  for (const auto& [m, n, kl, ku, ldab, expected] :
-       {Factorization{-1, 5, -1, 1, 9, -1}, {5, -1, 1, 1, 9, -2}, {5, 5, -1, 1, 9, -3}, {5, 5, 1, -1, 9, -4},
-        {5, 5, 2, 1, 5, -6}, {0, 5, 2, 1, 6, 0}}) {
+  for (const auto& [m, n, kl, ku, ldab, expected] : {Factorization{-1, 5, -1, 1, 9, -1},
+                                                     {5, -1, 1, 1, 9, -2},
+                                                     {5, 5, -1, 1, 9, -3},
+                                                     {5, 5, 1, -1, 9, -4},
+                                                     {5, 5, 2, 1, 5, -6},
+                                                     {0, 5, 2, 1, 6, 0}}) {
     info = 77;
     dod_lapack_dgbtrf(&m, &n, &kl, &ku, nullptr, &ldab, nullptr, &info);
     EXPECT_EQ(info, expected);
@@ -249,7 +264,8 @@ TEST(BandArgumentsTest, TheFirstInvalidOneCounts) {
   EXPECT_EQ(info, -7);
   dod_lapack_dgbtrs("c", &none, &one, &one, &one, nullptr, &five, nullptr, nullptr, &none, &info);
   EXPECT_EQ(info, -10);
-  dod_lapack_dgttrs("N", &five, &minus, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &five, &info);
+  dod_lapack_dgttrs("N", &five, &minus, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &five,
+                    &info);
   EXPECT_EQ(info, -3);
   dod_lapack_dpttrs(&five, &one, nullptr, nullptr, nullptr, &one, &info);
   EXPECT_EQ(info, -6);
@@ -285,8 +301,10 @@ TEST(BandProgressTest, ReportsAndStops) {
       dod_lapack_dgbtrf(&n, &n, &kl, &ku, ab.data(), &ldab, pivots.data(), &info);
       EXPECT_EQ(info, stop > n ? 0 : -1002);
       ASSERT_FALSE(progress_steps.empty());
-      if (stop > n) EXPECT_EQ(progress_steps.back(), n);
-      else EXPECT_EQ(progress_steps.size(), 1u);
+      if (stop > n)
+        EXPECT_EQ(progress_steps.back(), n);
+      else
+        EXPECT_EQ(progress_steps.size(), 1u);
     }
   }
   dod_serv_set_progress(nullptr);

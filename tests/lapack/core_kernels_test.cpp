@@ -12,12 +12,12 @@ using namespace test;
 
 template <class T>
 struct Routines;
-#define ROUTINES(p, T)                                                 \
-  template <>                                                          \
-  struct Routines<T> {                                                 \
-    static constexpr auto* factor = dod_lapack_x##p##getrf;            \
-    static constexpr auto* factor_narrow = dod_lapack_lp64_##p##getrf; \
-    static constexpr auto* interchange = dod_lapack_x##p##laswp;       \
+#define ROUTINES(p, T)                                                      \
+  template <>                                                               \
+  struct Routines<T> {                                                      \
+    static constexpr auto* factor = dod_lapack_x##p##getrf;                 \
+    static constexpr auto* factor_narrow = dod_lapack_lp64_##p##getrf;      \
+    static constexpr auto* interchange = dod_lapack_x##p##laswp;            \
     static constexpr auto* interchange_narrow = dod_lapack_lp64_##p##laswp; \
   };
 DOD_FOR_EACH_TYPE(ROUTINES)

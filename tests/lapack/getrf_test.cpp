@@ -1,5 +1,5 @@
-// LU with partial pivoting on every road: the factors multiply back to the matrix, pivots and info are
-// those of the sequential factorization, and several threads take part.
+// LU with partial pivoting on every road: the factors multiply back to the matrix, pivots and info
+// are those of the sequential factorization, and several threads take part.
 #include <dlfcn.h>
 #include <dod/core/lapack.h>
 #include <dod/lapack.h>
@@ -12,10 +12,11 @@
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 
-#define COUNTED(p, T)                                                                                 \
-  DOD_COUNT_KERNEL(dod_lapack_x##p##getrf, #p "getrf",                                                \
-                   (const int64_t* m, const int64_t* n, T* a, const int64_t* lda, int64_t* ipiv,      \
-                    int64_t* info), (m, n, a, lda, ipiv, info))
+#define COUNTED(p, T)                                                                            \
+  DOD_COUNT_KERNEL(dod_lapack_x##p##getrf, #p "getrf",                                           \
+                   (const int64_t* m, const int64_t* n, T* a, const int64_t* lda, int64_t* ipiv, \
+                    int64_t* info),                                                              \
+                   (m, n, a, lda, ipiv, info))
 DOD_FOR_EACH_TYPE(COUNTED)
 
 namespace {
@@ -82,8 +83,17 @@ TYPED_TEST(GetrfTest, FactorsMultiplyBackAndPivotsAreThoseOfTheSequentialKernel)
   struct Shape {
     int64_t m, n;
   };
-  for (const auto& [m, n] : {Shape{1, 1}, {17, 5}, {5, 17}, {130, 130}, {301, 301}, {150, 400},
-                             {400, 150}, {801, 100}, {900, 17}, {2000, 1}, {1, 300}}) {
+  for (const auto& [m, n] : {Shape{1, 1},
+                             {17, 5},
+                             {5, 17},
+                             {130, 130},
+                             {301, 301},
+                             {150, 400},
+                             {400, 150},
+                             {801, 100},
+                             {900, 17},
+                             {2000, 1},
+                             {1, 300}}) {
     const int64_t lda = m + 3;
     const auto a = random_vector<T>(lda * n, m);
     const auto expected = factor<T>(Routines<T>::reference, m, n, a, lda);

@@ -12,11 +12,11 @@ using namespace test;
 
 template <class T>
 struct Routines;
-#define ROUTINES(p, T)                                        \
-  template <>                                                 \
-  struct Routines<T> {                                        \
+#define ROUTINES(p, T)                                           \
+  template <>                                                    \
+  struct Routines<T> {                                           \
     static constexpr auto* eliminate = dod_lapack_##p##getrfnpi; \
-    static constexpr const char* product = #p "gemm";         \
+    static constexpr const char* product = #p "gemm";            \
   };
 DOD_FOR_EACH_TYPE(ROUTINES)
 
@@ -45,8 +45,13 @@ TYPED_TEST(GetrfnpiTest, EqualsPlainElimination) {
   struct Case {
     int64_t m, n, nfact;
   };
-  for (const auto& [m, n, nfact] : {Case{3, 4, 0}, {20, 30, 20}, {400, 400, 400}, {400, 300, 300},
-                                    {300, 400, 300}, {400, 400, 257}, {350, 500, 140}}) {
+  for (const auto& [m, n, nfact] : {Case{3, 4, 0},
+                                    {20, 30, 20},
+                                    {400, 400, 400},
+                                    {400, 300, 300},
+                                    {300, 400, 300},
+                                    {400, 400, 257},
+                                    {350, 500, 140}}) {
     const auto a = dominant_matrix<T>(m, n);
     std::vector<Wide<T>> expected(a.begin(), a.end());
     for (int64_t k = 0; k < nfact; ++k) {
@@ -60,7 +65,8 @@ TYPED_TEST(GetrfnpiTest, EqualsPlainElimination) {
     int64_t info = -1;
     Routines<T>::eliminate(&m, &n, &nfact, factors.data(), &m, &info);
     EXPECT_EQ(info, 0);
-    EXPECT_LT(max_difference(factors, expected), tolerance<T>(nfact)) << m << " x " << n << ", " << nfact;
+    EXPECT_LT(max_difference(factors, expected), tolerance<T>(nfact))
+        << m << " x " << n << ", " << nfact;
   }
 }
 
@@ -78,7 +84,8 @@ TYPED_TEST(GetrfnpiTest, SharesTheWork) {
   using T = TypeParam;
   const int64_t n = 700;
   int threads = 0;
-  for (int turn = 0; turn < 20 && threads < 2; ++turn) {  // a busy machine may wake the others too late
+  for (int turn = 0; turn < 20 && threads < 2;
+       ++turn) {  // a busy machine may wake the others too late
     auto a = dominant_matrix<T>(n, n);
     int64_t info;
     reset_kernel_calls();

@@ -12,7 +12,8 @@ namespace {
 using namespace test;
 
 // The norm of the m x n matrix with the given elements.
-double plain_norm(char norm, int64_t m, int64_t n, const std::function<double(int64_t, int64_t)>& modulus) {
+double plain_norm(char norm, int64_t m, int64_t n,
+                  const std::function<double(int64_t, int64_t)>& modulus) {
   double largest = 0, squares = 0;
   std::vector<double> rows(m), columns(n);
   for (int64_t j = 0; j < n; ++j) {
@@ -25,19 +26,23 @@ double plain_norm(char norm, int64_t m, int64_t n, const std::function<double(in
     }
   }
   switch (norm) {
-    case 'M': return largest;
-    case 'I': return *std::max_element(rows.begin(), rows.end());
-    case 'F': return std::sqrt(squares);
-    default: return *std::max_element(columns.begin(), columns.end());
+    case 'M':
+      return largest;
+    case 'I':
+      return *std::max_element(rows.begin(), rows.end());
+    case 'F':
+      return std::sqrt(squares);
+    default:
+      return *std::max_element(columns.begin(), columns.end());
   }
 }
 
 template <class T>
 struct Routines;
-#define ROUTINES(p, T, R)                                 \
-  template <>                                             \
-  struct Routines<T> {                                    \
-    static constexpr auto* general = dod_lapack_##p##lange; \
+#define ROUTINES(p, T, R)                                     \
+  template <>                                                 \
+  struct Routines<T> {                                        \
+    static constexpr auto* general = dod_lapack_##p##lange;   \
     static constexpr auto* symmetric = dod_lapack_##p##lansy; \
   };
 DOD_FOR_EACH_TYPE_AND_REAL(ROUTINES)
@@ -55,7 +60,8 @@ class NormsTest : public testing::Test {
     return Routines<T>::general(&norm, &m, &n, a.data(), &lda, work.data());
   }
   template <class Routine>
-  double triangle(Routine routine, char norm, char uplo, int64_t n, const std::vector<T>& a, int64_t lda) {
+  double triangle(Routine routine, char norm, char uplo, int64_t n, const std::vector<T>& a,
+                  int64_t lda) {
     std::vector<Real<T>> work(n);
     return routine(&norm, &uplo, &n, a.data(), &lda, work.data());
   }
@@ -67,14 +73,16 @@ constexpr char kLetters[][2] = {{'M', 'm'}, {'O', '1'}, {'I', 'i'}, {'F', 'e'}};
 
 TYPED_TEST(NormsTest, GeneralMatrixEqualsPlainSums) {
   using T = TypeParam;
-  for (auto [m, n] : {std::pair<int64_t, int64_t>{1, 1}, {50, 127}, {700, 129}, {33, 1000}, {5, 40000}}) {
+  for (auto [m, n] :
+       {std::pair<int64_t, int64_t>{1, 1}, {50, 127}, {700, 129}, {33, 1000}, {5, 40000}}) {
     const int64_t lda = m + 2;
     const auto a = random_vector<T>(lda * n, n);
     for (const auto& [letter, other] : kLetters) {
-      const double expected =
-          plain_norm(letter, m, n, [&](int64_t i, int64_t j) { return double(std::abs(a[i + j * lda])); });
+      const double expected = plain_norm(
+          letter, m, n, [&](int64_t i, int64_t j) { return double(std::abs(a[i + j * lda])); });
       const double error = tolerance<T>(std::max(m, n)) * expected;
-      EXPECT_NEAR(this->general(letter, m, n, a, lda), expected, error) << letter << m << " x " << n;
+      EXPECT_NEAR(this->general(letter, m, n, a, lda), expected, error)
+          << letter << m << " x " << n;
       EXPECT_NEAR(this->general(other, m, n, a, lda), expected, error) << other << m << " x " << n;
     }
   }
@@ -98,15 +106,18 @@ TYPED_TEST(NormsTest, OneTriangleStandsForTheWholeMatrix) {
           double norm;
           if constexpr (is_complex<T>) {
             constexpr auto hermitian_norm = [] {
-              if constexpr (sizeof(T) == 8) return dod_lapack_clanhe;
-              else return dod_lapack_zlanhe;
+              if constexpr (sizeof(T) == 8)
+                return dod_lapack_clanhe;
+              else
+                return dod_lapack_zlanhe;
             }();
             norm = hermitian ? this->triangle(hermitian_norm, other, uplo, n, a, lda)
                              : this->triangle(Routines<T>::symmetric, other, uplo, n, a, lda);
           } else {
             norm = this->triangle(Routines<T>::symmetric, other, uplo, n, a, lda);
           }
-          EXPECT_NEAR(norm, expected, tolerance<T>(n) * expected) << other << uplo << n << hermitian;
+          EXPECT_NEAR(norm, expected, tolerance<T>(n) * expected)
+              << other << uplo << n << hermitian;
         }
       }
     }
@@ -136,13 +147,16 @@ TYPED_TEST(NormsTest, NanAndInfinityComeThrough) {
 TYPED_TEST(NormsTest, FrobeniusNormKeepsItsScale) {
   using T = TypeParam;
   const int64_t n = 300;
-  const auto huge = std::numeric_limits<Real<T>>::max() / 16, tiny = std::numeric_limits<Real<T>>::min();
+  const auto huge = std::numeric_limits<Real<T>>::max() / 16,
+             tiny = std::numeric_limits<Real<T>>::min();
   std::vector<T> a(n * n, T(tiny));
   a[1] = a[n] = huge;
   const double expected = std::sqrt(2.0) * double(huge);
   EXPECT_NEAR(this->general('F', n, n, a, n) / expected, 1, tolerance<T>());
-  EXPECT_NEAR(this->triangle(Routines<T>::symmetric, 'F', 'U', n, a, n) / expected, 1, tolerance<T>());
-  EXPECT_NEAR(this->triangle(Routines<T>::symmetric, 'F', 'L', n, a, n) / expected, 1, tolerance<T>());
+  EXPECT_NEAR(this->triangle(Routines<T>::symmetric, 'F', 'U', n, a, n) / expected, 1,
+              tolerance<T>());
+  EXPECT_NEAR(this->triangle(Routines<T>::symmetric, 'F', 'L', n, a, n) / expected, 1,
+              tolerance<T>());
 }
 
 }  // namespace
