@@ -113,7 +113,7 @@ template <class T>
   return {std::min(reach.start, start), reach.length + cleared.length};
 }
 
-template <bool kGathers, bool kByRows, class T, class I>
+template <bool kGathers, bool kAllEntries, bool kByRows, class T, class I>
 void scatter(const Terms& terms, const Csr<T, I>& a, const Range& all_rows, T alpha,
              const Dense<const T>& b, const Dense<T>& c, Range& reached) {
   const Conjugation<T> gathered(terms.gathered_conjugate), scattered(terms.scattered_conjugate);
@@ -134,7 +134,7 @@ void scatter(const Terms& terms, const Csr<T, I>& a, const Range& all_rows, T al
       }
       for (int64_t entry = a.begin(row), end = a.end(row); entry < end; ++entry) {
         const int64_t j = a.column(entry);
-        if (!within(counted, j)) continue;
+        if (!kAllEntries && !within(counted, j)) continue;
         if (!within(reach, j)) reach = extended(reach, j, c);
         const T value = a.val[entry];
         for (int i = 0; i < width; ++i) {
@@ -150,10 +150,10 @@ void scatter(const Terms& terms, const Csr<T, I>& a, const Range& all_rows, T al
   reached = reach;
 }
 
-// Calls work with what the compiler should know of the layout.
+// Calls work with a constant, for which the compiler makes a loop of its own.
 template <class Work>
-void for_layout(bool by_rows, Work work) {
-  if (by_rows) return work(std::true_type());
+void fixed(bool value, Work work) {
+  if (value) return work(std::true_type());
   work(std::false_type());
 }
 
@@ -163,19 +163,24 @@ void for_layout(bool by_rows, Work work) {
   void dod_spblas_##w##p##csr_gather(const Csr<T, I>& a, const Variant& variant,                  \
                                      const Range& rows, const T& alpha, const Dense<const T>& b,  \
                                      const T& beta, const Dense<T>& c) {                          \
-    const Terms terms(variant);                                                                   \
-    for_layout(c.by_rows, [&](auto by_rows) {                                                     \
-      if (variant.type == 'g') return gather<true, by_rows>(terms, a, rows, alpha, b, beta, c);   \
-      gather<false, by_rows>(terms, a, rows, alpha, b, beta, c);                                  \
+    fixed(variant.type == 'g', [&](auto all_entries) {                                            \
+      fixed(c.by_rows, [&](auto by_rows) {                                                        \
+        gather<all_entries, by_rows>(Terms(variant), a, rows, alpha, b, beta, c);                 \
+      });                                                                                         \
     });                                                                                           \
   }                                                                                               \
   void dod_spblas_##w##p##csr_scatter(const Csr<T, I>& a, const Variant& variant,                 \
                                       const Range& rows, const T& alpha, const Dense<const T>& b, \
                                       const Dense<T>& c, Range& reach) {                          \
-    const Terms terms(variant);                                                                   \
-    for_layout(c.by_rows, [&](auto by_rows) {                                                     \
-      if (gathers(variant)) return scatter<true, by_rows>(terms, a, rows, alpha, b, c, reach);    \
-      scatter<false, by_rows>(terms, a, rows, alpha, b, c, reach);                                \
+    fixed(c.by_rows, [&](auto by_rows) {                                                          \
+      const Terms terms(variant);                                                                 \
+      if (gathers(variant)) {                                                                     \
+        scatter<true, false, by_rows>(terms, a, rows, alpha, b, c, reach);                        \
+      } else {                                                                                    \
+        fixed(variant.type == 'g', [&](auto all_entries) {                                        \
+          scatter<false, all_entries, by_rows>(terms, a, rows, alpha, b, c, reach);               \
+        });                                                                                       \
+      }                                                                                           \
     });                                                                                           \
   }
 DOD_FOR_EACH_TYPE_AND_WIDTH(EXPORT)
