@@ -274,7 +274,7 @@ TEST_P(CsrThreads, AreAsManyAsTheWorkDeserves) {
   run(500);
   EXPECT_EQ(shares.size(), 1);
   use_threads(8, true);
-  run(4000);
+  run(8000);
   EXPECT_GT(shares.size(), 1);
   EXPECT_LT(shares.size(), 8);
 }
