@@ -1,0 +1,181 @@
+#include "bench/kit/compare.hpp"
+
+#include <benchmark/benchmark.h>
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <map>
+#include <memory>
+
+namespace bench {
+namespace {
+
+// The variable that tells a process which subject it is: "<comparison>/<subject>".
+constexpr char kVariable[] = "BENCH_SUBJECT";
+
+struct Entry {
+  std::vector<int64_t> sizes;
+  std::vector<Subject> subjects;
+};
+
+std::map<std::string, Entry>& comparisons() {
+  static std::map<std::string, Entry> all;
+  return all;
+}
+
+void* subject_library = RTLD_DEFAULT;
+
+// Seconds for one run. Short runs are repeated, so that the clock and the waking of threads don't count.
+double measure(const std::function<void()>& run) {
+  using Clock = std::chrono::steady_clock;
+  constexpr double kLeastSeconds = 5e-3;
+  run();
+  for (int64_t repeats = 1;; repeats *= 4) {
+    const auto start = Clock::now();
+    for (int64_t i = 0; i < repeats; ++i) run();
+    const double seconds = std::chrono::duration<double>(Clock::now() - start).count();
+    if (seconds >= kLeastSeconds) return seconds / repeats;
+  }
+}
+
+// The subject's side of the pipes: a size comes in, the seconds of one run go out.
+void serve(const Subject& subject) {
+  if (!subject.library.empty()) {
+    // Its own dependencies first: another OpenMP runtime with the same functions is in this process.
+    subject_library = dlopen(subject.library.c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_DEEPBIND);
+    if (!subject_library) {
+      std::fprintf(stderr, "%s\n", dlerror());
+      return;
+    }
+  }
+  std::function<void()> run;
+  int64_t prepared = -1;
+  for (int64_t size; read(STDIN_FILENO, &size, sizeof size) == sizeof size; prepared = size) {
+    if (size != prepared) {
+      run = nullptr;
+      run = subject.prepare(size);
+    }
+    const double seconds = measure(run);
+    if (write(STDOUT_FILENO, &seconds, sizeof seconds) != sizeof seconds) return;
+  }
+}
+
+// A subject's process, seen from the program that asks.
+class Process {
+ public:
+  explicit Process(const std::string& subject) {
+    int down[2], up[2];
+    if (pipe2(down, O_CLOEXEC) != 0 || pipe2(up, O_CLOEXEC) != 0) std::abort();
+    child_ = fork();
+    if (child_ == 0) {
+      dup2(down[0], STDIN_FILENO);
+      dup2(up[1], STDOUT_FILENO);
+      setenv(kVariable, subject.c_str(), 1);
+      execl("/proc/self/exe", subject.c_str(), nullptr);
+      _exit(127);
+    }
+    close(down[0]);
+    close(up[1]);
+    to_ = down[1];
+    from_ = up[0];
+  }
+  ~Process() {
+    close(to_);
+    kill(child_, SIGCONT);
+    close(from_);
+    waitpid(child_, nullptr, 0);
+  }
+  Process(const Process&) = delete;
+  Process& operator=(const Process&) = delete;
+
+  // Seconds, or a negative number when the process is gone.
+  double run(int64_t size) {
+    kill(child_, SIGCONT);
+    double seconds;
+    const bool answered = write(to_, &size, sizeof size) == sizeof size &&
+                          read(from_, &seconds, sizeof seconds) == sizeof seconds;
+    kill(child_, SIGSTOP);
+    return answered ? seconds : -1;
+  }
+
+ private:
+  pid_t child_;
+  int to_, from_;
+};
+
+double median(std::vector<double> values) {
+  const auto middle = values.begin() + values.size() / 2;
+  std::nth_element(values.begin(), middle, values.end());
+  return *middle;
+}
+
+void compare(benchmark::State& state, const std::string& name, const Entry& entry, int64_t size) {
+  std::vector<std::unique_ptr<Process>> processes;
+  for (size_t i = 0; i < entry.subjects.size(); ++i) {
+    processes.push_back(std::make_unique<Process>(name + "/" + std::to_string(i)));
+  }
+  std::vector<std::vector<double>> seconds(processes.size());
+  for (auto _ : state) {
+    for (size_t i = 0; i < processes.size(); ++i) {
+      seconds[i].push_back(processes[i]->run(size));
+      if (seconds[i].back() < 0) return state.SkipWithError((entry.subjects[i].name + " does not run").c_str());
+    }
+    state.SetIterationTime(seconds[0].back());
+  }
+  const double ours = median(seconds[0]);
+  state.counters[entry.subjects[0].name + "_s"] = ours;
+  for (size_t i = 1; i < processes.size(); ++i) {
+    const double theirs = median(seconds[i]);
+    state.counters[entry.subjects[i].name + "_s"] = theirs;
+    state.counters["vs_" + entry.subjects[i].name] = theirs / ours;
+  }
+}
+
+}  // namespace
+
+void* find_function(const char* name) {
+  void* const found = dlsym(subject_library, name);
+  if (!found) {
+    std::fprintf(stderr, "%s\n", dlerror());
+    std::exit(1);
+  }
+  return found;
+}
+
+Comparison::Comparison(std::string name, std::vector<int64_t> sizes, std::vector<Subject> subjects) {
+  comparisons()[std::move(name)] = {std::move(sizes), std::move(subjects)};
+}
+
+}  // namespace bench
+
+int main(int argc, char** argv) {
+  if (const char* which = std::getenv(bench::kVariable)) {
+    const std::string subject = which;
+    const size_t slash = subject.rfind('/');
+    bench::serve(bench::comparisons().at(subject.substr(0, slash)).subjects.at(std::stoi(subject.substr(slash + 1))));
+    return 0;
+  }
+  signal(SIGPIPE, SIG_IGN);
+  benchmark::Initialize(&argc, argv);
+  if (benchmark::ReportUnrecognizedArguments(argc, argv)) return 1;
+  constexpr int kTurns = 7;
+  for (const auto& comparison : bench::comparisons()) {
+    for (const int64_t size : comparison.second.sizes) {
+      const std::string title = comparison.first + "/" + std::to_string(size);
+      benchmark::RegisterBenchmark(title.c_str(), [&comparison, size](benchmark::State& state) {
+        bench::compare(state, comparison.first, comparison.second, size);
+      })
+          ->UseManualTime()
+          ->Iterations(kTurns)
+          ->Unit(benchmark::kMicrosecond);
+    }
+  }
+  benchmark::RunSpecifiedBenchmarks();
+}

@@ -1,0 +1,45 @@
+// Speeds side by side: our routine and its peers on the same problems in one run, by turns.
+//
+// To add a benchmark write bench/<domain>/<name>.cpp with one bench::Comparison for each table of sizes;
+// bench/blas/axpy.cpp is the model. `./bench/run <domain>_<name>` builds and runs it.
+//
+// Every subject runs in a process of its own, which sleeps while it is not its turn: peers may share our
+// libraries' names, and the idle threads of one runtime would slow down the other.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <vector>
+
+namespace bench {
+
+// Peers' libraries, where Debian keeps them; all with 64-bit integers.
+#define BENCH_LIBRARIES "/usr/lib/x86_64-linux-gnu/"
+inline constexpr char kOpenBlas[] = BENCH_LIBRARIES "openblas64-pthread/libopenblas64.so.0";
+inline constexpr char kOpenBlasOpenMp[] = BENCH_LIBRARIES "openblas64-openmp/libopenblas64.so.0";
+inline constexpr char kBlis[] = BENCH_LIBRARIES "blis64-openmp/libblis64.so.4";
+#undef BENCH_LIBRARIES
+
+struct Subject {
+  std::string name;
+  // Its shared library, by path or as the linker finds it; empty for what the program itself is linked to.
+  std::string library;
+  // Makes a problem of the size and returns what is timed, which must bear repetition.
+  std::function<std::function<void()>(int64_t size)> prepare;
+};
+
+// A function of the subject's library; for use in prepare.
+void* find_function(const char* name);
+template <class Function>
+Function* function(const char* name) {
+  return reinterpret_cast<Function*>(find_function(name));
+}
+
+// Define these at namespace scope. Ours comes first; the table shows the median time of each subject, and
+// for each peer how many times ours is as fast.
+struct Comparison {
+  Comparison(std::string name, std::vector<int64_t> sizes, std::vector<Subject> subjects);
+};
+
+}  // namespace bench
