@@ -112,6 +112,20 @@ DOD_FOR_EACH_TYPE(DOD_DECLARE)
 #undef DOD_DECLARE
 #undef DOD_DECLARE_TRIANGULAR
 
+/* C = alpha A B + beta C or alpha B A + beta C with a symmetric or a Hermitian A. */
+#define DOD_DECLARE_SYMMETRIC(p, T, name)                                                              \
+  DOD_EXPORT void dod_blas_##p##name(const char* side, const char* uplo, const int64_t* m,             \
+                                     const int64_t* n, const T* alpha, const T* a, const int64_t* lda, \
+                                     const T* b, const int64_t* ldb, const T* beta, T* c,              \
+                                     const int64_t* ldc);
+#define DOD_DECLARE(p, T) DOD_DECLARE_SYMMETRIC(p, T, symm)
+DOD_FOR_EACH_TYPE(DOD_DECLARE)
+#undef DOD_DECLARE
+#define DOD_DECLARE(p, T) DOD_DECLARE_SYMMETRIC(p, T, hemm)
+DOD_FOR_EACH_COMPLEX(DOD_DECLARE)
+#undef DOD_DECLARE
+#undef DOD_DECLARE_SYMMETRIC
+
 /* One triangle of the n x n matrix C: C = alpha op(A) op(B) + beta C; with op(A) and its transpose (syrk) or
    conjugate transpose (herk); with two matrices and the mirrored product added (syr2k, her2k). The direct
    entry never threads. */

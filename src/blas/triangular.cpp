@@ -7,6 +7,7 @@
 
 #include "core/blas/kernels.hpp"
 #include "core/service/profile.hpp"
+#include "src/blas/panel_depth.hpp"
 #include "src/blas/product.hpp"
 #include "src/blas/threaded.hpp"
 
@@ -59,18 +60,6 @@ void divide_vectors(const Triangular<T>& t, T alpha, int threads) {
 template <class T>
 constexpr int64_t kCutOrder = std::is_same_v<T, float> ? 1536 : 768;
 constexpr int64_t kFewVectors = 64;  // for each thread
-
-// The depth to which the threaded product packs its operands.
-template <class T>
-int64_t panel_depth(int32_t code_path) {
-  blas_kernel_record record{};
-  record.code_path = code_path;
-  blas_kernel_info<T> info{};
-  core::map_thread_to_kernel(record, info);
-  blas_gemm_buffers buffers{};
-  core::initialize_buffers({}, {}, info, buffers);
-  return std::max<int64_t>(buffers.block_k, 1);
-}
 
 template <bool kSolve, class T>
 void triangular(const Triangular<T>& t, T alpha) {

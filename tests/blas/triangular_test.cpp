@@ -6,7 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "core/service/profile.hpp"
-#include "tests/kit/gemm.hpp"
+#include "tests/kit/combination.hpp"
 #include "tests/kit/kernels.hpp"
 
 namespace {
@@ -61,9 +61,9 @@ struct Problem {
         n(letters.side == 'L' ? shape.vectors : shape.order),
         lda(order + 3),
         ldb(m + 2),
-        a(repeated(3, lda * order)),
+        a(repeating_vector<T>(lda * order, 3)),
         full(lda * order),
-        b(repeated(5, ldb * n)) {
+        b(repeating_vector<T>(ldb * n, 5)) {
     const T unused = std::numeric_limits<Real<T>>::quiet_NaN();
     for (int64_t j = 0; j < order; ++j) {
       for (int64_t i = 0; i < lda; ++i) {
@@ -77,14 +77,6 @@ struct Problem {
     }
   }
 
-  // Drawing every element of a large matrix would take most of the time.
-  static std::vector<T> repeated(uint64_t seed, int64_t count) {
-    const auto pool = random_vector<T>(9973, seed);
-    std::vector<T> values(count);
-    for (int64_t i = 0; i < count; ++i) values[i] = pool[i % 9973];
-    return values;
-  }
-
   template <class Routine>
   std::vector<T> run(Routine routine, T alpha) const {
     std::vector<T> x = b;
@@ -93,20 +85,7 @@ struct Problem {
     return x;
   }
 
-  // Element i of vector v of B.
-  int64_t at(int64_t i, int64_t v) const { return letters.side == 'L' ? i + v * ldb : v + i * ldb; }
-
-  // A fixed random combination of the vectors of x, which shows a fault in any of their elements.
-  std::vector<Wide<T>> combine(const std::vector<T>& x, int64_t vectors) const {
-    const auto weights = random_vector<Real<T>>(vectors, 11);
-    std::vector<Wide<T>> sum(order);
-    for (int64_t v = 0; v < vectors; ++v) {
-      for (int64_t i = 0; i < order; ++i) sum[i] += Wide<T>(x[at(i, v)]) * Wide<Real<T>>(weights[v]);
-    }
-    return sum;
-  }
-
-  // The same of alpha op(A) X or alpha X op(A), from that of X.
+  // A combination of the vectors of alpha op(A) X or alpha X op(A), from that of X.
   std::vector<Wide<T>> multiply(const std::vector<Wide<T>>& x, T alpha) const {
     std::vector<Wide<T>> result(order);
     const bool conjugated = letters.trans == 'C', by_column = (letters.side == 'L') == (letters.trans == 'n');
@@ -127,17 +106,17 @@ struct Problem {
 template <class T>
 void expect_right(Letters letters, Shape shape, T alpha) {
   const Problem<T> problem(letters, shape);
-  const auto combine = [&](const std::vector<T>& x) { return problem.combine(x, shape.vectors); };
-  const auto input = combine(problem.b);
+  const auto vectors = Vectors::beside(letters.side, shape.order, shape.vectors, problem.ldb);
+  const auto input = vectors.combine(problem.b);
   auto scaled = input;
   for (auto& element : scaled) element *= Wide<T>(alpha);
-  const double limit = tolerance<T>(shape.order) * std::abs(alpha) * std::sqrt(double(shape.vectors));
+  const double limit = tolerance<T>(vectors) * std::abs(alpha);
 
   const auto solution = problem.run(Routines<T>::solve, alpha);
   const auto product = problem.run(Routines<T>::multiply, alpha);
-  EXPECT_LE(max_difference(problem.multiply(combine(solution), T(1)), scaled), limit)
+  EXPECT_LE(max_difference(problem.multiply(vectors.combine(solution), T(1)), scaled), limit)
       << "solve " << letters << " order " << shape.order << " vectors " << shape.vectors;
-  EXPECT_LE(max_difference(combine(product), problem.multiply(input, alpha)), limit)
+  EXPECT_LE(max_difference(vectors.combine(product), problem.multiply(input, alpha)), limit)
       << "product " << letters << " order " << shape.order << " vectors " << shape.vectors;
   // What lies below B stays.
   for (int64_t j = 0; j < problem.n; ++j) {

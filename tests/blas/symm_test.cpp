@@ -1,0 +1,150 @@
+// Products with a symmetric or Hermitian matrix: A expanded to full gives the same, for every side and
+// triangle and on every road.
+#include <dod/blas.h>
+#include <dod/serv.h>
+#include <gtest/gtest.h>
+
+#include "core/service/profile.hpp"
+#include "tests/kit/combination.hpp"
+#include "tests/kit/kernels.hpp"
+
+namespace {
+
+using namespace test;
+
+template <class T, bool kHermitian>
+struct Symm;
+#define SYMM(p, T)                                                      \
+  template <>                                                           \
+  struct Symm<T, false> {                                               \
+    using Type = T;                                                     \
+    static constexpr bool hermitian = false;                            \
+    static constexpr auto* run = dod_blas_##p##symm;                    \
+  };
+#define HEMM(p, T)                                                      \
+  template <>                                                           \
+  struct Symm<T, true> {                                                \
+    using Type = T;                                                     \
+    static constexpr bool hermitian = true;                             \
+    static constexpr auto* run = dod_blas_##p##hemm;                    \
+  };
+DOD_FOR_EACH_TYPE(SYMM)
+DOD_FOR_EACH_COMPLEX(HEMM)
+
+template <class Routine>
+void expect_right(char side, char uplo, int64_t m, int64_t n, typename Routine::Type alpha,
+                  typename Routine::Type beta) {
+  using T = typename Routine::Type;
+  const T nan = std::numeric_limits<Real<T>>::quiet_NaN();
+  const int64_t order = side == 'L' ? m : n, lda = order + 3, ldb = m + 1, ldc = m + 2;
+  auto a = repeating_vector<T>(lda * order), full = a;
+  const auto b = repeating_vector<T>(ldb * n, 2);
+  auto c = repeating_vector<T>(ldc * n, 3);
+  if (beta == T{}) std::fill(c.begin(), c.end(), nan);
+  for (int64_t j = 0; j < order; ++j) {
+    for (int64_t i = 0; i < order; ++i) {
+      const bool stored = uplo == 'U' ? i <= j : i >= j;
+      if (!stored) full[i + j * lda] = conj_if(Routine::hermitian, a[j + i * lda]);
+    }
+    if constexpr (Routine::hermitian) {
+      full[j * (lda + 1)].imag(0);
+      a[j * (lda + 1)].imag(NAN);  // not read
+    }
+  }
+  for (int64_t j = 0; j < order; ++j) {
+    for (int64_t i = 0; i < order; ++i) {
+      if (uplo == 'U' ? i > j : i < j) a[i + j * lda] = nan;
+    }
+  }
+
+  auto result = c;
+  Routine::run(&side, &uplo, &m, &n, &alpha, a.data(), &lda, b.data(), &ldb, &beta, result.data(), &ldc);
+
+  const int64_t count = side == 'L' ? n : m;
+  const auto input = Vectors::beside(side, order, count, ldb).combine(b);
+  const auto vectors = Vectors::beside(side, order, count, ldc);
+  auto expected = beta == T{} ? std::vector<Wide<T>>(order) : vectors.combine(c);
+  for (auto& element : expected) element *= Wide<T>(beta);
+  for (int64_t j = 0; j < order; ++j) {
+    for (int64_t i = 0; i < order; ++i) {
+      const auto element = Wide<T>(full[i + j * lda]) * Wide<T>(alpha);
+      if (side == 'L') {
+        expected[i] += element * input[j];
+      } else {
+        expected[j] += element * input[i];
+      }
+    }
+  }
+  EXPECT_LE(max_difference(vectors.combine(result), expected), 4 * tolerance<T>(vectors))
+      << side << uplo << ' ' << m << " x " << n;
+}
+
+template <class Routine>
+class SymmTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    dod_serv_set_dynamic(0);
+    dod_serv_set_num_threads(8);
+  }
+  void TearDown() override { dod::processor_profile() = machine_; }
+
+  dod::ProcessorProfile machine_ = dod::processor_profile();
+};
+using Routines = testing::Types<Symm<float, false>, Symm<double, false>, Symm<dod_complex_float, false>,
+                                Symm<dod_complex_double, false>, Symm<dod_complex_float, true>,
+                                Symm<dod_complex_double, true>>;
+TYPED_TEST_SUITE(SymmTest, Routines);
+
+TYPED_TEST(SymmTest, EqualsProductWithFullMatrix) {
+  using T = typename TypeParam::Type;
+  for (int32_t code_path : {int32_t(dod::kAvx512), int32_t(dod::kManyCore)}) {
+    dod::processor_profile().code_path = std::min(code_path, this->machine_.code_path);
+    for (char side : {'L', 'R'}) {
+      for (char uplo : {'U', 'L'}) {
+        for (auto [m, n] : {std::pair{1, 1}, {17, 900}, {900, 17}, {1001, 1200}}) {
+          expect_right<TypeParam>(side, uplo, m, n, T(2), T(0.5));
+        }
+        expect_right<TypeParam>(side, uplo, 300, 200, T(1), T(0));
+      }
+    }
+  }
+}
+
+TYPED_TEST(SymmTest, ScalesForZeroAlphaWithoutReadingAB) {
+  using T = typename TypeParam::Type;
+  const T nan = std::numeric_limits<Real<T>>::quiet_NaN(), zero{};
+  const int64_t m = 40, n = 30, ldc = 43;
+  const std::vector<T> unread(m * m, nan);
+  for (T beta : {T(3), T(1), T(0)}) {
+    auto c = random_vector<T>(ldc * n), expected = c;
+    if (beta == zero) c[0] = nan;
+    for (int64_t j = 0; j < n; ++j) {
+      for (int64_t i = 0; i < m; ++i) expected[i + j * ldc] *= beta;
+    }
+    TypeParam::run("L", "U", &m, &n, &zero, unread.data(), &m, unread.data(), &m, &beta, c.data(), &ldc);
+    EXPECT_EQ(max_difference(c, expected), 0);
+  }
+}
+
+// Alone, by vectors, and along the order of A where the vectors are few; a strict sum is never cut.
+TEST(SymmThreadsTest, DividesVectorsOrOrder) {
+  dod_serv_set_dynamic(0);
+  dod_serv_set_num_threads(8);
+  const dod::ProcessorProfile machine = dod::processor_profile();
+  struct Case {
+    int64_t m, n;
+    bool strict;
+    int threads, products;
+  };
+  for (const Case& c : {Case{16, 16, false, 1, 0}, {300, 300, false, 8, 0}, {800, 80, false, 8, 14},
+                        {800, 80, true, 8, 0}}) {
+    dod::processor_profile().mode = c.strict ? dod::kBranchOff | dod::kStrict : dod::kBranchOff;
+    reset_kernel_calls();
+    expect_right<Symm<double, false>>('L', 'U', c.m, c.n, 1, 1);
+    EXPECT_EQ(kernel_calls("dsymm").threads, c.threads) << c.m;
+    EXPECT_EQ(kernel_calls("dgemm").count, c.products) << c.m;
+  }
+  dod::processor_profile() = machine;
+}
+
+}  // namespace
