@@ -1,4 +1,4 @@
-// What the library says to its user: errors, failed allocations, progress.
+// What the library says to its user: errors, failed allocations, progress, its version.
 #include <dod/core/serv.h>
 #include <strings.h>
 
@@ -50,6 +50,15 @@ void dod_serv_xerbla(const char* routine, const int64_t* position, int32_t lengt
 
 int32_t dod_serv_lsame(const char* a, const char* b, int32_t, int32_t) {
   return strncasecmp(a, b, 1) == 0;
+}
+
+dod_version dod_serv_get_version() {
+  return {DOD_VERSION_NUMBERS, "Product", DOD_VERSION, "Linux", "x86-64 processors"};
+}
+
+const char* dod_serv_verbose_output_file_mode() {
+  const char* const name = std::getenv("DOD_VERBOSE_OUTPUT_FILE");
+  return name ? name : "";
 }
 
 void dod_serv_set_progress(dod_progress_callback callback) { progress_callback = callback; }

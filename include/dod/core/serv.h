@@ -31,6 +31,15 @@ DOD_EXPORT int32_t dod_serv_getenv(const char* name, char* value, int32_t size);
 DOD_EXPORT void dod_serv_xerbla(const char* routine, const int64_t* position, int32_t length);
 DOD_EXPORT int32_t dod_serv_lsame(const char* a, const char* b, int32_t a_length, int32_t b_length);
 
+/* What this library is, for the lines of verbose mode, and the file that takes them: the value of
+   DOD_VERBOSE_OUTPUT_FILE, or an empty name for standard output. */
+typedef struct {
+  int32_t major, minor, update;
+  const char *status, *build, *platform, *processor;
+} dod_version;
+DOD_EXPORT dod_version dod_serv_get_version(void);
+DOD_EXPORT const char* dod_serv_verbose_output_file_mode(void);
+
 /* Long computations report their progress; a callback that returns nonzero asks them to stop. */
 typedef int32_t (*dod_progress_callback)(const int64_t* thread, const int64_t* step,
                                          const char* stage, int32_t stage_length);
