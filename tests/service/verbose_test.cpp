@@ -1,0 +1,106 @@
+// The banner and the lines of verbose mode, to the letter.
+#include <dod/core/serv.h>
+#include <dod/serv.h>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <set>
+#include <sstream>
+
+#include "core/service/profile.hpp"
+#include "tests/kit/process.hpp"
+
+// A version and a processor that stay.
+static int32_t update = 0;
+dod_version dod_serv_get_version() { return {3, 1, update, "Product", "20260102", "platform", "processor"}; }
+double dod_serv_get_max_cpu_frequency() { return 2.599; }
+
+namespace {
+
+void call(const char* description, double seconds, int32_t interface_code = 2) {
+  dod_serv_print_verbose_info(interface_code, description, seconds);
+}
+
+void eight_threads() {
+  dod_serv_set_dynamic(0);
+  dod_serv_set_num_threads(8);
+}
+
+FRESH_CASE(lines) {
+  eight_threads();
+  for (double seconds : {0., -1., 3., 1., 2.5e-3, 1e-3, 3.25e-5, 4e-7}) call("DAXPY(5)", seconds);
+}
+FRESH_CASE(other_settings) {
+  eight_threads();
+  update = 4;
+  dod_serv_domain_set_num_threads(2, DOD_DOMAIN_BLAS);
+  dod_serv_domain_set_num_threads(3, DOD_DOMAIN_ZAZIVE);
+  dod::processor_profile().fast_memory = 1 << 30;
+  for (int32_t mode : {12 | 0x10000, 5, 3, 13}) {
+    dod::processor_profile().mode = mode;
+    call("f", 2, 7);
+  }
+}
+FRESH_CASE(first_calls_at_once) {
+  eight_threads();
+#pragma omp parallel num_threads(4)
+  call("f", 2, 0);
+}
+
+std::string state(const std::string& time, const std::string& rest = "CNR:OFF Dyn:0 FastMM:0 TID:0  NThr:8\n") {
+  return time + " " + rest;
+}
+
+TEST(Verbose, PrintsABannerAndALineForEachCall) {
+  std::string expected =
+      "DOD_VERBOSE Telvar 3.1 Patch 2 Product build 20260102 for processor platform, Win 2.60GHz ilp64 "
+      "corvane_thread\n";
+  for (const char* time : {"0.00s", "0.00s", "3.00s", "1000.00ms", "2.50ms", "1000.00us", "32.50us", "400ns"}) {
+    expected += "DOD_VERBOSE DAXPY(5) " + state(time);
+  }
+  EXPECT_EQ(test::run_fresh("lines").output, expected);
+}
+
+TEST(Verbose, ShowsWhatDiffersFromTheUsual) {
+  std::string expected =
+      "DOD_VERBOSE Telvar 3.1 Update 4 Patch 2 Product build 20260102 for processor platform, Win 2.60GHz iface7 "
+      "corvane_thread\n";
+  for (const char* branch : {"AVX512,STRICT", "?5", "COMPATIBLE", "?d"}) {
+    expected += "DOD_VERBOSE f 2.00s CNR:" + std::string(branch) + " Dyn:0 FastMM:1 TID:0  NThr:8,BLAS:2,ZAZIVE:3\n";
+  }
+  EXPECT_EQ(test::run_fresh("other_settings").output, expected);
+}
+
+TEST(Verbose, OneBannerForManyFirstCalls) {
+  std::istringstream output(test::run_fresh("first_calls_at_once").output);
+  std::string line;
+  std::getline(output, line);
+  EXPECT_EQ(line,
+            "DOD_VERBOSE Telvar 3.1 Patch 2 Product build 20260102 for processor platform, Win 2.60GHz corvane_thread");
+  std::multiset<std::string> lines;
+  while (std::getline(output, line)) lines.insert(line);
+  std::multiset<std::string> expected;
+  for (char thread : {'0', '1', '2', '3'}) {
+    expected.insert(std::string("DOD_VERBOSE f 2.00s CNR:OFF Dyn:0 FastMM:0 TID:") + thread + "  NThr:8");
+  }
+  EXPECT_EQ(lines, expected);
+}
+
+TEST(Verbose, AppendsToTheFileNamedOrSaysThatItCannot) {
+  const std::string folder = testing::TempDir(), name = folder + "verbose" + std::to_string(getpid());
+  const std::string plain = test::run_fresh("lines").output;
+  for (int runs = 1; runs <= 2; ++runs) {
+    EXPECT_EQ(test::run_fresh("lines", {{"DOD_VERBOSE_OUTPUT_FILE", name}}).output, "");
+  }
+  std::ostringstream written;
+  written << std::ifstream(name).rdbuf();
+  EXPECT_EQ(written.str(), plain + plain);
+  std::remove(name.c_str());
+
+  const std::string warned = test::run_fresh("lines", {{"DOD_VERBOSE_OUTPUT_FILE", folder}}).output;
+  EXPECT_TRUE(warned.starts_with("DOD_VERBOSE WARNING: unable to open output file. Print to STDOUT\nDOD_VERBOSE Telvar"))
+      << warned;
+}
+
+}  // namespace
