@@ -1,67 +1,237 @@
-// The general matrix product: every letter, scalar and shape, threads, and reproducibility.
+// The general matrix product: letters, scalars and shapes, the ways in which a team shares it,
+// reproducibility, and callers that have threads of their own.
+#include "tests/kit/gemm.hpp"
+
 #include <dod/blas.h>
 #include <dod/serv.h>
 #include <gtest/gtest.h>
+#include <omp.h>
 
-#include "tests/kit/gemm.hpp"
+#include <thread>
+
+#include "core/service/profile.hpp"
+#include "tests/blas/packed_calls.hpp"
+#include "tests/kit/memory.hpp"
 
 namespace {
 
-using test::random_vector;
+using namespace test;
 
-#define OVERLOAD(p, T)                                                                            \
-  void gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a,       \
-            int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {                    \
-    dod_blas_##p##gemm(&transa, &transb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc);   \
-  }
-DOD_FOR_EACH_TYPE(OVERLOAD)
-
-// A product with random operands whose columns lie a little apart.
-template <class T>
-struct Problem {
-  char transa, transb;
+struct Shape {
   int64_t m, n, k;
-  T alpha = T(0.75), beta = T(-0.5);
-  int64_t padding = 3;
-
-  int64_t lda = (transa == 'N' ? m : k) + padding;
-  int64_t ldb = (transb == 'N' ? k : n) + padding;
-  int64_t ldc = m + padding;
-  std::vector<T> a = random_vector<T>(lda * (transa == 'N' ? k : m) + 1, 1);
-  std::vector<T> b = random_vector<T>(ldb * (transb == 'N' ? n : k) + 1, 2);
-  std::vector<T> c = random_vector<T>(ldc * n + 1, 3);
-
-  std::vector<T> run() const {
-    std::vector<T> result = c;
-    gemm(transa, transb, m, n, k, alpha, a.data(), lda, b.data(), ldb, beta, result.data(), ldc);
-    return result;
-  }
-
-  // How far the result lies from a plain loop's, in units of the tolerance; also outside of C.
-  double error() const {
-    std::vector<T> expected = c;
-    test::plain_gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, expected, ldc);
-    return test::max_difference(run(), expected) / (2 * test::tolerance<T>(k));
+  friend std::ostream& operator<<(std::ostream& out, Shape s) {
+    return out << s.m << " x " << s.n << " x " << s.k;
   }
 };
 
 template <class T>
-class Gemm : public testing::Test {};
-using Types = testing::Types<float, double, std::complex<float>, std::complex<double>>;
-TYPED_TEST_SUITE(Gemm, Types);
+struct Routine;
+#define ROUTINE(p, T)                                 \
+  template <>                                         \
+  struct Routine<T> {                                 \
+    static constexpr auto* gemm = dod_blas_##p##gemm; \
+    static constexpr const char* block = #p "gemm";   \
+    static constexpr const char* tile = #p "packed";  \
+  };
+DOD_FOR_EACH_TYPE(ROUTINE)
 
-TYPED_TEST(Gemm, AgreesWithPlainLoopForAllLettersAndShapes) {
+template <class T>
+std::vector<T> run(const GemmData<T>& data, T alpha) {
+  std::vector<T> c = data.c;
+  Routine<T>::gemm(&data.transa, &data.transb, &data.m, &data.n, &data.k, &alpha, data.a.data(),
+                   &data.lda, data.b.data(), &data.ldb, &data.beta, c.data(), &data.ldc);
+  return c;
+}
+
+// A complex sum has the rounding errors of two real ones; without fused operations they are larger
+// still.
+constexpr double kMostError = 3;
+
+template <class T>
+double error(char transa, char transb, Shape s, T alpha, T beta) {
+  const GemmData<T> data(transa, transb, s.m, s.n, s.k, beta);
+  return data.error(alpha, run(data, alpha));
+}
+
+// For a C too large for a plain loop: how far C x is from alpha op(A) (op(B) x) + beta C0 x.
+template <class T>
+double error_seen_by_vector(Shape s, T alpha, T beta) {
+  const GemmData<T> data('N', 'N', s.m, s.n, s.k, beta);
+  const std::vector<T> c = run(data, alpha), x = random_vector<T>(s.n, 4);
+  std::vector<Wide<T>> inner(s.k), difference(s.m);
+  for (int64_t j = 0; j < s.n; ++j) {
+    for (int64_t l = 0; l < s.k; ++l) inner[l] += Wide<T>(data.b[l + j * data.ldb]) * Wide<T>(x[j]);
+    for (int64_t i = 0; i < s.m; ++i) {
+      const int64_t at = i + j * data.ldc;
+      difference[i] += (Wide<T>(c[at]) - Wide<T>(beta) * Wide<T>(data.c[at])) * Wide<T>(x[j]);
+    }
+  }
+  for (int64_t l = 0; l < s.k; ++l) {
+    for (int64_t i = 0; i < s.m; ++i) {
+      difference[i] -= Wide<T>(alpha) * Wide<T>(data.a[i + l * data.lda]) * inner[l];
+    }
+  }
+  double largest = 0;
+  for (const Wide<T>& d : difference) largest = std::max(largest, double(std::abs(d)));
+  return largest / (std::sqrt(double(s.n)) * tolerance<T>(s.k));
+}
+
+template <class T>
+class GemmTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    dod_serv_set_dynamic(0);
+    dod_serv_set_num_threads(8);
+  }
+  void TearDown() override {
+    dod::processor_profile() = profile;
+    dod_serv_set_num_stripes(0);
+  }
+  const dod::ProcessorProfile profile = dod::processor_profile();
+};
+using Types = testing::Types<float, double, std::complex<float>, std::complex<double>>;
+TYPED_TEST_SUITE(GemmTest, Types);
+
+TYPED_TEST(GemmTest, AgreesWithPlainLoop) {
+  using T = TypeParam;
   for (char transa : {'N', 'T', 'C'}) {
     for (char transb : {'N', 'T', 'C'}) {
-      for (int64_t m : {0, 1, 2, 17, 130}) {
-        for (int64_t n : {0, 1, 2, 17, 130}) {
-          for (int64_t k : {0, 1, 2, 17, 300}) {
-            const Problem<TypeParam> problem{transa, transb, m, n, k};
-            EXPECT_LT(problem.error(), 1) << transa << transb << ' ' << m << ' ' << n << ' ' << k;
+      for (int64_t m : {1, 2, 17, 130}) {
+        for (int64_t n : {1, 2, 17, 130}) {
+          for (int64_t k : {1, 2, 17, 300}) {
+            const double worst = std::max(error<T>(transa, transb, {m, n, k}, T(1), T(0)),
+                                          error<T>(transa, transb, {m, n, k}, T(0.75), T(-0.5)));
+            EXPECT_LT(worst, kMostError) << transa << transb << ' ' << Shape{m, n, k};
           }
         }
       }
     }
+  }
+}
+
+TYPED_TEST(GemmTest, AgreesWithPlainLoopOnEveryInstructionSet) {
+  using T = TypeParam;
+  for (int32_t code_path : {dod::kBaseline, dod::kAvx2}) {
+    dod::processor_profile().code_path = code_path;
+    for (const Shape s : {Shape{7, 9, 11}, Shape{100, 90, 300}, Shape{310, 400, 270}}) {
+      EXPECT_LT((error<T>('N', 'T', s, T(2), T(1))), kMostError) << code_path << ' ' << s;
+      EXPECT_LT((error<T>('C', 'N', s, T(2), T(3))), kMostError) << code_path << ' ' << s;
+    }
+  }
+}
+
+TYPED_TEST(GemmTest, ReadsNothingThatMustNotCount) {
+  using T = TypeParam;
+  const T nan(std::numeric_limits<Real<T>>::quiet_NaN());
+  for (const Shape s :
+       {Shape{5, 6, 7}, Shape{1, 40, 40}, Shape{200, 300, 0}, Shape{400, 400, 400}}) {
+    GemmData<T> data('N', 'N', s.m, s.n, s.k, T(2));
+    std::fill(data.a.begin(), data.a.end(), nan);
+    std::fill(data.b.begin(), data.b.end(), nan);
+    std::vector<T> doubled = data.c;
+    for (int64_t j = 0; j < s.n; ++j) {
+      for (int64_t i = 0; i < s.m; ++i) doubled[i + j * data.ldc] *= T(2);
+    }
+    EXPECT_EQ(run(data, T(0)), doubled) << s;
+    const GemmData<T> cleared('N', 'N', s.m, s.n, s.k, T(0));
+    EXPECT_EQ(cleared.error(T(0), run(cleared, T(0))), 0) << s;
+  }
+  GemmData<T> empty('N', 'N', 0, 5, 5, T(0));
+  EXPECT_TRUE(run(empty, T(1))[0] != T(0));
+}
+
+// Each shape is shared in another way: few columns, few rows, small and deep, tiles of several
+// regions.
+TYPED_TEST(GemmTest, SharesEveryShapeAmongAnyNumberOfThreads) {
+  using T = TypeParam;
+  for (int threads : {2, 6, 8}) {
+    dod_serv_set_num_threads(threads);
+    for (const Shape s : {Shape{3000, 5, 700}, Shape{5, 3000, 700}, Shape{100, 100, 9000},
+                          Shape{2700, 300, 300}, Shape{333, 2700, 513}}) {
+      EXPECT_LT((error_seen_by_vector<T>(s, T(2), T(-1))), kMostError) << threads << ' ' << s;
+    }
+  }
+}
+
+TYPED_TEST(GemmTest, RunsOnSeveralThreads) {
+  using T = TypeParam;
+  for (const auto& [s, kernel] : {std::pair{Shape{100, 100, 100}, Routine<T>::block},
+                                  std::pair{Shape{60, 60, 20000}, Routine<T>::block},
+                                  std::pair{Shape{1500, 1500, 600}, Routine<T>::tile}}) {
+    const GemmData<T> data('N', 'N', s.m, s.n, s.k, T(0));
+    reset_kernel_calls();
+    run(data, T(1));
+    EXPECT_GT(kernel_calls(kernel).threads, 1) << s;
+  }
+}
+
+TYPED_TEST(GemmTest, KeepsSmallProductsOnOneThread) {
+  const GemmData<TypeParam> data('N', 'N', 20, 20, 20, TypeParam(0));
+  reset_kernel_calls();
+  run(data, TypeParam(1));
+  EXPECT_EQ(kernel_calls(Routine<TypeParam>::block).count, 1);
+}
+
+TYPED_TEST(GemmTest, StrictResultsDoNotDependOnThreads) {
+  using T = TypeParam;
+  dod::processor_profile().mode |= dod::kStrict;
+  for (const Shape s : {Shape{1, 500, 700}, Shape{64, 65, 66}, Shape{90, 100, 5000},
+                        Shape{800, 700, 900}, Shape{2000, 30, 600}}) {
+    for (const char transa : {'N', 'T'}) {
+      const GemmData<T> data(transa, 'T', s.m, s.n, s.k, T(0.3));
+      dod_serv_set_num_threads(1);
+      const std::vector<T> alone = run(data, T(0.7));
+      for (int threads : {3, 8}) {
+        dod_serv_set_num_threads(threads);
+        EXPECT_EQ(run(data, T(0.7)), alone) << threads << ' ' << transa << ' ' << s;
+      }
+    }
+  }
+}
+
+TYPED_TEST(GemmTest, FollowsStripeSetting) {
+  using T = TypeParam;
+  for (int stripes : {1, 3, 8, 20}) {
+    dod_serv_set_num_stripes(stripes);
+    reset_kernel_calls();
+    EXPECT_LT((error<T>('T', 'N', {300, 90, 40}, T(1), T(2))), kMostError) << stripes;
+    EXPECT_EQ(kernel_calls(Routine<T>::block).count, stripes == 3 ? 6 : 8) << stripes;
+  }
+}
+
+TYPED_TEST(GemmTest, ServesManyCallersAtOnce) {
+  using T = TypeParam;
+  std::vector<std::thread> callers;
+  std::vector<double> worst(6);
+  for (int caller = 0; caller < 6; ++caller) {
+    callers.emplace_back([&worst, caller] {
+      for (int turn = 0; turn < 3; ++turn) {
+        const Shape s{300 + 50 * caller, 350, 280};
+        worst[caller] = std::max(worst[caller], error<T>('N', 'C', s, T(1), T(1)));
+      }
+    });
+  }
+  for (std::thread& caller : callers) caller.join();
+  EXPECT_LT(*std::max_element(worst.begin(), worst.end()), kMostError);
+}
+
+TYPED_TEST(GemmTest, WorksInsideParallelRegion) {
+  using T = TypeParam;
+  double worst = 0;
+#pragma omp parallel for num_threads(4) reduction(max : worst)
+  for (int i = 0; i < 4; ++i) worst = error<T>('T', 'T', {310, 320 + i, 330}, T(1), T(1));
+  EXPECT_LT(worst, kMostError);
+}
+
+TYPED_TEST(GemmTest, DoesWithoutMemory) {
+  using T = TypeParam;
+  // Larger than what earlier products left behind.
+  for (const Shape s : {Shape{100, 120, 30000}, Shape{2900, 3000, 300}}) {
+    const GemmData<T> data('N', 'N', s.m, s.n, s.k, T(1));
+    const std::vector<T> expected = run(data, T(1));
+    const FailingAllocation none(1, true);
+    EXPECT_LT(max_difference(run(data, T(1)), expected), 4 * tolerance<T>(s.k)) << s;
+    EXPECT_TRUE(none.failed()) << s;
   }
 }
 
