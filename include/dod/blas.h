@@ -59,13 +59,19 @@ DOD_FOR_EACH_REAL(DOD_DECLARE)
 DOD_FOR_EACH_TYPE(DOD_DECLARE)
 #undef DOD_DECLARE
 
-/* C = alpha op(A) op(B) + beta C. */
-#define DOD_DECLARE(p, T)                                                                              \
-  DOD_EXPORT void dod_blas_##p##gemm(const char* transa, const char* transb, const int64_t* m,         \
-                                     const int64_t* n, const int64_t* k, const T* alpha, const T* a,   \
-                                     const int64_t* lda, const T* b, const int64_t* ldb,               \
-                                     const T* beta, T* c, const int64_t* ldc);
-DOD_FOR_EACH_TYPE(DOD_DECLARE)
+/* C = alpha op(A) op(B) + beta C. The direct entries never thread; the jit ones do for all but small
+   products. */
+#define DOD_DECLARE(name, T)                                                                           \
+  DOD_EXPORT void dod_blas_##name(const char* transa, const char* transb, const int64_t* m,            \
+                                  const int64_t* n, const int64_t* k, const T* alpha, const T* a,      \
+                                  const int64_t* lda, const T* b, const int64_t* ldb, const T* beta,   \
+                                  T* c, const int64_t* ldc);
+#define DOD_DECLARE_GEMM(p, T) \
+  DOD_DECLARE(p##gemm, T) DOD_DECLARE(p##gemm_direct, T) DOD_DECLARE(dod_##p##gemm_direct_jit, T)
+DOD_FOR_EACH_TYPE(DOD_DECLARE_GEMM)
+DOD_DECLARE(cgemm3m_direct, dod_complex_float)
+DOD_DECLARE(zgemm3m_direct, dod_complex_double)
+#undef DOD_DECLARE_GEMM
 #undef DOD_DECLARE
 
 /* Relatives of the general matrix product: the complex one by three real products, and those with a real A
@@ -111,6 +117,14 @@ DOD_FOR_EACH_REAL(DOD_DECLARE)
 DOD_FOR_EACH_TYPE(DOD_DECLARE)
 #undef DOD_DECLARE
 #undef DOD_DECLARE_TRIANGULAR
+
+/* The same product with a packed triangle. */
+#define DOD_DECLARE(p, T)                                                                              \
+  DOD_EXPORT void dod_blas_##p##ptrmm(const char* side, const char* uplo, const char* transa,          \
+                                      const char* diag, const int64_t* m, const int64_t* n,            \
+                                      const T* alpha, const T* ap, T* b, const int64_t* ldb);
+DOD_FOR_EACH_REAL(DOD_DECLARE)
+#undef DOD_DECLARE
 
 /* C = alpha A B + beta C or alpha B A + beta C with a symmetric or a Hermitian A. */
 #define DOD_DECLARE_SYMMETRIC(p, T, name)                                                              \

@@ -150,6 +150,13 @@ DOD_FOR_EACH_TYPE(DOD_DECLARE)
 DOD_FOR_EACH_REAL(DOD_DECLARE)
 #undef DOD_DECLARE
 
+/* B = alpha op(A) B or alpha B op(A) with a packed triangle. */
+#define DOD_DECLARE(p, T)                                                                              \
+  DOD_EXPORT void dod_blas_x##p##ptrmm(const char* side, const char* uplo, const char* transa,         \
+                                       const char* diag, const int64_t* m, const int64_t* n,           \
+                                       const T* alpha, const T* ap, T* b, const int64_t* ldb);
+DOD_FOR_EACH_REAL(DOD_DECLARE)
+#undef DOD_DECLARE
 DOD_END_C
 
 #endif

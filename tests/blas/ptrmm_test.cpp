@@ -1,0 +1,65 @@
+// The product with a packed triangle gives what the unpacked one gives, also without memory to unpack it.
+#include <dod/blas.h>
+#include <dod/serv.h>
+#include <gtest/gtest.h>
+
+#include "tests/kit/gemm.hpp"
+#include "tests/kit/memory.hpp"
+
+namespace {
+
+using namespace test;
+
+template <class T>
+struct Packed;
+#define ROUTINE(p, T)                                 \
+  template <>                                         \
+  struct Packed<T> {                                  \
+    static constexpr auto* run = dod_blas_##p##ptrmm; \
+  };
+DOD_FOR_EACH_REAL(ROUTINE)
+
+template <class T>
+class PackedTest : public testing::Test {};
+using Types = testing::Types<float, double>;
+TYPED_TEST_SUITE(PackedTest, Types);
+
+TYPED_TEST(PackedTest, EqualsPlainProduct) {
+  using T = TypeParam;
+  dod_serv_set_dynamic(0);
+  dod_serv_set_num_threads(4);
+  const T alpha = T(-1.5);
+  for (auto [order, vectors] : {std::pair<int64_t, int64_t>{20, 28}, {100, 120}}) {
+    for (int letters = 0; letters < 16; ++letters) {
+      const bool left = letters & 1, upper = letters & 2, plain = letters & 4, unit = letters & 8;
+      const int64_t m = left ? order : vectors, n = left ? vectors : order, ldb = m + 1;
+      const auto ap = random_vector<T>(order * (order + 1) / 2);
+      std::vector<T> full(order * order);
+      auto next = ap.begin();
+      for (int64_t j = 0; j < order; ++j) {
+        for (int64_t i = upper ? 0 : j; i < (upper ? j + 1 : order); ++i, ++next) {
+          full[i + j * order] = unit && i == j ? T(1) : *next;
+        }
+      }
+      const auto b = random_vector<T>(ldb * n, 2);
+      auto expected = b;
+      if (left) {
+        plain_gemm<T>(plain ? 'N' : 'T', 'N', m, n, m, alpha, full, m, b, ldb, T{}, expected, ldb);
+      } else {
+        plain_gemm<T>('N', plain ? 'N' : 'T', m, n, n, alpha, b, ldb, full, n, T{}, expected, ldb);
+      }
+      for (bool without_memory : {false, true}) {
+        auto x = b;
+        {
+          const FailingAllocation failing(without_memory ? 1 : 0, without_memory);
+          Packed<T>::run(left ? "L" : "R", upper ? "U" : "L", plain ? "N" : "T", unit ? "U" : "N", &m, &n,
+                         &alpha, ap.data(), x.data(), &ldb);
+          EXPECT_EQ(failing.failed(), without_memory);
+        }
+        EXPECT_LE(max_difference(x, expected), 2 * tolerance<T>(order)) << letters << ' ' << order;
+      }
+    }
+  }
+}
+
+}  // namespace
