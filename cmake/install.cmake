@@ -12,6 +12,8 @@ write_basic_package_version_file(dod_corvane_threadConfigVersion.cmake
 install(FILES ${PROJECT_BINARY_DIR}/dod_corvane_threadConfigVersion.cmake
   DESTINATION ${package_dir})
 
+# pkg-config's file finds the prefix from where it lies itself.
+file(RELATIVE_PATH prefix_from_pc /${CMAKE_INSTALL_LIBDIR}/pkgconfig /)
 configure_file(cmake/dod_corvane_thread.pc.in dod_corvane_thread.pc @ONLY)
 install(FILES ${PROJECT_BINARY_DIR}/dod_corvane_thread.pc
   DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)

@@ -20,3 +20,10 @@ foreach(source ${test_sources})
   add_test(NAME ${test} COMMAND ${test})
   set_tests_properties(${test} PROPERTIES LABELS ${domain} PROCESSORS 4 TIMEOUT 600)
 endforeach()
+
+# Programs outside the project find the installed library; they know nothing of sanitizers.
+if(NOT DOD_SANITIZE)
+  add_custom_target(install_test DEPENDS dod_corvane_thread)
+  add_test(NAME install_test COMMAND ${PROJECT_SOURCE_DIR}/tests/install/run ${PROJECT_BINARY_DIR}
+           ${CMAKE_C_COMPILER} ${CMAKE_CXX_COMPILER})
+endif()

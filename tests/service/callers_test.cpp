@@ -1,0 +1,108 @@
+// Wherever a call comes from it gives the right result and comes back: a forked child and its parent, many
+// threads at once, somebody's parallel region, a thread with little stack.
+#include <dod/blas.h>
+#include <dod/lapack.h>
+#include <dod/serv.h>
+#include <gtest/gtest.h>
+#include <pthread.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <thread>
+#include <vector>
+
+#include "tests/kit/kernels.hpp"
+
+namespace {
+
+// A vector sum, a matrix product and a factorization, each large enough for threads and with a result that is
+// exact: all of its elements are the same small whole number.
+bool works() {
+  const int64_t n = 100'000, one = 1;
+  const double alpha = 2, beta = 0;
+  std::vector<double> x(n, 3), y(n, 1);
+  dod_blas_daxpy(&n, &alpha, x.data(), &one, y.data(), &one);
+
+  const int64_t order = 300;
+  std::vector<double> a(order * order, 1), c(order * order);
+  dod_blas_dgemm("N", "T", &order, &order, &order, &alpha, a.data(), &order, a.data(), &order, &beta, c.data(),
+                 &order);
+
+  // The factors of min(i, j) are triangles of ones.
+  for (int64_t j = 0; j < order; ++j) {
+    for (int64_t i = 0; i < order; ++i) a[i + j * order] = std::min(i, j) + 1;
+  }
+  std::vector<int64_t> pivots(order);
+  int64_t info = -1;
+  dod_lapack_dgetrf(&order, &order, a.data(), &order, pivots.data(), &info);
+
+  const auto all = [](const std::vector<double>& v, double value) {
+    return std::count(v.begin(), v.end(), value) == int64_t(v.size());
+  };
+  return all(y, 7) && all(c, 2 * order) && all(a, 1) && info == 0;
+}
+
+class Callers : public testing::Test {
+ protected:
+  void SetUp() override { dod_serv_set_num_threads(8); }
+};
+
+TEST_F(Callers, ParentAndForkedChild) {
+  EXPECT_TRUE(works());
+  for (int round = 0; round < 3; ++round) {
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(60);  // a deadlock must not outlive the test
+      _exit(works() ? 0 : 1);
+    }
+    EXPECT_TRUE(works());
+    int status = -1;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_EQ(status, 0);
+  }
+}
+
+TEST_F(Callers, EightThreadsAtOnce) {
+  std::atomic<int> right{0};
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; ++i) {
+    threads.emplace_back([&] {
+      for (int round = 0; round < 5; ++round) right += works();
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(right, 40);
+}
+
+TEST_F(Callers, SomebodysParallelRegion) {
+  for (int dynamic : {1, 0}) {
+    dod_serv_set_dynamic(dynamic);
+    std::atomic<int> right{0};
+    test::reset_kernel_calls();
+#pragma omp parallel num_threads(3)
+    right += works();
+    EXPECT_EQ(right, 3);
+    EXPECT_EQ(test::kernel_calls("daxpy").count, 3) << "one thread for each call";
+  }
+  dod_serv_set_dynamic(1);
+}
+
+TEST_F(Callers, ThreadWithLittleStack) {
+  pthread_attr_t attributes;
+  pthread_attr_init(&attributes);
+  ASSERT_EQ(pthread_attr_setstacksize(&attributes, 256 << 10), 0);
+  pthread_t thread;
+  bool right = false;
+  const auto body = [](void* result) -> void* {
+    *static_cast<bool*>(result) = works();
+    return nullptr;
+  };
+  ASSERT_EQ(pthread_create(&thread, &attributes, body, &right), 0);
+  pthread_join(thread, nullptr);
+  pthread_attr_destroy(&attributes);
+  EXPECT_TRUE(right);
+}
+
+}  // namespace
