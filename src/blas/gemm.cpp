@@ -10,26 +10,8 @@
 namespace dod {
 namespace {
 
-// Measured limits, in multiplications of doubles.
-constexpr double kForkWorth = 45 * 45 * 45;       // what one thread does while a team starts and ends
-constexpr double kThreadWorth = 20 * 20 * 20;     // the least share that occupies a thread
-constexpr double kQueueWorth = 300 * 300 * 300;   // from here on the team packs A and B together
-
-template <class T>
-constexpr bool kIsReal = std::is_floating_point_v<T>;
-
-template <class T>
-double work_of(const Product<T>& p) {
-  constexpr double kWeight = sizeof(T) / 8.0 * (kIsReal<T> ? 1 : 2);
-  return kWeight * p.m * p.n * std::max<int64_t>(p.k, 1);
-}
-
-template <class T>
-int threads_for_gemm(const Product<T>& p) {
-  const double work = work_of(p);
-  if (work < kForkWorth) return 1;
-  return std::min<double>(work / kThreadWorth, dod_serv_domain_get_max_threads(DOD_DOMAIN_BLAS));
-}
+// From so many multiplications of doubles on the team packs A and B together.
+constexpr double kQueueWorth = 300 * 300 * 300;
 
 // So small a C, and so long an inner dimension, that blocks of C would be packed for little use.
 template <class T>
@@ -72,12 +54,12 @@ void gemm(Product<T> p) {
   const bool strict = dod_serv_cbwr_get(-1) & kStrict;
   const bool kernel_records = dod_blas_get_kernel_api_version() == 2;
   if (!strict || !kernel_records) {
-    const bool conjugates = !kIsReal<T> && (p.transa == 'C' || p.transb == 'C');
+    const bool conjugates = !std::is_floating_point_v<T> && (p.transa == 'C' || p.transb == 'C');
     if (p.k > 0 && (p.m == 1 || p.n == 1) && !conjugates) return single_row_or_column(p);
     if (const int stripes = dod_serv_get_num_stripes(); stripes > 0) return run_stripes(p, stripes);
     if (!kernel_records) return strategy_gemm(p);
   }
-  const int threads = threads_for_gemm(p);
+  const int threads = threads_for_work(work_of(p));
   if (threads > 1 && !strict && is_deep(p, threads) && split_depth(p, threads)) return;
   if (threads > 1 && p.k > 0 && work_of(p) >= kQueueWorth && run_queue(p, threads)) return;
   run_grid(p, square_grid(p.m, p.n, threads), run_kernel<T>);

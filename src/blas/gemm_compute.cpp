@@ -1,6 +1,7 @@
 // C = op(A) op(B) + beta C where at least one operand was packed before.
 #include <dod/blas.h>
 
+#include "core/service/profile.hpp"
 #include "src/blas/gemm_pack.hpp"
 #include "src/blas/product.hpp"
 
@@ -35,8 +36,10 @@ class PackedProduct {
   }
 
   void run() {
-    const int threads = threads_for_blocks(p_.m, p_.n, p_.k);
-    int most_depth = split(threads, threads).depth;
+    const int threads = threads_for_work(work_of(p_));
+    // Strictly reproducible sums are added up in the same order for any number of threads.
+    const bool strict = dod_serv_cbwr_get(-1) & kStrict;
+    int most_depth = strict ? 1 : split(threads, threads).depth;
     if (most_depth > 1) {
       partial_ = allocate<T>((most_depth - 1) * p_.m * p_.n);
       if (dod_serv_check_ptr_and_warn(partial_.get(), "GEMM_COMPUTE")) most_depth = 1;

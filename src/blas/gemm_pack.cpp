@@ -4,18 +4,16 @@
 #include <dod/blas.h>
 #include <dod/core/gemm.h>
 
-#include <cstring>
-
 #include "src/blas/product.hpp"
 
 namespace dod {
 namespace {
 
-// Panels spare the kernels their own packing. A product that is hardly more than a matrix-vector
-// one has nothing to pack, and wants the operand as it is.
-bool prefers_panels(int64_t m, int64_t n) {
-  constexpr int64_t kLeast = 2;
-  return dod_blas_get_kernel_api_version() == 2 && std::min(m, n) >= kLeast;
+// Panels spare the kernels their own packing. It costs little where the operand is narrow, and a
+// product that is hardly more than a matrix-vector one does without.
+bool prefers_panels(int64_t length, int64_t other_length) {
+  constexpr int64_t kNarrow = 96;
+  return dod_blas_get_kernel_api_version() == 2 && length >= kNarrow && other_length > 1;
 }
 
 #define COPY(p, T)                                                                                 \
@@ -53,9 +51,9 @@ void pack_panels(bool is_a, const blas_matrix_desc& operand, T alpha, T* dest) {
   const int64_t length = is_a ? operand.rows : operand.cols, k = is_a ? operand.cols : operand.rows;
   const auto panels = PanelSource<T>::whole(kernel, is_a, length);
   const int64_t depth = kernel.buffers.block_k, width = 8 * panels.unit();
-  const int64_t across = (length + width - 1) / width, pieces = (k + depth - 1) / depth * across;
+  const int64_t across = pieces(length, width), count = pieces(k, depth) * across;
   run_team(threads_for<T>(length * k), [&](Member member) {
-    for (int64_t piece = member.index; piece < pieces; piece += member.size) {
+    for (int64_t piece = member.index; piece < count; piece += member.size) {
       const int64_t l = piece / across * depth, j = piece % across * width;
       const Range inner{l, std::min(depth, k - l)}, part{j, std::min(width, length - j)};
       panels.pack(operand, inner, part, alpha, panels.panel(inner, part));
@@ -70,7 +68,7 @@ void pack(char identifier, char trans, int64_t m, int64_t n, int64_t k, T alpha,
   if (!is_a && !is_letter(identifier, 'B')) return;
   const blas_matrix_desc operand =
       is_a ? describe(trans, src, m, k, ld) : describe(trans, src, k, n, ld);
-  if (prefers_panels(m, n) && alpha != T{}) {
+  if (prefers_panels(is_a ? m : n, is_a ? n : m) && alpha != T{}) {
     pack_panels(is_a, operand, alpha, dest);
   } else {
     pack_plain(trans, operand, alpha, dest);

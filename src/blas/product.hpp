@@ -120,18 +120,27 @@ void run_grid(const P& product, Grid grid, Work work) {
   });
 }
 
-// The threads that a product deserves when each computes a block of C with kernels of its own.
-inline int threads_for_blocks(double m, double n, double k) {
-  constexpr double kWorth = 64 * 64 * 64;  // multiplications that make up for a thread's start
-  const double threads = m * n * k / kWorth;
-  return threads < 2 ? 1
-                     : std::min<double>(threads, dod_serv_domain_get_max_threads(DOD_DOMAIN_BLAS));
+// What a product costs, in multiplications of doubles.
+template <class T, class A>
+double work_of(const Product<T, A>& p) {
+  constexpr double kWeight = sizeof(A) / 8.0 * (std::is_floating_point_v<T> ? 1 : 2);
+  return kWeight * p.m * p.n * std::max<int64_t>(p.k, 1);
 }
+
+// The threads that so much work deserves when each computes a block of the result.
+inline int threads_for_work(double work) {
+  constexpr double kForkWorth = 45 * 45 * 45;  // what one thread does while a team starts and ends
+  constexpr double kThreadWorth = 20 * 20 * 20;  // the least share that occupies a thread
+  if (work < kForkWorth) return 1;
+  return std::min<double>(work / kThreadWorth, dod_serv_domain_get_max_threads(DOD_DOMAIN_BLAS));
+}
+
+inline int threads_for_blocks(double m, double n, double k) { return threads_for_work(m * n * k); }
 
 // Runs work(block) on blocks of C, in as many threads as the product deserves.
 template <class P, class Work>
 void run_blocks(const P& product, Work work) {
-  const int threads = threads_for_blocks(product.m, product.n, product.k);
+  const int threads = threads_for_work(work_of(product));
   run_grid(product, square_grid(product.m, product.n, threads), work);
 }
 

@@ -72,9 +72,10 @@ class GemmPackTest : public testing::Test {
 using Types = testing::Types<float, double>;
 TYPED_TEST_SUITE(GemmPackTest, Types);
 
-constexpr Shape kShapes[] = {{1, 40, 30},     {30, 1, 70},     {17, 9, 0},
-                             {9, 9, 9},       {130, 70, 300},  {37, 41, 2100},
-                             {1000, 20, 130}, {10, 1300, 513}, {300, 200, 1}};
+// Operands of at least 96 rows or columns are packed in panels, narrower ones as a plain matrix.
+constexpr Shape kShapes[] = {{1, 140, 30},   {130, 1, 70},    {117, 99, 0},
+                             {9, 9, 9},      {130, 110, 300}, {97, 101, 2100},
+                             {700, 20, 130}, {10, 1300, 513}, {300, 200, 1}};
 
 TYPED_TEST(GemmPackTest, EqualsPlainProduct) {
   using T = TypeParam;
@@ -123,10 +124,27 @@ TYPED_TEST(GemmPackTest, ThreadsLargeProductsOnly) {
   using T = TypeParam;
   // The last shape has fewer blocks of C than threads, which then share the inner dimension.
   for (const auto& [s, threads] :
-       {std::pair{Shape{20, 20, 20}, 1}, {{400, 300, 200}, 8}, {{30, 40, 9000}, 8}}) {
+       {std::pair{Shape{100, 20, 20}, 1}, {{400, 300, 200}, 8}, {{100, 40, 9000}, 8}}) {
     reset_kernel_calls();
     this->error("A", 'N', 'N', s);
     EXPECT_EQ(kernel_calls(Routines<T>::kernel).threads, threads) << s.k;
+  }
+}
+
+TYPED_TEST(GemmPackTest, StrictResultsDoNotDependOnThreads) {
+  using T = TypeParam;
+  dod::processor_profile().mode |= dod::kStrict;
+  const GemmData<T> data('N', 'N', 100, 40, 9000, T(0));
+  const auto a = this->pack('A', 'N', {data.m, data.n, data.k}, 1, data.a, data.lda);
+  std::vector<T> first;
+  for (int threads : {1, 3, 8}) {
+    dod_serv_set_num_threads(threads);
+    std::vector<T> c(data.ldc * data.n);
+    const char transa = 'P', transb = 'N';
+    Routines<T>::compute(&transa, &transb, &data.m, &data.n, &data.k, a.data(), &data.lda,
+                         data.b.data(), &data.ldb, &data.beta, c.data(), &data.ldc);
+    if (first.empty()) first = c;
+    EXPECT_EQ(c, first) << threads;
   }
 }
 
