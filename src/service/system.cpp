@@ -4,17 +4,13 @@
 #include <dod/core/serv.h>
 #include <pthread.h>
 #include <sched.h>
-#include <semaphore.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cstdio>
-#include <cstdlib>
 #include <set>
 #include <string>
 #include <vector>
-
-extern "C" int __cxa_atexit(void (*)(void*), void*, void*);
 
 namespace dod {
 namespace {
@@ -95,20 +91,5 @@ void ThreadSlot::set(int32_t value) const {
 }
 
 void* module_function(void* module, const char* name) { return dlsym(module, name); }
-
-bool process_exits() {
-  // An exit handler of ours would dangle once the library is unloaded. So the handler is one of the C
-  // library's, sem_post, on a semaphore that is never freed.
-  static sem_t* exiting = [] {
-    auto* semaphore = static_cast<sem_t*>(std::malloc(sizeof(sem_t)));
-    if (semaphore) {
-      sem_init(semaphore, 0, 0);
-      __cxa_atexit(reinterpret_cast<void (*)(void*)>(sem_post), semaphore, nullptr);
-    }
-    return semaphore;
-  }();
-  int posts = 0;
-  return exiting && sem_getvalue(exiting, &posts) == 0 && posts > 0;
-}
 
 }  // namespace dod

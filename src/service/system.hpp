@@ -27,7 +27,4 @@ class ThreadSlot {
 // A function that a loaded module exports, or null.
 void* module_function(void* module, const char* name);
 
-// True once the process has begun to exit, which is no time to tidy up. The first call must come before.
-bool process_exits();
-
 }  // namespace dod

@@ -2,8 +2,9 @@
 
 #include <dod/core/serv.h>
 
+#include <cstdlib>
+
 #include "core/service/spin.hpp"
-#include "src/service/system.hpp"
 
 namespace dod {
 namespace {
@@ -21,8 +22,12 @@ struct UnloadRegistry {
 
 constinit UnloadRegistry unload_registry;
 
+// A process that exits runs its exit handlers first and the libraries' destructors after them; dlclose runs
+// a library's destructors first. So a handler of ours that has run tells that the process exits.
+constinit bool process_exits = false;
+
 __attribute__((destructor)) void run_unload_callbacks() {
-  if (unload_registry.count == 0 || process_exits()) return;
+  if (process_exits) return;
   LockGuard guard(unload_registry.lock);
   while (unload_registry.count > 0) {
     const UnloadRegistry::Entry& last = unload_registry.entries[--unload_registry.count];
@@ -33,8 +38,8 @@ __attribute__((destructor)) void run_unload_callbacks() {
 }  // namespace
 
 void register_unload_callback(UnloadCallback callback, void* argument) {
-  process_exits();  // from now on it can tell
   LockGuard guard(unload_registry.lock);
+  if (unload_registry.count == 0) std::atexit([] { process_exits = true; });
   if (unload_registry.count == UnloadRegistry::kRoom) dod_serv_exit(3);
   unload_registry.entries[unload_registry.count++] = {callback, argument};
 }
