@@ -26,12 +26,13 @@ struct Shape {
 
 template <class T>
 struct Routine;
-#define ROUTINE(p, T)                                 \
-  template <>                                         \
-  struct Routine<T> {                                 \
-    static constexpr auto* gemm = dod_blas_##p##gemm; \
-    static constexpr const char* block = #p "gemm";   \
-    static constexpr const char* tile = #p "packed";  \
+#define ROUTINE(p, T)                                               \
+  template <>                                                       \
+  struct Routine<T> {                                               \
+    static constexpr auto* gemm = dod_blas_##p##gemm;               \
+    static constexpr auto* jit = dod_blas_dod_##p##gemm_direct_jit; \
+    static constexpr const char* block = #p "gemm";                 \
+    static constexpr const char* tile = #p "packed";                \
   };
 DOD_FOR_EACH_TYPE(ROUTINE)
 
@@ -170,6 +171,24 @@ TYPED_TEST(GemmTest, KeepsSmallProductsOnOneThread) {
   reset_kernel_calls();
   run(data, TypeParam(1));
   EXPECT_EQ(kernel_calls(Routine<TypeParam>::block).count, 1);
+}
+
+// The limits are the same number of bytes in all precisions.
+TYPED_TEST(GemmTest, JitEntryThreadsLargeProductsOnly) {
+  using T = TypeParam;
+  const int64_t unit = 32 / sizeof(T);
+  for (const auto& [s, sequential] :
+       {std::pair{Shape{16 * unit, 64, 32}, true}, std::pair{Shape{16 * unit, 65, 32}, false},
+        std::pair{Shape{8, 8, 4000}, false}}) {
+    const GemmData<T> data('N', 'T', s.m, s.n, s.k, T(0));
+    std::vector<T> c = data.c;
+    const T alpha(1);
+    reset_kernel_calls();
+    Routine<T>::jit(&data.transa, &data.transb, &data.m, &data.n, &data.k, &alpha, data.a.data(),
+                    &data.lda, data.b.data(), &data.ldb, &data.beta, c.data(), &data.ldc);
+    EXPECT_EQ(kernel_calls(Routine<T>::block).count == 1, sequential) << s;
+    EXPECT_LT(data.error(alpha, c), kMostError) << s;
+  }
 }
 
 TYPED_TEST(GemmTest, StrictResultsDoNotDependOnThreads) {
