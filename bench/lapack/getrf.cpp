@@ -1,0 +1,69 @@
+// LU factorizations against OpenBLAS on its own threads, and beside our matrix product of the same
+// order: a third of vs_gemm is the share of the product's rate that the factorization reaches.
+// Every run includes the copy of a fresh matrix.
+#include <dod/blas.h>
+#include <dod/lapack.h>
+
+#include <random>
+
+#include "bench/kit/compare.hpp"
+
+namespace {
+
+template <class T>
+std::vector<T> random_matrix(int64_t elements) {
+  std::mt19937_64 random(1);
+  std::uniform_real_distribution<double> in(-1, 1);
+  std::vector<T> a(elements);
+  for (T& x : a) x = T(in(random));
+  return a;
+}
+
+template <class T, class Factor, class Gemm>
+struct Subjects {
+  std::string routine, gemm;
+
+  // With columns 0 the matrices are square.
+  bench::Subject factor(const char* name, const char* library, const std::string& symbol,
+                        int64_t columns) const {
+    return {name, library, [=](int64_t m) {
+              auto* const run = bench::function<Factor>(symbol.c_str());
+              const int64_t n = columns ? columns : m;
+              return [=, a = random_matrix<T>(m * n), work = std::vector<T>(m * n),
+                      pivots = std::vector<int64_t>(n)]() mutable {
+                int64_t info;
+                std::copy(a.begin(), a.end(), work.begin());
+                run(&m, &n, work.data(), &m, pivots.data(), &info);
+              };
+            }};
+  }
+  bench::Subject product() const {
+    return {"gemm", "", [symbol = "dod_blas_" + gemm](int64_t n) {
+              auto* const run = bench::function<Gemm>(symbol.c_str());
+              return [=, a = random_matrix<T>(n * n), c = std::vector<T>(n * n)]() mutable {
+                const T one(1), zero(0);
+                run("N", "N", &n, &n, &n, &one, a.data(), &n, a.data(), &n, &zero, c.data(), &n);
+              };
+            }};
+  }
+  bench::Comparison square() const {
+    return {routine,
+            {500, 1000, 2000, 4000, 8000},
+            {factor("ours", "", "dod_lapack_" + routine, 0),
+             factor("openblas", bench::kOpenBlas, routine + "_", 0), product()}};
+  }
+  bench::Comparison tall() const {
+    return {routine + "_200_columns",
+            {1000, 20000},
+            {factor("ours", "", "dod_lapack_" + routine, 200),
+             factor("openblas", bench::kOpenBlas, routine + "_", 200)}};
+  }
+};
+
+#define COMPARISONS(p, T)                                                                        \
+  const Subjects<T, decltype(dod_lapack_##p##getrf), decltype(dod_blas_##p##gemm)> p##_subjects{ \
+      #p "getrf", #p "gemm"};                                                                    \
+  const bench::Comparison p##_comparisons[] = {p##_subjects.square(), p##_subjects.tall()};
+DOD_FOR_EACH_TYPE(COMPARISONS)
+
+}  // namespace
