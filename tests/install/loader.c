@@ -1,6 +1,7 @@
 /* Loads the library by name, uses it on all cores and unloads it, again and again: nothing of it may stay, and
    its end must not disturb the process. Prints why when it fails. */
 #include <dlfcn.h>
+#include <limits.h>
 #include <pthread.h>
 #include <stdint.h>
 #include <stdio.h>
@@ -16,15 +17,17 @@
 enum { kLength = 100000 };
 static double x[kLength], y[kLength];
 
-/* The number that the next thread-specific value gets; it grows when somebody forgets one. */
-static unsigned next_key(void) {
-  pthread_key_t key = -1;
-  if (pthread_key_create(&key, NULL) == 0) pthread_key_delete(key);
-  return key;
+/* How many thread-specific values the process can still have; fewer when somebody forgets one. */
+static int free_keys(void) {
+  pthread_key_t keys[PTHREAD_KEYS_MAX];
+  int count = 0;
+  while (count < PTHREAD_KEYS_MAX && pthread_key_create(&keys[count], NULL) == 0) ++count;
+  for (int i = 0; i < count; ++i) pthread_key_delete(keys[i]);
+  return count;
 }
 
 int main(int argc, char** argv) {
-  unsigned key = 0;
+  int free_after_first = 0;
   CHECK(argc == 2);
   for (int round = 0; round < 3; ++round) {
     void* const library = dlopen(argv[1], RTLD_NOW);
@@ -42,8 +45,8 @@ int main(int argc, char** argv) {
 
     CHECK(dlclose(library) == 0);
     CHECK(!dlopen(argv[1], RTLD_NOW | RTLD_NOLOAD));
-    if (round == 0) key = next_key();
-    CHECK(next_key() == key);
+    if (round == 0) free_after_first = free_keys();
+    CHECK(free_keys() == free_after_first);
     const pid_t child = fork();
     if (child == 0) _exit(0);
     int status = 1;
