@@ -5,21 +5,12 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/service/arithmetic.hpp"
 #include "core/service/isa.hpp"
 #include "core/service/profile.hpp"
 
 namespace dod::core {
 namespace {
-
-// Complex products without the library's search for infinities among NaN.
-template <class R>
-inline R times(R x, R y) {
-  return x * y;
-}
-template <class R>
-inline std::complex<R> times(std::complex<R> x, std::complex<R> y) {
-  return {x.real() * y.real() - x.imag() * y.imag(), x.real() * y.imag() + x.imag() * y.real()};
-}
 
 DOD_TARGET_AVX512
 namespace avx512 {

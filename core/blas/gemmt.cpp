@@ -3,11 +3,10 @@
 #include <algorithm>
 
 #include "core/blas/kernels.hpp"
+#include "core/service/letter.hpp"
 
 namespace dod::core {
 namespace {
-
-bool is_letter(char letter, char upper) { return (letter & ~0x20) == upper; }
 
 template <class T>
 struct TriangleProduct {
@@ -60,7 +59,7 @@ struct TriangleProduct {
                             const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, T* c,  \
                             const int64_t* ldc) {                                                     \
     if (*n <= 0) return;                                                                              \
-    dod::core::TriangleProduct<T>{dod::core::is_letter(*uplo, 'U'), *transa, *transb, *k, *alpha,     \
+    dod::core::TriangleProduct<T>{dod::is_letter(*uplo, 'U'), *transa, *transb, *k, *alpha,     \
                                   *lda, *ldb, *beta, *ldc}                                            \
         .run(*n, a, b, c);                                                                            \
   }

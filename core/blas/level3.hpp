@@ -11,12 +11,11 @@
 #include <cstdint>
 #include <type_traits>
 
+#include "core/service/letter.hpp"
 #include "core/service/share.hpp"
 #include "core/service/spin.hpp"
 
 namespace dod {
-
-inline bool is_letter(char given, char upper) { return (given & ~0x20) == upper; }
 
 // ---- Operands
 

@@ -6,7 +6,7 @@
 #include "core/blas/magnitude.hpp"
 #include "core/service/isa.hpp"
 #include "core/service/profile.hpp"
-#include "core/spblas/arithmetic.hpp"
+#include "core/service/arithmetic.hpp"
 
 namespace dod::core {
 namespace {
@@ -76,7 +76,7 @@ std::complex<R> strided_dot(bool conjugate, int64_t n, const std::complex<R>* x,
   y = first_element(n, y, incy);
   const Conjugation<std::complex<R>> conjugation(conjugate);
   std::complex<R> sum = 0;
-  for (int64_t i = 0; i < n; ++i) sum += multiply(conjugation(x[i * incx]), y[i * incy]);
+  for (int64_t i = 0; i < n; ++i) sum += times(conjugation(x[i * incx]), y[i * incy]);
   return sum;
 }
 

@@ -6,7 +6,7 @@
 #include <limits>
 #include <type_traits>
 
-#include "core/spblas/arithmetic.hpp"
+#include "core/service/arithmetic.hpp"
 
 namespace dod {
 namespace {
@@ -90,12 +90,12 @@ void gather(const Terms& terms, const Csr<T, I>& a, const Range& all_rows, T alp
         const int64_t j = a.column(entry);
         if (!kAllEntries && !within(counted, j)) continue;
         const T value = conjugated(a.val[entry]);
-        for (int i = 0; i < width; ++i) sum[i] += multiply(value, x(j, i));
+        for (int i = 0; i < width; ++i) sum[i] += times(value, x(j, i));
       }
       // With beta 0 the old value takes no part: it may be NaN.
       for (int i = 0; i < width; ++i) {
-        const T product = multiply(alpha, sum[i]);
-        y(row, i) = beta == T{} ? product : product + multiply(beta, y(row, i));
+        const T product = times(alpha, sum[i]);
+        y(row, i) = beta == T{} ? product : product + times(beta, y(row, i));
       }
     }
   });
@@ -127,7 +127,7 @@ void scatter(const Terms& terms, const Csr<T, I>& a, const Range& all_rows, T al
       if (own_row && !within(reach, row)) reach = extended(reach, row, c);
       T sum[width] = {}, own[width], before[width];
       for (int i = 0; i < width; ++i) {
-        own[i] = multiply(alpha, x(row, i));
+        own[i] = times(alpha, x(row, i));
         if (own_row) before[i] = y(row, i);
         if (terms.unit_diagonal) before[i] += own[i];
         if (terms.scattered_negative) own[i] = -own[i];
@@ -138,13 +138,13 @@ void scatter(const Terms& terms, const Csr<T, I>& a, const Range& all_rows, T al
         if (!within(reach, j)) reach = extended(reach, j, c);
         const T value = a.val[entry];
         for (int i = 0; i < width; ++i) {
-          if (kGathers) sum[i] += multiply(gathered(value), x(j, i));
-          y(j, i) += multiply(scattered(value), own[i]);
+          if (kGathers) sum[i] += times(gathered(value), x(j, i));
+          y(j, i) += times(scattered(value), own[i]);
         }
       }
       if (!own_row) continue;
       // The mirrored diagonal has been added to the row once more; this drops it.
-      for (int i = 0; i < width; ++i) y(row, i) = before[i] + multiply(alpha, sum[i]);
+      for (int i = 0; i < width; ++i) y(row, i) = before[i] + times(alpha, sum[i]);
     }
   });
   reached = reach;

@@ -2,7 +2,7 @@
 #include <dod/blas.h>
 
 #include "core/blas/level3.hpp"
-#include "core/spblas/arithmetic.hpp"
+#include "core/service/arithmetic.hpp"
 #include "src/blas/batch.hpp"
 
 namespace dod {
@@ -16,10 +16,10 @@ void dgmm(bool left, int64_t m, int64_t n, const T* a, int64_t lda, const T* x, 
   if (incx < 0) x -= ((left ? m : n) - 1) * incx;  // a backward vector begins at its far end
   for (int64_t j = 0; j < n; ++j, a += lda, c += ldc) {
     if (left) {
-      for (int64_t i = 0; i < m; ++i) c[i] = multiply(a[i], x[i * incx]);
+      for (int64_t i = 0; i < m; ++i) c[i] = times(a[i], x[i * incx]);
     } else {
       const T factor = x[j * incx];
-      for (int64_t i = 0; i < m; ++i) c[i] = multiply(a[i], factor);
+      for (int64_t i = 0; i < m; ++i) c[i] = times(a[i], factor);
     }
   }
 }

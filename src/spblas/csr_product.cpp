@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "core/service/buffer.hpp"
-#include "core/spblas/arithmetic.hpp"
+#include "core/service/arithmetic.hpp"
 #include "src/spblas/threads.hpp"
 
 namespace dod {
@@ -18,7 +18,7 @@ void scale_rows(const Dense<T>& c, Range rows, T beta) {
   if (beta == T{1}) return;
   c.for_runs(rows, [&](int64_t row, int64_t column, int64_t length) {
     T* run = &c(row, column);
-    for (int64_t i = 0; i < length; ++i) run[i] = beta == T{} ? T{} : multiply(beta, run[i]);
+    for (int64_t i = 0; i < length; ++i) run[i] = beta == T{} ? T{} : times(beta, run[i]);
   });
 }
 

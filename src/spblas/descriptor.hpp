@@ -5,11 +5,10 @@
 #include <optional>
 #include <type_traits>
 
+#include "core/service/letter.hpp"
 #include "core/spblas/csr.hpp"
 
 namespace dod {
-
-constexpr bool is_letter(char given, char upper_case) { return (given & ~0x20) == upper_case; }
 
 // How the caller's arrays hold the matrix: by its rows, or by its columns, which are the rows of
 // its transpose.

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "core/service/buffer.hpp"
-#include "core/spblas/arithmetic.hpp"
+#include "core/service/arithmetic.hpp"
 #include "src/spblas/threads.hpp"
 
 namespace dod {

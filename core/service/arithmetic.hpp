@@ -7,12 +7,12 @@
 namespace dod {
 
 template <class R>
-R multiply(R a, R b) {
+R times(R a, R b) {
   return a * b;
 }
 
 template <class R>
-std::complex<R> multiply(std::complex<R> a, std::complex<R> b) {
+std::complex<R> times(std::complex<R> a, std::complex<R> b) {
   return {a.real() * b.real() - a.imag() * b.imag(), a.real() * b.imag() + a.imag() * b.real()};
 }
 
