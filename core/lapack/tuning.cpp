@@ -1,6 +1,5 @@
 // The tuning values of the threaded routines, chosen by measurement.
 #include <dod/core/lapack.h>
-#include <dod/core/serv.h>
 
 #include <algorithm>
 #include <cstring>
@@ -10,13 +9,13 @@ namespace {
 struct Tuning {
   const char* routine;         // without its precision letter
   int64_t least_block, block;  // columns of a block, more for larger matrices
-  int64_t blocks;              // that the smaller dimension is cut into in between
+  int64_t blocks;              // into which the smaller dimension is cut in between
   int64_t crossover;           // the smaller dimension from which threads pay
 };
 
 constexpr Tuning kTuning[] = {
     {"GETRF", 16, 128, 42, 128},
-    {"GBTRF", 32, 32, 1, 64},
+    {"GBTRF", 32, 32, 1, 32},
 };
 // What a routine without a line of its own gets.
 constexpr Tuning kOther = {"", 32, 32, 1, 128};
@@ -32,7 +31,6 @@ const Tuning& tuning_of(const char* name) {
 
 int64_t dod_lapack_ilaenv(const int64_t* ispec, const char* name, const char*, const int64_t* n1,
                           const int64_t* n2, const int64_t*, const int64_t*) {
-  if (std::strncmp(name, "CPU", 3) == 0) return dod_serv_cpu_detect();
   const Tuning& tuning = tuning_of(name);
   switch (*ispec) {
     case 1: {

@@ -133,15 +133,14 @@ class BandLu {
   T *panel_, *far_;
 };
 
-// Narrower bands do not keep a second thread busy.
-constexpr int64_t kLeastBand = 64;
-
 template <class T>
 int64_t gbtrf(const RoutineName& name, int64_t m, int64_t n, int64_t kl, int64_t ku, T* ab,
               int64_t ldab, int64_t* ipiv) {
   if (m == 0 || n == 0) return 0;
   const int64_t block = tuning(1, name, m, n);
-  const int threads = kl < std::max(block, kLeastBand) ? 1 : dod_serv_get_max_threads();
+  // Narrow bands and short matrices do not keep a second thread busy.
+  const bool worth_a_team = kl >= block && std::min(m, n) >= 4 * block;
+  const int threads = worth_a_team ? dod_serv_get_max_threads() : 1;
   if (threads > 1) {
     const int64_t elements = (kl + block) * block;
     const Buffer<T> work = allocate<T>(2 * elements);
