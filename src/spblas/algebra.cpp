@@ -8,8 +8,8 @@
 #include <optional>
 
 #include "core/service/buffer.hpp"
+#include "core/service/letter.hpp"
 #include "src/blas/reduce.hpp"
-#include "src/spblas/descriptor.hpp"
 #include "src/spblas/threads.hpp"
 #include "src/spblas/transpose.hpp"
 
@@ -44,6 +44,7 @@ void for_rows(int64_t rows, int threads, Start start) {
 template <class T, class I, class Kernel>
 int64_t make(int64_t request, int64_t rows, int64_t columns, int threads, int64_t nzmax,
              const CsrResult<T, I>& c, Kernel kernel) {
+  rows = std::max<int64_t>(rows, 0);
   auto slots = allocate<I>(threads * columns);
   if (!slots) slots = allocate<I>(columns * (threads = 1));
   if (!slots) return kNoMemory;
@@ -55,8 +56,8 @@ int64_t make(int64_t request, int64_t rows, int64_t columns, int threads, int64_
     });
   };
 
-  constexpr int64_t kMost =
-      std::numeric_limits<I>::max() - 1;  // the last position that a row may end at
+  // The row pointers have no number for a row that ends beyond this.
+  constexpr int64_t kMost = std::numeric_limits<I>::max() - 1;
   if (request < 2) {
     run(Pass::kCount, rows);
     int64_t end = c.pntr[0] = 1;
@@ -66,8 +67,8 @@ int64_t make(int64_t request, int64_t rows, int64_t columns, int threads, int64_
     }
     if (request == 1) nzmax = kMost;
   } else if (nzmax <= 0) {
-    nzmax = kMost;  // after a counting call the arrays have the counted size, and some callers
-                    // leave it at that
+    // The arrays have the size that the counting call told; some callers leave it at that.
+    nzmax = kMost;
   }
   const I room = I(std::min(nzmax, kMost - 1) + 1);
   const int64_t fitting = std::upper_bound(c.pntr + 1, c.pntr + rows + 1, room) - (c.pntr + 1);
@@ -167,8 +168,9 @@ void multiply_dense(char trans, int64_t m, int64_t n, int64_t k, const T* a_val,
   std::optional<Transpose<T, I>> transpose;
   if (transposed) {
     if (threads > 1) transpose.emplace(a, conjugated, threads);
-    if (!transpose || !transpose->made())
+    if (!transpose || !transpose->made()) {
       return core::csr_multiply_dense_transposed(a, conjugated, b, result);
+    }
     a = transpose->matrix();
   }
   for_rows(a.rows, threads, [&](Member) {

@@ -3,8 +3,8 @@
 
 #include <utility>
 
-#include "core/service/buffer.hpp"
 #include "core/service/arithmetic.hpp"
+#include "core/service/buffer.hpp"
 #include "src/spblas/threads.hpp"
 
 namespace dod {

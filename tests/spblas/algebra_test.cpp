@@ -1,12 +1,58 @@
 // Sums and products of sparse matrices, against plain loops over triplets.
+#include "core/spblas/algebra.hpp"
+
+#include <dlfcn.h>
 #include <dod/serv.h>
 #include <dod/spblas.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <chrono>
+#include <functional>
 #include <map>
+#include <thread>
 
 #include "tests/kit/memory.hpp"
 #include "tests/spblas/matrix.hpp"
+
+namespace {
+
+// Number of the meeting that is on, or 0. A thread's first call of a kernel then waits for
+// another's.
+std::atomic<int> meeting{0}, arrived{0};
+
+void arrive() {
+  thread_local int attended = 0;
+  if (std::exchange(attended, meeting) == meeting) return;
+  ++arrived;
+  const auto start = std::chrono::steady_clock::now();
+  while (arrived < 2 && std::chrono::steady_clock::now() - start < std::chrono::seconds(20)) {
+    std::this_thread::yield();
+  }
+}
+
+}  // namespace
+
+// The program defines these kernels itself and forwards.
+#define FORWARD(kernel, parameters, arguments)                                                \
+  void dod::kernel parameters {                                                               \
+    static const auto real = reinterpret_cast<void(*) parameters>(dlsym(RTLD_NEXT, #kernel)); \
+    arrive();                                                                                 \
+    real arguments;                                                                           \
+  }
+using Matrix = dod::Csr<double, int64_t>;
+using ResultMatrix = dod::CsrResult<double, int64_t>;
+FORWARD(dod_spblas_dcsr_add,
+        (const Matrix& a, const double& beta, const Matrix& b, const Range& rows, Pass pass,
+         const ResultMatrix& c, int64_t* slot),
+        (a, beta, b, rows, pass, c, slot))
+FORWARD(dod_spblas_dcsr_multiply,
+        (const Matrix& a, const Matrix& b, const Range& rows, Pass pass, const ResultMatrix& c,
+         int64_t* slot),
+        (a, b, rows, pass, c, slot))
+FORWARD(dod_spblas_dcsr_multiply_dense,
+        (const Matrix& a, const Matrix& b, const Range& rows, const Dense<double>& c),
+        (a, b, rows, c))
 
 namespace {
 
@@ -79,11 +125,6 @@ struct Result {
   }
 };
 
-template <class Element, class Integer>
-struct Kind {
-  using T = Element;
-  using I = Integer;
-};
 template <class K>
 class SparseAlgebra : public testing::Test {
  protected:
@@ -92,10 +133,6 @@ class SparseAlgebra : public testing::Test {
     dod_serv_set_num_threads(4);
   }
 };
-using Kinds =
-    testing::Types<Kind<float, int64_t>, Kind<double, int64_t>, Kind<dod_complex_float, int64_t>,
-                   Kind<dod_complex_double, int64_t>, Kind<float, int32_t>, Kind<double, int32_t>,
-                   Kind<dod_complex_float, int32_t>, Kind<dod_complex_double, int32_t>>;
 TYPED_TEST_SUITE(SparseAlgebra, Kinds);
 
 // Runs a routine in one call, in a counting and a filling call, and with one entry too little room.
@@ -211,6 +248,18 @@ struct SquareProduct {
                                b.pntrb.data(), c.c.data(), c.jc.data(), c.ic.data(), &c.nzmax,
                                &c.info);
   }
+  void add() {
+    const int64_t request = 0, sort = 0;
+    const double beta = 1;
+    dod_spblas_dod_dcsradd("N", &request, &sort, &order, &order, a.val.data(), a.indx.data(),
+                           a.pntrb.data(), &beta, b.val.data(), b.indx.data(), b.pntrb.data(),
+                           c.c.data(), c.jc.data(), c.ic.data(), &c.nzmax, &c.info);
+  }
+  void multiply_dense() {
+    dod_spblas_dod_dcsrmultd("T", &order, &order, &order, a.val.data(), a.indx.data(),
+                             a.pntrb.data(), b.val.data(), b.indx.data(), b.pntrb.data(),
+                             c.c.data(), &order);
+  }
   static bool ascend(const std::vector<int64_t>& columns, const std::vector<int64_t>& rows) {
     for (size_t row = 0; row + 1 < rows.size(); ++row) {
       if (!std::is_sorted(&columns[rows[row] - 1], &columns[rows[row + 1] - 1])) return false;
@@ -229,6 +278,20 @@ TEST(SparseProduct, SortsTheMatricesAskedFor) {
     if (product.ascend(product.b.indx, product.b.pntrb)) found += 'B';
     if (product.ascend(product.c.jc, product.c.ic)) found += 'C';
     EXPECT_EQ(found, sorted[sort]) << sort;
+  }
+}
+
+TEST(SparseProduct, TakesSeveralThreads) {
+  dod_serv_set_dynamic(0);
+  dod_serv_set_num_threads(4);
+  SquareProduct product;
+  const std::function<void()> runs[] = {[&] { product.run('N', 0); }, [&] { product.add(); },
+                                        [&] { product.multiply_dense(); }};
+  for (const auto& run : runs) {
+    arrived = 0;
+    ++meeting;
+    run();
+    EXPECT_GE(arrived, 2) << "run " << &run - runs;
   }
 }
 

@@ -121,17 +121,8 @@ void use_threads(int count, bool dynamic = false) {
   shares.clear();
 }
 
-template <class Element, class Integer>
-struct Kind {
-  using T = Element;
-  using I = Integer;
-};
 template <class K>
 class CsrTest : public testing::Test {};
-using Kinds =
-    testing::Types<Kind<float, int64_t>, Kind<double, int64_t>, Kind<dod_complex_float, int64_t>,
-                   Kind<dod_complex_double, int64_t>, Kind<float, int32_t>, Kind<double, int32_t>,
-                   Kind<dod_complex_float, int32_t>, Kind<dod_complex_double, int32_t>>;
 TYPED_TEST_SUITE(CsrTest, Kinds);
 
 TYPED_TEST(CsrTest, MultipliesVectorsForAllLetters) {
@@ -239,6 +230,20 @@ TEST(Csr, IgnoresUnknownType) {
   double y = 3;
   dod_spblas_dod_dcsrmv("N", &m, &m, &value, "XLNF", &value, &one, &one, &two, &x, &beta, &y);
   EXPECT_EQ(y, 3);
+}
+
+TEST(Csr, ScalesResultOfMatrixWithoutRows) {
+  const int64_t m = 0, k = 3, position = 1;
+  const double alpha = 5, beta = 2, none = 0;
+  for (int threads : {1, 4}) {
+    use_threads(threads);
+    std::vector<double> y{1, 2, 3};
+    dod_spblas_dod_dcsrmv("T", &m, &k, &alpha, "GLNF", &none, &position, &position, &position,
+                          &none, &beta, y.data());
+    EXPECT_EQ(y, (std::vector<double>{2, 4, 6}));
+    dod_spblas_dod_dcsrmv("N", &m, &k, &alpha, "GLNF", &none, &position, &position, &position,
+                          y.data(), &beta, nullptr);
+  }
 }
 
 // y = op(A) x on a general matrix in which one row holds a tenth of all entries.

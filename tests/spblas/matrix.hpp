@@ -3,6 +3,7 @@
 #pragma once
 
 #include <dod/types.h>
+#include <gtest/gtest.h>
 
 #include <string>
 #include <tuple>
@@ -11,6 +12,17 @@
 #include "tests/kit/data.hpp"
 
 namespace test {
+
+// What the routines exist for; each tests' own table of routines is a template over T and I.
+template <class Element, class Integer>
+struct Kind {
+  using T = Element;
+  using I = Integer;
+};
+using Kinds =
+    testing::Types<Kind<float, int64_t>, Kind<double, int64_t>, Kind<dod_complex_float, int64_t>,
+                   Kind<dod_complex_double, int64_t>, Kind<float, int32_t>, Kind<double, int32_t>,
+                   Kind<dod_complex_float, int32_t>, Kind<dod_complex_double, int32_t>>;
 
 template <class T>
 struct Triplet {
