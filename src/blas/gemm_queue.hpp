@@ -1,6 +1,7 @@
 // A large product on all cores: A and B are packed once for the whole team, one block of the inner
 // dimension after another, and tiles of C are computed from the shared panels. Work is taken from one
-// numbered list by whoever is free, so no thread waits for a slow one at a barrier.
+// numbered list by whoever is free, so no thread waits for a slow one at a barrier. The same serves a sum of
+// two products, and products of which only one triangle is wanted.
 #pragma once
 
 #include <atomic>
@@ -23,25 +24,33 @@ inline PanelMemory panel_memory;
 template <class T>
 class PanelQueue {
  public:
-  PanelQueue(const Product<T>& p, const blas_kernel_info<T>& info, int threads)
-      : p_(p), whole_(p_), info_(info), packers_(threads) {
+  // The second product, if there is one, has the sizes and the C of the first. triangle is kLower, kUpper or,
+  // for all of C, 0.
+  PanelQueue(const Product<T>& p, int threads, uint32_t triangle = 0, const Product<T>* second = nullptr)
+      : p_(p),
+        terms_{Operands<T>(p), Operands<T>(second ? *second : p)},
+        info_(kernel_info(terms_[0])),
+        packers_(threads),
+        triangle_(triangle) {
     blas_gemm_buffers sizes;
-    core::initialize_buffers(whole_.a, whole_.b, info, sizes);
+    core::initialize_buffers(terms_[0].a, terms_[0].b, info_, sizes);
     depth_ = std::min(sizes.block_k, p.k);
     panel_a_ = sizes.desc_a, panel_b_ = sizes.desc_b;
     panel_a_.ld = panel_b_.ld = depth_;
 
     const int64_t most = kPanelBytes / int64_t(depth_ * sizeof(T));
     region_rows_ = parts(p.m, most), region_cols_ = parts(p.n, most);
-    rounds_ = parts(p.k, depth_);
+    blocks_ = parts(p.k, depth_);
+    rounds_ = second ? 2 * blocks_ : blocks_;
     const int64_t rows = parts(p.m, region_rows_), cols = parts(p.n, region_cols_);
     tile_rows_ = parts(rows, sizes.block_m);
     // As many columns of tiles as share the tiles of a round evenly.
-    const int64_t even = threads / std::gcd(tile_rows_, int64_t(threads));
+    // A triangle has about half of them, so it takes them half as wide.
+    const int64_t even = (triangle ? 2 : 1) * threads / std::gcd(tile_rows_, int64_t(threads));
     tile_cols_ = parts(parts(cols, kTileCols<T>), even) * even;
 
-    half_ = round_up(rows, info.thread_kernel.block_rows) * depth_;
-    half_b_ = round_up(cols, info.thread_kernel.block_cols) * depth_;
+    half_ = round_up(rows, info_.thread_kernel.block_rows) * depth_;
+    half_b_ = round_up(cols, info_.thread_kernel.block_cols) * depth_;
     all_rounds_ = rounds_ * region_rows_ * region_cols_;
     const int64_t counters = 2 * all_rounds_ + tiles();
     counters_ = allocate<std::atomic<int32_t>>(counters);
@@ -88,16 +97,25 @@ class PanelQueue {
   // What a round works on.
   struct Round {
     Range rows, cols, depth;
+    const Operands<T>* term;
     bool first;
     int half;
   };
   Round round_of(int64_t number) const {
-    const int64_t region = number / rounds_, l = number % rounds_ * depth_;
+    const int64_t region = number / rounds_, place = number % rounds_, l = place % blocks_ * depth_;
     return {balanced_range(p_.m, region % region_rows_, region_rows_),
             balanced_range(p_.n, region / region_rows_, region_cols_),
             {l, std::min(depth_, p_.k - l)},
-            l == 0,
+            &terms_[place / blocks_],
+            place == 0,
             int(number % 2)};
+  }
+
+  // Whether nothing of a block of C is wanted.
+  bool is_outside(Range rows, Range cols) const {
+    return triangle_ == kUpper   ? rows.start >= cols.end()
+           : triangle_ == kLower ? cols.start >= rows.end()
+                                 : false;
   }
 
   blas_matrix_desc panel_a(const Round& r) const {
@@ -114,23 +132,27 @@ class PanelQueue {
   void pack(int64_t number, int64_t piece) {
     if (number >= 2) wait_for(computed_[number - 2], tiles());  // it used the same memory
     const Round r = round_of(number);
+    if (!is_outside(r.rows, r.cols)) pack_piece(r, piece);
+    packed_[number].fetch_add(1, std::memory_order_release);
+  }
+
+  void pack_piece(const Round& r, int64_t piece) {
     const T one(1);
     if (piece < packers_) {
       const Range rows =
           balanced_range(r.rows.length, piece, packers_, info_.thread_kernel.block_rows);
-      const auto source = view(whole_.a, r.rows.start + rows.start, r.depth.start, rows.length,
+      const auto source = view(r.term->a, r.rows.start + rows.start, r.depth.start, rows.length,
                                r.depth.length);
       const auto target = view(panel_a(r), 0, rows.start, r.depth.length, rows.length);
       info_.pack_a(&source, &target, &one);
     } else {
       const Range cols =
           balanced_range(r.cols.length, piece - packers_, packers_, info_.thread_kernel.block_cols);
-      const auto source = view(whole_.b, r.depth.start, r.cols.start + cols.start, r.depth.length,
+      const auto source = view(r.term->b, r.depth.start, r.cols.start + cols.start, r.depth.length,
                                cols.length);
       const auto target = view(panel_b(r), 0, cols.start, r.depth.length, cols.length);
       info_.pack_b(&source, &target, &one);
     }
-    packed_[number].fetch_add(1, std::memory_order_release);
   }
 
   void compute(int64_t number, int64_t tile) {
@@ -139,14 +161,18 @@ class PanelQueue {
                                       info_.thread_kernel.block_rows);
     const Range cols = balanced_range(r.cols.length, tile / tile_rows_, tile_cols_,
                                       info_.thread_kernel.block_cols);
-    wait_for(packed_[number], 2 * packers_);
-    wait_for(tile_round_[tile], number);
-    const auto a = view(panel_a(r), 0, rows.start, r.depth.length, rows.length);
-    const auto b = view(panel_b(r), 0, cols.start, r.depth.length, cols.length);
-    const auto c = view(whole_.c, r.rows.start + rows.start, r.cols.start + cols.start, rows.length,
-                        cols.length);
-    const T beta = r.first ? p_.beta : T(1);
-    info_.compute_packed(&p_.alpha, &a, &b, &beta, &c, nullptr);
+    const int64_t row = r.rows.start + rows.start, col = r.cols.start + cols.start;
+    if (!is_outside({row, rows.length}, {col, cols.length})) {
+      wait_for(packed_[number], 2 * packers_);
+      wait_for(tile_round_[tile], number);
+      const auto a = view(panel_a(r), 0, rows.start, r.depth.length, rows.length);
+      const auto b = view(panel_b(r), 0, cols.start, r.depth.length, cols.length);
+      auto c = view(terms_[0].c, row, col, rows.length, cols.length);
+      c.flags = triangle_;
+      const int64_t diagonal = row - col;
+      const T beta = r.first ? p_.beta : T(1);
+      info_.compute_packed(&r.term->args.alpha, &a, &b, &beta, &c, &diagonal);
+    }
     tile_round_[tile].store(int32_t(number + 1), std::memory_order_release);
     computed_[number].fetch_add(1, std::memory_order_release);
   }
@@ -156,10 +182,12 @@ class PanelQueue {
   }
 
   const Product<T> p_;
-  const Operands<T> whole_;
+  const Operands<T> terms_[2];
   const blas_kernel_info<T> info_;
   const int64_t packers_;
-  int64_t depth_, rounds_, all_rounds_;
+  const uint32_t triangle_;
+  int64_t depth_, blocks_;        // of the inner dimension
+  int64_t rounds_, all_rounds_;   // for a region, and in all
   int64_t region_rows_, region_cols_;  // regions of C
   int64_t tile_rows_, tile_cols_;      // tiles of a region
   int64_t half_, half_b_;              // elements that the panels of a round take
@@ -173,8 +201,8 @@ class PanelQueue {
 
 // False, with nothing done, when there was no memory for the panels.
 template <class T>
-bool run_queue(const Product<T>& p, int threads) {
-  PanelQueue<T> queue(p, kernel_info(Operands<T>(p)), threads);
+bool run_queue(const Product<T>& p, int threads, uint32_t triangle = 0, const Product<T>* second = nullptr) {
+  PanelQueue<T> queue(p, threads, triangle, second);
   if (!queue.ready()) return false;
   run_team(threads, [&](Member) { queue.work(); });
   return true;

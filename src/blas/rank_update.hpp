@@ -35,12 +35,10 @@ struct RankUpdate {
 
   // What the triangle has in the rows and columns of the range, on the calling thread.
   void diagonal_block(Range range) const {
-    make_diagonal_real(range);
     each_product(range, range, [this](const Product<T>& p) {
       core::gemmt(upper ? 'U' : 'L', p.transa, p.transb, p.n, p.k, p.alpha, p.a, p.lda, p.b, p.ldb,
                   p.beta, p.c, p.ldc);
     });
-    make_diagonal_real(range);
   }
 
   // All that the triangle has in these columns, on the calling thread.
@@ -62,12 +60,9 @@ struct RankUpdate {
     return part;
   }
 
- private:
-  void make_diagonal_real(Range range) const {
+  void make_diagonal_real() const {
     if constexpr (!std::is_floating_point_v<T>) {
-      if (!hermitian) return;
-      T* diagonal = first.c + range.start * (first.ldc + 1);
-      for (int64_t j = 0; j < range.length; ++j) diagonal[j * (first.ldc + 1)].imag(0);
+      for (int64_t j = 0; j < order(); ++j) first.c[j * (first.ldc + 1)].imag(0);
     }
   }
 };
