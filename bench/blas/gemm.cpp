@@ -1,0 +1,74 @@
+// The matrix product against the threads of other BLAS libraries, and against the machine's limit: as many
+// sequential kernels as there are processors, each on matrices of its own.
+#include <dod/blas.h>
+#include <omp.h>
+
+#include "bench/kit/compare.hpp"
+
+namespace {
+
+struct Shape {
+  int64_t m, n, k;
+};
+
+template <class T>
+struct Problem {
+  Shape s;
+  T alpha = 1, beta = 0;
+  std::vector<T> a = std::vector<T>(s.m * s.k, T(0.5)), b = std::vector<T>(s.k * s.n, T(0.25)),
+                 c = std::vector<T>(s.m * s.n);
+
+  explicit Problem(Shape s) : s(s) {}
+  template <class Routine>
+  void run(Routine* gemm) {
+    gemm("N", "N", &s.m, &s.n, &s.k, &alpha, a.data(), &s.m, b.data(), &s.k, &beta, c.data(), &s.m);
+  }
+};
+
+// shape gives the product for a size of the table.
+template <class T, class Routine>
+bench::Comparison against_threads(std::string letter, std::string title, Routine*, std::vector<int64_t> sizes,
+                                  Shape (*shape)(int64_t size)) {
+  const auto subject = [&](const char* name, const char* library, const std::string& symbol) {
+    return bench::Subject{name, library, [=](int64_t size) {
+                            auto* const gemm = bench::function<Routine>(symbol.c_str());
+                            return [=, p = Problem<T>(shape(size))]() mutable { p.run(gemm); };
+                          }};
+  };
+  return {letter + "gemm" + title, sizes,
+          {subject("ours", "", "dod_blas_" + letter + "gemm"),
+           subject("openblas", bench::kOpenBlasOpenMp, letter + "gemm_"),
+           subject("blis", bench::kBlis, letter + "gemm_")}};
+}
+
+// One product after another by the team, and all of them at once, each by one thread.
+template <class T, class Routine>
+bench::Comparison against_limit(std::string letter, Routine* gemm, std::vector<int64_t> sizes) {
+  return {letter + "gemm_limit", sizes,
+          {{"ours", "",
+            [=](int64_t n) {
+              return [=, p = Problem<T>({n, n, n})]() mutable {
+                for (int i = 0; i < omp_get_num_procs(); ++i) p.run(gemm);
+              };
+            }},
+           {"limit", bench::kOpenBlas, [=](int64_t n) {
+              bench::function<void(int)>("openblas_set_num_threads")(1);
+              auto* const kernel = bench::function<Routine>((letter + "gemm_").c_str());
+              return [=, p = std::vector(omp_get_num_procs(), Problem<T>({n, n, n}))]() mutable {
+#pragma omp parallel for schedule(static, 1)
+                for (size_t i = 0; i < p.size(); ++i) p[i].run(kernel);
+              };
+            }}}};
+}
+
+const std::vector<int64_t> kSquares{64, 100, 200, 500, 1000, 2000, 4000}, kLimits{1000, 2000, 4000}, kThin{16, 128};
+
+#define COMPARISONS(p, T)                                                                                     \
+  against_threads<T>(#p, "", dod_blas_##p##gemm, kSquares, [](int64_t n) { return Shape{n, n, n}; }),         \
+      against_threads<T>(#p, "_tall", dod_blas_##p##gemm, kThin, [](int64_t n) { return Shape{10000, n, 500}; }), \
+      against_threads<T>(#p, "_wide", dod_blas_##p##gemm, kThin, [](int64_t n) { return Shape{n, 10000, 500}; }), \
+      against_threads<T>(#p, "_deep", dod_blas_##p##gemm, kThin, [](int64_t n) { return Shape{n, n, 20000}; }),  \
+      against_limit<T>(#p, dod_blas_##p##gemm, kLimits),
+const bench::Comparison comparisons[] = {DOD_FOR_EACH_TYPE(COMPARISONS)};
+
+}  // namespace
