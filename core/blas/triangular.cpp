@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/blas/gemm_kernels.hpp"
 #include "core/blas/kernels.hpp"
 #include "core/service/isa.hpp"
 #include "core/service/profile.hpp"
@@ -27,17 +28,6 @@ struct Avx512 {
   static constexpr int bytes = 64, registers = 32;
 };
 
-template <class T>
-struct Parts {
-  using Real = T;
-  static constexpr int count = 1;
-};
-template <class R>
-struct Parts<std::complex<R>> {
-  using Real = R;
-  static constexpr int count = 2;
-};
-
 // One block of the diagonal. It is seen as a lower triangle that a solve walks from its first row: where
 // op(A) is walked downwards, rows and columns are counted from the end.
 //
@@ -47,8 +37,8 @@ struct Parts<std::complex<R>> {
 
 template <class T, class Isa, bool kSolve>
 struct Block {
-  using Real = typename Parts<T>::Real;
-  static constexpr int kParts = Parts<T>::count;  // complex numbers lie as two planes
+  using Real = core::Real<T>;
+  static constexpr int kParts = core::kParts<T>;  // complex numbers lie as two planes
   static constexpr int kLanes = Isa::bytes / sizeof(Real);
   static constexpr int kVectors = 3;
   // Three quarters of the registers hold results.
@@ -132,6 +122,15 @@ struct Block {
     }
   }
 
+  INLINE void put(T value, Real* column, int64_t row, Real sign) {
+    if constexpr (kParts == 2) {
+      column[row] = value.real();
+      column[kRows + row] = sign * value.imag();
+    } else {
+      column[row] = value;
+    }
+  }
+
   INLINE void pack_triangle(const Triangular<T>& t, Real* to) {
     // Strides of the lower triangle, from its first diagonal element.
     const bool up = t.solved_upwards();
@@ -139,25 +138,22 @@ struct Block {
     const T* a = up ? t.a : t.a + (t.order - 1) * (t.lda + 1);
     if (!up) down = -down, across = -across;
     const Real sign = t.trans == 'C' ? -1 : 1;
-    for (int64_t first = 0; first < t.order; first += kRows) {
+    for (int64_t first = 0; first < t.order; first += kRows, a += kRows * down) {
       const int64_t rows = std::min<int64_t>(kRows, t.order - first);
-      for (int64_t k = 0; k < first + kRows; ++k, to += kRows * kParts) {
-        for (int64_t r = 0; r < kRows; ++r) {
-          // Rows beyond the order are those of the identity.
-          T value{};
-          if (first + r == k) {
-            value = r >= rows || t.unit ? T(1) : a[k * (down + across)];
-            if (kSolve) value = T(1) / value;
-          } else if (r < rows && first + r > k) {
-            value = a[(first + r) * down + k * across];
-          }
-          if constexpr (kParts == 2) {
-            to[r] = value.real();
-            to[kRows + r] = sign * value.imag();
-          } else {
-            to[r] = value;
-          }
+      // Rows beyond the order are those of the identity.
+      if (rows < kRows) std::fill_n(to, (first + kRows) * kRows * kParts, Real(0));
+      const T* column = a;
+      for (int64_t k = 0; k < first; ++k, column += across, to += kRows * kParts) {
+        if (rows == kRows) {
+          UNROLL for (int r = 0; r < kRows; ++r) put(column[r * down], to, r, sign);
+        } else {
+          for (int64_t r = 0; r < rows; ++r) put(column[r * down], to, r, sign);
         }
+      }
+      for (int64_t k = 0; k < kRows; ++k, column += across, to += kRows * kParts) {
+        const T diagonal = k >= rows || t.unit ? T(1) : column[k * down];
+        put(kSolve ? T(1) / diagonal : diagonal, to, k, sign);
+        for (int64_t r = k + 1; r < rows; ++r) put(column[r * down], to, r, sign);
       }
     }
   }
@@ -191,7 +187,14 @@ struct Block {
     constexpr int64_t plane = V * kLanes;
     if (!t.left) {
       for (int64_t i = 0; i < t.order; ++i, b += ldb, x += row) {
-        for (int64_t v = 0; v < count; ++v) {
+        int64_t v = 0;
+        if constexpr (kParts == 1) {
+          for (; v + kLanes <= count; v += kLanes) {
+            Vec &in_panel = *(Vec*)(x + v), &in_b = *(Vec*)(b + v);
+            kIn ? in_panel = in_b : in_b = in_panel;
+          }
+        }
+        for (; v < count; ++v) {
           UNROLL for (int p = 0; p < kParts; ++p) {
             kIn ? x[p * plane + v] = b[v * kParts + p] : b[v * kParts + p] = x[p * plane + v];
           }

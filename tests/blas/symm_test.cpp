@@ -1,12 +1,11 @@
 // Products with a symmetric or Hermitian matrix: A expanded to full gives the same, for every side and
 // triangle and on every road.
 #include <dod/blas.h>
-#include <dod/serv.h>
 #include <gtest/gtest.h>
 
-#include "core/service/profile.hpp"
 #include "tests/kit/combination.hpp"
 #include "tests/kit/kernels.hpp"
+#include "tests/kit/threaded.hpp"
 
 namespace {
 
@@ -80,16 +79,7 @@ void expect_right(char side, char uplo, int64_t m, int64_t n, typename Routine::
 }
 
 template <class Routine>
-class SymmTest : public testing::Test {
- protected:
-  void SetUp() override {
-    dod_serv_set_dynamic(0);
-    dod_serv_set_num_threads(8);
-  }
-  void TearDown() override { dod::processor_profile() = machine_; }
-
-  dod::ProcessorProfile machine_ = dod::processor_profile();
-};
+class SymmTest : public ThreadedTest {};
 using Routines = testing::Types<Symm<float, false>, Symm<double, false>, Symm<dod_complex_float, false>,
                                 Symm<dod_complex_double, false>, Symm<dod_complex_float, true>,
                                 Symm<dod_complex_double, true>>;
@@ -97,8 +87,8 @@ TYPED_TEST_SUITE(SymmTest, Routines);
 
 TYPED_TEST(SymmTest, EqualsProductWithFullMatrix) {
   using T = typename TypeParam::Type;
-  for (int32_t code_path : {int32_t(dod::kAvx512), int32_t(dod::kManyCore)}) {
-    dod::processor_profile().code_path = std::min(code_path, this->machine_.code_path);
+  for (auto code_path : {dod::kAvx512, dod::kManyCore}) {
+    this->pretend(code_path);
     for (char side : {'L', 'R'}) {
       for (char uplo : {'U', 'L'}) {
         for (auto [m, n] : {std::pair{1, 1}, {17, 900}, {900, 17}, {1001, 1200}}) {
@@ -127,10 +117,8 @@ TYPED_TEST(SymmTest, ScalesForZeroAlphaWithoutReadingAB) {
 }
 
 // Alone, by vectors, and along the order of A where the vectors are few; a strict sum is never cut.
-TEST(SymmThreadsTest, DividesVectorsOrOrder) {
-  dod_serv_set_dynamic(0);
-  dod_serv_set_num_threads(8);
-  const dod::ProcessorProfile machine = dod::processor_profile();
+class SymmThreadsTest : public ThreadedTest {};
+TEST_F(SymmThreadsTest, DividesVectorsOrOrder) {
   struct Case {
     int64_t m, n;
     bool strict;
@@ -144,7 +132,6 @@ TEST(SymmThreadsTest, DividesVectorsOrOrder) {
     EXPECT_EQ(kernel_calls("dsymm").threads, c.threads) << c.m;
     EXPECT_EQ(kernel_calls("dgemm").count, c.products) << c.m;
   }
-  dod::processor_profile() = machine;
 }
 
 }  // namespace

@@ -2,12 +2,11 @@
 // the plain product, on as many threads as there is work for.
 #include <dod/blas.h>
 #include <dod/core/blas.h>
-#include <dod/serv.h>
 #include <gtest/gtest.h>
 
-#include "core/service/profile.hpp"
 #include "tests/kit/combination.hpp"
 #include "tests/kit/kernels.hpp"
+#include "tests/kit/threaded.hpp"
 
 namespace {
 
@@ -128,16 +127,7 @@ void expect_right(Letters letters, Shape shape, T alpha) {
 }
 
 template <class T>
-class TriangularTest : public testing::Test {
- protected:
-  void SetUp() override {
-    dod_serv_set_dynamic(0);
-    dod_serv_set_num_threads(8);
-  }
-  void TearDown() override { dod::processor_profile() = machine_; }
-
-  dod::ProcessorProfile machine_ = dod::processor_profile();
-};
+class TriangularTest : public ThreadedTest {};
 using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
 TYPED_TEST_SUITE(TriangularTest, Types);
 
@@ -154,15 +144,12 @@ TYPED_TEST(TriangularTest, SolvesAndMultipliesInEveryForm) {
 // whole where the core library has no kernel interface for more.
 TYPED_TEST(TriangularTest, TakesLargeTrianglesOnEveryProcessor) {
   using T = TypeParam;
-  struct Road {
-    int32_t code_path, kernel_api;
-  };
-  const Road roads[] = {{dod::kAvx512, 2}, {dod::kManyCore, 2}, {dod::kAvx2, 2}, {dod::kAvx512, 1}};
+  const std::pair<int32_t, int32_t> roads[] = {
+      {dod::kAvx512, 2}, {dod::kManyCore, 2}, {dod::kAvx2, 2}, {dod::kAvx512, 1}};
   const Shape shapes[] = {{767, 5}, {768, 100}, {2000, 1}, {16, 3000}, {2000, 100}, {513, 700}, {300, 3000}};
   int turn = 0;
-  for (const Road& road : roads) {
-    dod::processor_profile().code_path = std::min(road.code_path, this->machine_.code_path);
-    dod::processor_profile().kernel_api = road.kernel_api;
+  for (auto [code_path, kernel_api] : roads) {
+    this->pretend(code_path, kernel_api);
     for (Letters letters : all_letters()) {
       if (letters.diag == 'N') expect_right<T>(letters, shapes[turn++ % std::size(shapes)], T(2));
     }
@@ -185,11 +172,11 @@ TYPED_TEST(TriangularTest, ClearsBForZeroAlphaWithoutReadingA) {
   }
 }
 
-using TriangularDoubleTest = TriangularTest<double>;
+class TriangularThreadsTest : public ThreadedTest {};
 
 // How often the sequential solve runs and on how many threads: alone for small problems, on each thread's
 // vectors, and once for each half of a large triangle beside few vectors.
-TEST_F(TriangularDoubleTest, SharesVectorsAndCutsLargeTriangles) {
+TEST_F(TriangularThreadsTest, SharesVectorsAndCutsLargeTriangles) {
   struct Case {
     Shape shape;
     int calls, threads;
@@ -204,7 +191,7 @@ TEST_F(TriangularDoubleTest, SharesVectorsAndCutsLargeTriangles) {
   }
 }
 
-TEST_F(TriangularDoubleTest, LeavesSingleVectorsToTheVectorRoutines) {
+TEST_F(TriangularThreadsTest, LeavesSingleVectorsToTheVectorRoutines) {
   for (char side : {'L', 'R'}) {
     for (char trans : {'n', 'T'}) {
       for (bool strict : {false, true}) {
