@@ -9,7 +9,7 @@ namespace dod {
 namespace {
 
 // Below this in any dimension the sums of parts cost more than the fourth product.
-constexpr int64_t kLeast = 9;
+constexpr int64_t kLeast = 96;
 
 template <class T, class Kernel>
 void gemm3m(const Product<T>& product, Kernel gemm, Kernel kernel3m) {

@@ -79,7 +79,7 @@ TYPED_TEST(GemmRelativesTest, EqualsPlainProduct) {
                                 {9, 9, 9},
                                 {8, 40, 30},
                                 {30, 7, 0},
-                                {300, 70, 261},
+                                {300, 130, 261},
                                 {70, 900, 40},
                                 {3, 20, 4000}}) {
     for (char transa : {'N', 'T', 'C'}) {
@@ -105,7 +105,9 @@ TYPED_TEST(GemmRelativesTest, ZeroAlphaKeepsNanOut) {
 
 TYPED_TEST(GemmRelativesTest, ThreadsLargeProductsOnly) {
   using T = typename TypeParam::T;
-  for (auto [size, threads] : {std::pair{20, 1}, {200, 8}}) {
+  // A small complex product is an ordinary one.
+  const int small = std::is_same_v<typename TypeParam::A, T> ? 0 : 1;
+  for (auto [size, threads] : {std::pair{20, small}, {200, 8}}) {
     reset_kernel_calls();
     this->error('N', 'N', size, size, size, T(1), T(0));
     EXPECT_EQ(kernel_calls(TypeParam::kernel).count, threads);
