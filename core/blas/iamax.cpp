@@ -3,8 +3,6 @@
 #include <dod/blas_reductions.h>
 
 #include <algorithm>
-#include <cmath>
-#include <limits>
 
 #include "core/blas/magnitude.hpp"
 #include "core/service/isa.hpp"
@@ -13,13 +11,51 @@
 namespace dod::core {
 namespace {
 
-// Two passes over one block at a time: its magnitudes into a buffer, then the extreme of many lanes at
-// once. Only the block that holds the answer is searched for its position.
+// What is done to many lanes at once, which the compiler turns into vectors.
+template <class R>
+constexpr int kLanes = 128 / sizeof(R);
+
+// The extreme of a block, or NaN where there is one. The block has room for whole lanes.
+template <class Extreme, class R>
+[[gnu::always_inline]] inline R extreme_of(R* block, int length) {
+  for (; length % kLanes<R>; ++length) block[length] = block[0];
+  R extreme[kLanes<R>], nan[kLanes<R>];
+  for (int lane = 0; lane < kLanes<R>; ++lane) extreme[lane] = nan[lane] = block[lane];
+  for (int i = kLanes<R>; i < length; i += kLanes<R>) {
+    for (int lane = 0; lane < kLanes<R>; ++lane) {
+      const R value = block[i + lane];
+      extreme[lane] = Extreme::wins(value, extreme[lane]) ? value : extreme[lane];
+      nan[lane] = value == value ? nan[lane] : value;
+    }
+  }
+  R found = extreme[0];
+  for (int lane = 0; lane < kLanes<R>; ++lane) {
+    if (nan[lane] != nan[lane]) return nan[lane];
+    if (Extreme::wins(extreme[lane], found)) found = extreme[lane];
+  }
+  return found;
+}
+
+// The first element from start on whose magnitude is value or NaN; there is one.
+template <class T, class R>
+[[gnu::always_inline]] inline int64_t search(int64_t start, int64_t n, const T* x, int64_t incx, R value) {
+  const auto is_found = [=](int64_t i) {
+    const R here = magnitude(x[i * incx]);
+    return here == value || here != here;
+  };
+  for (bool any = false; incx == 1 && start + kLanes<R> <= n; start += kLanes<R>) {
+    for (int lane = 0; lane < kLanes<R>; ++lane) any |= is_found(start + lane);
+    if (any) break;
+  }
+  while (!is_found(start)) ++start;
+  return start;
+}
+
+// Goes through x in blocks, and searches only the one that holds the answer for its position.
 template <class Extreme, class T>
 [[gnu::always_inline]] inline int64_t find(int64_t n, const T* x, int64_t incx) {
   using R = decltype(magnitude(*x));
-  constexpr int kBlock = 2048 / sizeof(R), kLanes = 128 / sizeof(R);
-  constexpr R kNan = std::numeric_limits<R>::quiet_NaN();
+  constexpr int kBlock = 2048 / sizeof(R);
   int64_t where = 0;
   R best = 0;
   for (int64_t start = 0; start < n && best == best; start += kBlock) {
@@ -31,31 +67,13 @@ template <class Extreme, class T>
     } else {
       for (int i = 0; i < length; ++i) block[i] = magnitude(first[i * incx]);
     }
-    for (int i = length; i % kLanes; ++i) block[i] = block[0];
-
-    R extreme[kLanes], nan[kLanes];
-    for (int lane = 0; lane < kLanes; ++lane) extreme[lane] = nan[lane] = block[lane];
-    for (int i = kLanes; i < length; i += kLanes) {
-      for (int lane = 0; lane < kLanes; ++lane) {
-        const R value = block[i + lane];
-        extreme[lane] = Extreme::wins(value, extreme[lane]) ? value : extreme[lane];
-        nan[lane] = value == value ? nan[lane] : value;
-      }
-    }
-    R found = extreme[0];
-    for (int lane = 0; lane < kLanes; ++lane) {
-      if (Extreme::wins(extreme[lane], found)) found = extreme[lane];
-    }
-    if (std::any_of(nan, nan + kLanes, [](R value) { return value != value; })) found = kNan;
+    const R found = extreme_of<Extreme>(block, length);
     if (start == 0 || found != found || Extreme::wins(found, best)) {
       best = found;
       where = start;
     }
   }
-  for (;; ++where) {
-    const R value = magnitude(x[where * incx]);
-    if (value == best || value != value) return where + 1;
-  }
+  return search(where, n, x, incx, best) + 1;
 }
 
 DOD_TARGET_AVX2
