@@ -6,6 +6,7 @@
 
 #include "tests/kit/data.hpp"
 #include "tests/kit/kernels.hpp"
+#include "tests/kit/threaded.hpp"
 
 namespace {
 
@@ -61,13 +62,7 @@ struct Operands {
 };
 
 template <class T>
-class BatchTest : public testing::Test {
- protected:
-  void SetUp() override {
-    dod_serv_set_dynamic(0);
-    dod_serv_set_num_threads(4);
-  }
-};
+class BatchTest : public ThreadedTest {};
 using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
 TYPED_TEST_SUITE(BatchTest, Types);
 
@@ -110,7 +105,7 @@ TYPED_TEST(BatchTest, ShortVectorsShareATeamAndLongOnesHaveOneEach) {
     int64_t n;
     int calls, threads;
   };
-  for (const Case& c : {Case{threshold - 1, kProblems, 4}, {threshold, 2 * kProblems, 2}}) {
+  for (const Case& c : {Case{threshold - 1, kProblems, kProblems}, {threshold, 2 * kProblems, 2}}) {
     reset_kernel_calls();
     Batch<T>::axpy_strided(&c.n, &alpha, x[0], &one, &threshold, y[0], &one, &threshold, &batch);
     EXPECT_EQ(kernel_calls(Batch<T>::axpy_kernel).count, c.calls) << c.n;

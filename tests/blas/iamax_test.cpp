@@ -6,6 +6,7 @@
 
 #include "tests/kit/data.hpp"
 #include "tests/kit/kernels.hpp"
+#include "tests/kit/threaded.hpp"
 
 namespace {
 
@@ -40,13 +41,7 @@ struct Search;
 DOD_FOR_EACH_TYPE(ROUTINES)
 
 template <class T>
-class IamaxTest : public testing::Test {
- protected:
-  void SetUp() override {
-    dod_serv_set_dynamic(0);
-    dod_serv_set_num_threads(8);
-  }
-};
+class IamaxTest : public ThreadedTest {};
 using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
 TYPED_TEST_SUITE(IamaxTest, Types);
 
@@ -59,10 +54,12 @@ TYPED_TEST(IamaxTest, FindsTheFirst) {
     for (int64_t incx : {1, 3}) {
       auto x = random_vector<T>(span(n, incx));
       const auto check = [&](const char* what) {
-        EXPECT_EQ(Search<T>::largest(&n, x.data(), &incx), first_extreme(x, n, incx, true))
-            << what << " n " << n << " increment " << incx;
-        EXPECT_EQ(Search<T>::smallest(&n, x.data(), &incx), first_extreme(x, n, incx, false))
-            << what << " n " << n << " increment " << incx;
+        const int64_t largest = first_extreme(x, n, incx, true), smallest = first_extreme(x, n, incx, false);
+        for (int32_t code_path : {dod::kBaseline, dod::kAvx512}) {
+          this->pretend(code_path);
+          EXPECT_EQ(Search<T>::largest(&n, x.data(), &incx), largest) << what << " n " << n << " step " << incx;
+          EXPECT_EQ(Search<T>::smallest(&n, x.data(), &incx), smallest) << what << " n " << n << " step " << incx;
+        }
       };
       check("random");
       const int64_t places[] = {n / 2, n - 1 - n / 3, n - 1};

@@ -1,12 +1,12 @@
 // Dot products, sums of magnitudes and norms: every element once, whatever the increments and the team.
 #include <dod/blas.h>
-#include <dod/core/serv.h>
 #include <dod/serv.h>
 #include <gtest/gtest.h>
 
 #include "tests/kit/data.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
+#include "tests/kit/threaded.hpp"
 
 namespace {
 
@@ -36,13 +36,7 @@ std::vector<int64_t> sizes(int64_t chunk_bytes) {
   return {0, 1, threshold - 1, threshold, threshold + 1, kLongest};
 }
 
-class Reductions : public testing::Test {
- protected:
-  void SetUp() override {
-    dod_serv_set_dynamic(0);
-    dod_serv_set_num_threads(8);
-  }
-};
+using Reductions = ThreadedTest;
 
 // run(n, x, incx, y, incy) returns the product.
 template <class T, class Run>
@@ -62,6 +56,8 @@ void expect_dot(const char* name, bool conjugate, Run run) {
 
 TEST_F(Reductions, DotEqualsPlainSum) {
   expect_dot<float>("sdot", false, dod_blas_sdot);
+  expect_dot<float>("dsdot", false, dod_blas_dsdot);
+  pretend(dod::kBaseline);
   expect_dot<float>("dsdot", false, dod_blas_dsdot);
   expect_dot<double>("ddot", false, dod_blas_ddot);
   const auto returned = [](auto routine) {
@@ -110,6 +106,8 @@ void expect_norm(const char* name, R (*run)(const int64_t*, const T*, const int6
 
 TEST_F(Reductions, SumsAndNormsEqualPlainOnes) {
 #define EXPECT_SUM(R, routine, parameters, arguments) expect_norm(#routine, dod_blas_##routine, false);
+  DOD_SUMS(EXPECT_SUM)
+  pretend(dod::kBaseline);
   DOD_SUMS(EXPECT_SUM)
 #define EXPECT_NORM(R, routine, parameters, arguments) expect_norm(#routine, dod_blas_##routine, true);
   DOD_NORMS(EXPECT_NORM)
