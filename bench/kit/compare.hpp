@@ -1,7 +1,7 @@
 // Speeds side by side: our routine and its peers on the same problems in one run, by turns.
 //
 // To add a benchmark write bench/<domain>/<name>.cpp with one bench::Comparison for each table of sizes;
-// bench/blas/axpy.cpp is the model. `./bench/run <domain>_<name>` builds and runs it.
+// bench/blas/elementwise.cpp is the model. `./bench/run <domain>_<name>` builds and runs it.
 //
 // Every subject runs in a process of its own, which sleeps while it is not its turn: peers may share our
 // libraries' names, and the idle threads of one runtime would slow down the other.
@@ -41,5 +41,21 @@ Function* function(const char* name) {
 struct Comparison {
   Comparison(std::string name, std::vector<int64_t> sizes, std::vector<Subject> subjects);
 };
+
+// A BLAS routine from our library and, with the same arguments, its sequential kernel and other libraries.
+// prepare(run, size) makes a problem and returns a function that calls run on it. The variant tells apart
+// the tables of one routine.
+template <class Routine, class Prepare>
+Comparison compare_blas(const std::string& routine, std::vector<int64_t> sizes, Prepare prepare,
+                        const std::string& variant = "") {
+  const auto subject = [&](const char* name, const char* library, const std::string& symbol) {
+    return Subject{name, library, [=](int64_t size) { return prepare(function<Routine>(symbol.c_str()), size); }};
+  };
+  return {routine + variant,
+          std::move(sizes),
+          {subject("ours", "", "dod_blas_" + routine), subject("kernel", "", "dod_blas_x" + routine),
+           subject("openblas", kOpenBlas, routine + "_"), subject("openblas_omp", kOpenBlasOpenMp, routine + "_"),
+           subject("blis", kBlis, routine + "_")}};
+}
 
 }  // namespace bench
