@@ -31,7 +31,6 @@ void run_kernel(const Triangular<T>& t, T alpha) {
 template <bool kSolve, class T>
 bool run_single_vector(const Triangular<T>& t, T alpha) {
   if (t.vectors != 1 || alpha != T(1) || (!t.left && t.trans == 'C')) return false;
-  if (dod_serv_cbwr_get(-1) & kStrict) return false;
   const char trans = t.left ? t.trans : t.trans == 'N' ? 'T' : 'N';
   const int64_t step = t.left ? 1 : t.ldb;
   if constexpr (kSolve) {
@@ -64,9 +63,11 @@ constexpr int64_t kFewVectors = 64;  // for each thread
 template <bool kSolve, class T>
 void triangular(const Triangular<T>& t, T alpha) {
   if (t.order < 1 || t.vectors < 1) return;
-  if (run_single_vector<kSolve>(t, alpha)) return;
+  // Strict results are those of the sequential kernel, whatever the number of threads.
+  const bool strict = dod_serv_cbwr_get(-1) & kStrict;
+  if (!strict && run_single_vector<kSolve>(t, alpha)) return;
   if (alpha == T{}) return clear(t);
-  const int threads = threads_for_blocks(t.order, t.order, t.vectors);
+  const int threads = threads_for_work(0.5 * t.order * t.order * t.vectors);
   if (threads == 1) return run_kernel<kSolve>(t, alpha);
 
   const auto team = [=](const Triangular<T>& part, T scale) {
@@ -74,7 +75,7 @@ void triangular(const Triangular<T>& t, T alpha) {
   };
   const auto gemm = [](auto... arguments) { threaded::gemm(arguments...); };
   const int32_t code_path = dod_serv_cpu_detect();
-  if (dod_blas_get_kernel_api_version() != 2) {
+  if (strict || dod_blas_get_kernel_api_version() != 2) {
     team(t, alpha);
   } else if (code_path == kManyCore) {
     by_panels<kSolve>(t, alpha, panel_depth<T>(code_path), gemm, team);

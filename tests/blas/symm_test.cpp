@@ -3,6 +3,8 @@
 #include <dod/blas.h>
 #include <gtest/gtest.h>
 
+#include <tuple>
+
 #include "tests/kit/combination.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/threaded.hpp"
@@ -116,22 +118,28 @@ TYPED_TEST(SymmTest, ScalesForZeroAlphaWithoutReadingAB) {
   }
 }
 
-// Alone, by vectors, and along the order of A where the vectors are few; a strict sum is never cut.
 class SymmThreadsTest : public ThreadedTest {};
-TEST_F(SymmThreadsTest, DividesVectorsOrOrder) {
-  struct Case {
-    int64_t m, n;
-    bool strict;
-    int threads, products;
-  };
-  for (const Case& c : {Case{16, 16, false, 1, 0}, {300, 300, false, 8, 0}, {800, 80, false, 8, 14},
-                        {800, 80, true, 8, 0}}) {
-    dod::processor_profile().mode = c.strict ? dod::kBranchOff | dod::kStrict : dod::kBranchOff;
+
+TEST_F(SymmThreadsTest, RunsOnAllThreadsFromSomeSizeOn) {
+  for (auto [m, n, threads] : {std::tuple{16, 16, 1}, {300, 300, 8}, {800, 80, 8}}) {
     reset_kernel_calls();
-    expect_right<Symm<double, false>>('L', 'U', c.m, c.n, 1, 1);
-    EXPECT_EQ(kernel_calls("dsymm").threads, c.threads) << c.m;
-    EXPECT_EQ(kernel_calls("dgemm").count, c.products) << c.m;
+    expect_right<Symm<double, false>>('L', 'U', m, n, 1, 1);
+    EXPECT_EQ(kernel_calls("dsymm").threads, threads) << m;
   }
+}
+
+// Beside few vectors the threads share the order of A, but not where sums must be strictly reproducible.
+TEST_F(SymmThreadsTest, GivesStrictlyTheSameOnAnyTeam) {
+  dod::processor_profile().mode |= dod::kStrict;
+  const int64_t m = 800, n = 80;
+  const double alpha = 1, beta = 0;
+  const auto a = random_vector<double>(m * m), b = random_vector<double>(m * n, 2);
+  std::vector<double> on_eight(m * n), on_three(m * n);
+  for (auto [threads, c] : {std::pair{8, &on_eight}, {3, &on_three}}) {
+    dod_serv_set_num_threads(threads);
+    dod_blas_dsymm("L", "U", &m, &n, &alpha, a.data(), &m, b.data(), &m, &beta, c->data(), &m);
+  }
+  EXPECT_EQ(on_eight, on_three);
 }
 
 }  // namespace

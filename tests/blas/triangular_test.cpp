@@ -205,4 +205,15 @@ TEST_F(TriangularThreadsTest, LeavesSingleVectorsToTheVectorRoutines) {
   }
 }
 
+TEST_F(TriangularThreadsTest, GivesStrictlyTheSameOnAnyTeam) {
+  dod::processor_profile().mode |= dod::kStrict;
+  const Problem<double> problem({'L', 'l', 'n', 'N'}, {800, 80});
+  for (auto* routine : {dod_blas_dtrsm, dod_blas_dtrmm}) {
+    const auto on_eight = problem.run(routine, 1);
+    dod_serv_set_num_threads(1);
+    EXPECT_EQ(problem.run(routine, 1), on_eight);
+    dod_serv_set_num_threads(8);
+  }
+}
+
 }  // namespace

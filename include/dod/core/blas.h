@@ -62,9 +62,6 @@
     (transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc))
 
 #define DOD_MATRIX_KERNELS(K, p, T)                                                                    \
-  K(p, symm, (const char* side, const char* uplo, const int64_t* m, const int64_t* n, const T* alpha,  \
-              const T* a, const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, T* c,     \
-              const int64_t* ldc), (side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc))            \
   K(p, syrk, (const char* uplo, const char* trans, const int64_t* n, const int64_t* k, const T* alpha, \
               const T* a, const int64_t* lda, const T* beta, T* c, const int64_t* ldc),                \
     (uplo, trans, n, k, alpha, a, lda, beta, c, ldc))                                                  \
@@ -72,6 +69,12 @@
                const T* alpha, const T* a, const int64_t* lda, const T* b, const int64_t* ldb,         \
                const T* beta, T* c, const int64_t* ldc),                                               \
     (uplo, trans, n, k, alpha, a, lda, b, ldb, beta, c, ldc))
+
+#define DOD_SYMMETRIC_KERNEL(K, p, T, routine)                                                         \
+  K(p, routine, (const char* side, const char* uplo, const int64_t* m, const int64_t* n,               \
+                 const T* alpha, const T* a, const int64_t* lda, const T* b, const int64_t* ldb,       \
+                 const T* beta, T* c, const int64_t* ldc),                                             \
+    (side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc))
 
 #define DOD_TRIANGULAR_KERNELS(K, p, T)                                                                \
   K(p, trmm, (const char* side, const char* uplo, const char* transa, const char* diag,                \
@@ -83,9 +86,6 @@
 
 /* C = alpha op(A) op(A)^H + beta C and its two-matrix form; beta is real, and so is alpha in the first. */
 #define DOD_HERMITIAN_KERNELS(K, p, T, R)                                                              \
-  K(p, hemm, (const char* side, const char* uplo, const int64_t* m, const int64_t* n, const T* alpha,  \
-              const T* a, const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, T* c,     \
-              const int64_t* ldc), (side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc))            \
   K(p, herk, (const char* uplo, const char* trans, const int64_t* n, const int64_t* k, const R* alpha, \
               const T* a, const int64_t* lda, const R* beta, T* c, const int64_t* ldc),                \
     (uplo, trans, n, k, alpha, a, lda, beta, c, ldc))                                                  \
@@ -124,6 +124,11 @@
   DOD_GER_KERNEL(K, z, dod_complex_double, geru) DOD_GER_KERNEL(K, z, dod_complex_double, gerc)    \
   DOD_GEMM_KERNEL(K, s, float) DOD_GEMM_KERNEL(K, d, double)                                       \
   DOD_GEMM_KERNEL(K, c, dod_complex_float) DOD_GEMM_KERNEL(K, z, dod_complex_double)               \
+  DOD_SYMMETRIC_KERNEL(K, s, float, symm) DOD_SYMMETRIC_KERNEL(K, d, double, symm)                 \
+  DOD_SYMMETRIC_KERNEL(K, c, dod_complex_float, symm)                                              \
+  DOD_SYMMETRIC_KERNEL(K, z, dod_complex_double, symm)                                             \
+  DOD_SYMMETRIC_KERNEL(K, c, dod_complex_float, hemm)                                              \
+  DOD_SYMMETRIC_KERNEL(K, z, dod_complex_double, hemm)                                             \
   DOD_TRIANGULAR_KERNELS(K, s, float) DOD_TRIANGULAR_KERNELS(K, d, double)                         \
   DOD_TRIANGULAR_KERNELS(K, c, dod_complex_float) DOD_TRIANGULAR_KERNELS(K, z, dod_complex_double)
 
