@@ -78,7 +78,7 @@ int64_t make(int64_t request, int64_t rows, int64_t columns, int threads, int64_
 
 template <class T, class I>
 void sort_rows(const Csr<T, I>& a, I* indx, T* val) {
-  for_rows(a.rows, threads_for_work(double(a.entries())),
+  for_rows(a.rows, threads_for_entries(double(a.entries())),
            [&](Member) { return [&](Range rows) { core::csr_sort(a, rows, indx, val); }; });
 }
 
@@ -106,7 +106,7 @@ int64_t add(char trans, int64_t request, int64_t m, int64_t n, const T* a_val, c
   const auto a = three_arrays(m, n, a_val, a_indx, a_pntr);
   auto b = transposed ? three_arrays(n, m, b_val, b_indx, b_pntr)
                       : three_arrays(m, n, b_val, b_indx, b_pntr);
-  const int threads = threads_for_work(double(a.entries() + b.entries() + m));
+  const int threads = threads_for_entries(double(a.entries() + b.entries() + m));
   std::optional<Transpose<T, I>> transpose;
   if (transposed) {
     transpose.emplace(b, is_letter(trans, 'C'), threads);
@@ -143,7 +143,7 @@ int64_t multiply_sparse(char trans, int64_t request, int64_t sort, int64_t m, in
   if (sorted.b) sort_rows(b, b_indx, b_val);
   c.sorted = sorted.c;
 
-  const int threads = threads_for_work(product_work(a, b));
+  const int threads = threads_for_entries(product_work(a, b));
   std::optional<Transpose<T, I>> transpose;
   if (transposed) {
     transpose.emplace(a, is_letter(trans, 'C'), threads);
@@ -164,7 +164,7 @@ void multiply_dense(char trans, int64_t m, int64_t n, int64_t k, const T* a_val,
   auto a = three_arrays(m, n, a_val, a_indx, a_pntr);
   const auto b = three_arrays(transposed ? m : n, k, b_val, b_indx, b_pntr);
   const Dense<T> result{c, ldc, false, transposed ? n : m, k};
-  const int threads = threads_for_work(product_work(a, b) + double(result.rows) * double(k));
+  const int threads = threads_for_entries(product_work(a, b) + double(result.rows) * double(k));
   std::optional<Transpose<T, I>> transpose;
   if (transposed) {
     if (threads > 1) transpose.emplace(a, conjugated, threads);

@@ -95,7 +95,7 @@ template <class T, class I>
 void multiply(const Variant& variant, const Csr<T, I>& a, T alpha, const Dense<const T>& b, T beta,
               const Dense<T>& c) {
   if (c.rows <= 0 || c.columns <= 0) return;
-  const int threads = threads_for_work(double(a.entries() + c.rows) * double(c.columns));
+  const int threads = threads_for_entries(double(a.entries() + c.rows) * double(c.columns));
   // Threads may share the columns where no two of them write to one cache line.
   const int64_t block = c.by_rows ? std::max<int64_t>(64 / sizeof(T), 1) : 1;
   const bool enough_columns = c.columns >= threads * block;

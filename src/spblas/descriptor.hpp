@@ -14,7 +14,7 @@ namespace dod {
 // its transpose.
 enum class Storage { kRows, kColumns };
 
-struct Product {
+struct ResolvedProduct {
   Variant variant;
   bool negative;    // the product is minus that of the variant
   bool zero_based;  // then dense matrices lie by rows, else by columns
@@ -24,7 +24,7 @@ struct Product {
 // type letter is unknown. Every other unknown letter takes its default. Each identity of a matrix
 // type is used here, so that the kernels know the fewest variants.
 template <class T>
-constexpr std::optional<Product> resolve(char transa, const char* matdescra, Storage storage) {
+constexpr std::optional<ResolvedProduct> resolve(char transa, const char* matdescra, Storage storage) {
   constexpr bool real = std::is_floating_point_v<T>;
   char type = 0;
   for (char letter : {'G', 'S', 'H', 'T', 'A', 'D'}) {
@@ -63,7 +63,7 @@ constexpr std::optional<Product> resolve(char transa, const char* matdescra, Sto
   variant.type = type;
   variant.triangle = type == 'g' || type == 'd' ? '_' : lower ? 'l' : 'u';
   variant.diagonal = type == 'g' || type == 'a' ? '_' : unit ? 'u' : 'n';
-  return Product{variant, negative, is_letter(matdescra[3], 'C')};
+  return ResolvedProduct{variant, negative, is_letter(matdescra[3], 'C')};
 }
 
 }  // namespace dod

@@ -12,7 +12,7 @@ namespace dod {
 
 // Work counts the entries read and the elements written. In the dynamic mode each thread gets
 // enough of it to make up for being woken; a thread count that the caller has fixed stays as it is.
-inline int threads_for_work(double work) {
+inline int threads_for_entries(double work) {
   constexpr double kWorkForThread = 16384;
   const int threads = dod_serv_get_max_threads();
   if (threads < 2 || !dod_serv_get_dynamic()) return threads;
