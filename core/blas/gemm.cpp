@@ -19,8 +19,8 @@ DOD_GEMM_KERNEL(OPENBLAS, z, dod_complex_double)
 namespace dod::core {
 namespace {
 
-// Packing reads and writes an operand once more; that pays only where the other one is large enough, and
-// this one too large to stay in the second-level cache.
+// Packing reads and writes an operand once more; that pays only where the other one is large
+// enough, and this one too large to stay in the second-level cache.
 constexpr int64_t kPlainBytes = 1 << 20;
 constexpr int64_t kFewColumns = 32, kFewRows = 48;
 
@@ -37,7 +37,9 @@ struct Operand {
   bool conjugate;
 
   Operand(char trans, const T* x, int64_t ld)
-      : x(x), down(is_letter(trans, 'N') ? 1 : ld), right(is_letter(trans, 'N') ? ld : 1),
+      : x(x),
+        down(is_letter(trans, 'N') ? 1 : ld),
+        right(is_letter(trans, 'N') ? ld : 1),
         conjugate(is_letter(trans, 'C')) {}
   const T* at(int64_t i, int64_t j) const { return x + i * down + j * right; }
 };
@@ -54,12 +56,12 @@ void scale(int64_t m, int64_t n, T beta, T* c, int64_t ldc) {
 template <class T>
 bool multiply(const GemmKernel<T>& kernel, int64_t m, int64_t n, int64_t k, T alpha, Operand<T> a,
               Operand<T> b, T beta, T* c, int64_t ldc) {
-  const int64_t depth = std::min(kDepth<T>, k), block_rows = std::min(m, block_rows_of(kernel));
-  const bool plain_a =
-      a.down == 1 && (m * k * int64_t(sizeof(T)) <= kPlainBytes || n <= kFewColumns || m <= kFewRows);
-  const bool plain_b = plain_a || m <= block_rows;
+  const int64_t depth = std::min(kDepth<T>, k), block_m = std::min(m, block_rows<T>(kernel.rows));
+  const bool plain_a = a.down == 1 && (m * k * int64_t(sizeof(T)) <= kPlainBytes ||
+                                       n <= kFewColumns || m <= kFewRows);
+  const bool plain_b = plain_a || m <= block_m;
   const int64_t block_cols = plain_b ? n : std::min(n, kWideBytes / int64_t(depth * sizeof(T)));
-  const int64_t room_a = plain_a ? 0 : round_up(block_rows, kernel.rows) * depth;
+  const int64_t room_a = plain_a ? 0 : round_up(block_m, kernel.rows) * depth;
   const int64_t room_b = plain_b ? 0 : round_up(block_cols, kernel.cols) * depth;
   const Panels<T> panels(panel_memory, plain_a ? 0 : room_a + room_b);
   if (!plain_a && !panels.get()) return false;
@@ -68,8 +70,9 @@ bool multiply(const GemmKernel<T>& kernel, int64_t m, int64_t n, int64_t k, T al
   for (int64_t l = 0; l < k; l += depth) {
     const int64_t deep = std::min(depth, k - l);
     // What all blocks of C have in common; plain operands first.
-    Product<T> block{m, n, deep, alpha, a.at(0, l), a.right, b.at(l, 0), b.right, b.down, b.conjugate,
-                     l == 0 ? beta : T(1), c, ldc, 0, 0};
+    Product<T> block{m,          n,       deep,   alpha,       a.at(0, l),           a.right,
+                     b.at(l, 0), b.right, b.down, b.conjugate, l == 0 ? beta : T(1), c,
+                     ldc,        0,       0};
     if (plain_a) {
       kernel.multiply_plain(block);
       continue;
@@ -86,8 +89,8 @@ bool multiply(const GemmKernel<T>& kernel, int64_t m, int64_t n, int64_t k, T al
       if (!plain_b) {
         kernel.pack_b({cols, deep, b.at(l, j), b.right, b.down, T(1), b.conjugate, panel_b, depth});
       }
-      for (int64_t i = 0; i < m; i += block_rows) {
-        const int64_t rows = std::min(block_rows, m - i);
+      for (int64_t i = 0; i < m; i += block_m) {
+        const int64_t rows = std::min(block_m, m - i);
         kernel.pack_a({rows, deep, a.at(i, l), a.down, a.right, T(1), a.conjugate, panel_a, depth});
         block.m = rows;
         block.n = cols;

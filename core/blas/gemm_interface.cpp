@@ -19,7 +19,7 @@ char* panel_addr(int64_t, int64_t j, const blas_matrix_desc* x) {
 
 template <class T>
 blas_matrix_desc describe_panel(int64_t depth, int64_t length) {
-  return {nullptr, depth, length, depth, 0, 0, depth, sizeof(T), 0, panel_addr};
+  return {nullptr, depth, length, depth, sizeof(T), 0, panel_addr};
 }
 
 // A caller's buffer starts with the header; the panels follow on the next page.
@@ -32,10 +32,10 @@ void attach_panels(void* memory, blas_gemm_buffers* buffers) {
 }
 
 template <class T>
-void plan_buffers(const blas_thread_kernel& kernel, blas_gemm_buffers& buffers) {
+void plan_buffers(const blas_kernel_info<T>& info, blas_gemm_buffers& buffers) {
   buffers = {};
   buffers.block_k = kDepth<T>;
-  buffers.block_m = block_rows_of(gemm_kernel<T>(kernel.code_path));
+  buffers.block_m = block_rows<T>(info.block_rows);
   buffers.block_n = 1536 / sizeof(T);
   buffers.desc_a = describe_panel<T>(buffers.block_k, buffers.block_m);
   buffers.desc_b = describe_panel<T>(buffers.block_k, buffers.block_n);
@@ -43,19 +43,6 @@ void plan_buffers(const blas_thread_kernel& kernel, blas_gemm_buffers& buffers) 
 }
 
 // ---- Hooks
-
-template <class T>
-void scale_c(const blas_matrix_desc* c, const T* beta) {
-  if (*beta == T(1)) return;
-  for (int64_t j = 0; j < c->cols; ++j) {
-    T* column = reinterpret_cast<T*>(c->elem_addr(0, j, c));
-    if (*beta == T{}) {
-      std::fill_n(column, c->rows, T{});
-    } else {
-      for (int64_t i = 0; i < c->rows; ++i) column[i] *= *beta;
-    }
-  }
-}
 
 // Where op(X)(i, j) lies: x[i * down + j * right].
 struct Strides {
@@ -92,49 +79,28 @@ struct Hooks {
 };
 
 template <class T, int32_t code_path>
-void set_hooks(blas_kernel_info<T>& info) {
+blas_kernel_info<T> info_of() {
   using H = Hooks<T, code_path>;
-  info.scale_c = scale_c<T>;
-  info.pack_a = H::pack_a;
-  info.pack_b = H::pack_b;
-  info.compute_packed = H::compute_packed;
+  return {H::pack_a, H::pack_b, H::compute_packed, H::kernel().rows, H::kernel().cols};
 }
 
 template <class T>
-void describe_kernel(int32_t code_path, blas_thread_kernel& kernel) {
-  const GemmKernel<T>& own = gemm_kernel<T>(code_path);
-  kernel = {code_path, 0, own.rows, own.cols, 1, own.rows, own.cols, own.rows};
-}
-
-template <class T>
-void choose_hooks(const blas_thread_kernel& kernel, blas_kernel_info<T>& info) {
-  if (kernel.code_path >= kAvx512) {
-    set_hooks<T, kAvx512>(info);
-  } else if (kernel.code_path >= kAvx2) {
-    set_hooks<T, kAvx2>(info);
-  } else {
-    set_hooks<T, kBaseline>(info);
-  }
-  info.thread_kernel = kernel;
+blas_kernel_info<T> choose_hooks(int32_t code_path) {
+  return code_path >= kAvx512 ? info_of<T, kAvx512>()
+         : code_path >= kAvx2 ? info_of<T, kAvx2>()
+                              : info_of<T, kBaseline>();
 }
 
 }  // namespace
 }  // namespace dod::core
 
-#define EXPORT(p, T)                                                                                 \
-  void dod_blas_##p##gemm_map_thread_to_kernel(const dod::blas_kernel_record* record,                \
-                                               dod::blas_thread_kernel* kernel) {                    \
-    dod::core::describe_kernel<T>(record->code_path, *kernel);                                  \
-  }                                                                                                  \
-  void dod_blas_##p##gemm_initialize_kernel_info(                                                    \
-      const dod::gemm_args<T>*, const dod::blas_matrix_desc*, const dod::blas_matrix_desc*,          \
-      const dod::blas_matrix_desc*, const dod::blas_thread_kernel* kernel,                           \
-      dod::blas_kernel_info<T>* info) {                                                              \
-    dod::core::choose_hooks(*kernel, *info);                                               \
-  }                                                                                                  \
-  void dod_blas_##p##gemm_initialize_buffers(const dod::blas_matrix_desc*, const dod::blas_matrix_desc*, \
-                                             const dod::blas_thread_kernel* kernel,                  \
-                                             dod::blas_gemm_buffers* buffers) {                      \
-    dod::core::plan_buffers<T>(*kernel, *buffers);                                             \
+#define EXPORT(p, T)                                                               \
+  void dod_blas_##p##gemm_initialize_kernel_info(int32_t code_path,                \
+                                                 dod::blas_kernel_info<T>* info) { \
+    *info = dod::core::choose_hooks<T>(code_path);                                 \
+  }                                                                                \
+  void dod_blas_##p##gemm_initialize_buffers(const dod::blas_kernel_info<T>* info, \
+                                             dod::blas_gemm_buffers* buffers) {    \
+    dod::core::plan_buffers(*info, *buffers);                                      \
   }
 DOD_FOR_EACH_TYPE(EXPORT)

@@ -43,7 +43,9 @@ inline __m256i first_32(int count) {
 inline __m256d load_part(const double* x, int count) {
   return _mm256_maskload_pd(x, first_64(count));
 }
-inline __m256 load_part(const float* x, int count) { return _mm256_maskload_ps(x, first_32(count)); }
+inline __m256 load_part(const float* x, int count) {
+  return _mm256_maskload_ps(x, first_32(count));
+}
 inline void store_part(double* to, __m256d x, int count) {
   _mm256_maskstore_pd(to, first_64(count), x);
 }

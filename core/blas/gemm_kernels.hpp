@@ -1,5 +1,5 @@
-// Our own arithmetic of the matrix product: panels, and products of panels or of plain operands, for
-// each element type and instruction set.
+// Our own arithmetic of the matrix product: panels, and products of panels or of plain operands,
+// for each element type and instruction set.
 #pragma once
 
 #include <complex>
@@ -22,9 +22,10 @@ using Real = typename Parts<T>::Real;
 template <class T>
 constexpr int kParts = Parts<T>::count;
 
-// A piece of an operand to be packed, width x depth: element (i, l) is x[i * across + l * along]. The
-// width is cut into panels as wide as a register tile; panel by panel, all i of one l lie together. A
-// panel has room for pitch elements of depth; a narrow last one is filled up with zeros.
+// A piece of an operand to be packed, width x depth: element (i, l) is x[i * across + l * along].
+// The width is cut into panels as wide as a register tile; panel by panel, all i of one l lie
+// together. A panel has room for pitch elements of depth; a narrow last one is filled up with
+// zeros.
 template <class T>
 struct Piece {
   int64_t width, depth;
@@ -36,9 +37,9 @@ struct Piece {
   int64_t pitch;
 };
 
-// C = alpha A B + beta C, m x n with inner dimension k. C is not read where beta is 0. Packed operands
-// have the pitch of their panels; plain ones are A(i, l) = a[i + l * a_pitch] and
-// B(l, j) = b[l * b_step + j * b_pitch], or its conjugate.
+// C = alpha A B + beta C, m x n with inner dimension k. C is not read where beta is 0. Packed
+// operands have the pitch of their panels; plain ones are A(i, l) = a[i + l * a_pitch] and B(l, j)
+// = b[l * b_step + j * b_pitch], or its conjugate.
 template <class T>
 struct Product {
   int64_t m, n, k;
@@ -51,7 +52,8 @@ struct Product {
   T beta;
   T* c;
   int64_t ldc;
-  // Where not 0, and both operands are packed, only the elements with column - row >= diagonal (1) or <= diagonal (-1) are computed.
+  // Where not 0, and both operands are packed, only the elements with column - row >= diagonal (1)
+  // or <= diagonal (-1) are computed.
   int triangle;
   int64_t diagonal;
 };
@@ -70,8 +72,8 @@ struct GemmKernel {
 template <class T>
 const GemmKernel<T>& gemm_kernel(int32_t code_path);
 
-// Depth of the panels: one tile's width of B takes half of a 32 KB first-level cache. All roads cut the
-// inner dimension alike, so that a sum is added up in the same order on each.
+// Depth of the panels: one tile's width of B takes half of a 32 KB first-level cache. All roads cut
+// the inner dimension alike, so that a sum is added up in the same order on each.
 template <class T>
 constexpr int64_t kDepth = 2048 / sizeof(Real<T>);
 
@@ -79,9 +81,9 @@ inline int64_t round_up(int64_t n, int64_t unit) { return (n + unit - 1) / unit 
 
 // Rows of A whose panels stay in the second-level cache while columns of B pass by.
 template <class T>
-int64_t block_rows_of(const GemmKernel<T>& kernel) {
+constexpr int64_t block_rows(int64_t tile_rows) {
   constexpr int64_t kBytes = 448 << 10;
-  return kBytes / int64_t(kDepth<T> * sizeof(T)) / kernel.rows * kernel.rows;
+  return kBytes / int64_t(kDepth<T> * sizeof(T)) / tile_rows * tile_rows;
 }
 
 }  // namespace dod::core

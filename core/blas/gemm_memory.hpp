@@ -1,5 +1,5 @@
-// Memory for packed panels that outlives the product: fresh memory costs a page fault for every 4 KB,
-// and a product of middle size would spend a good part of its time on them.
+// Memory for packed panels that outlives the product: fresh memory costs a page fault for every 4
+// KB, and a product of middle size would spend a good part of its time on them.
 #pragma once
 
 #include <dod/core/serv.h>

@@ -1,8 +1,10 @@
-// C = alpha op(A) op(B) + beta C on all cores: the driver, which chooses how a team shares the product.
+// C = alpha op(A) op(B) + beta C on all cores: the driver, which chooses how a team shares the
+// product.
+#include "src/blas/gemm.hpp"
+
 #include <dod/blas.h>
 
 #include "core/service/profile.hpp"
-#include "src/blas/gemm.hpp"
 #include "src/blas/gemm_depth.hpp"
 #include "src/blas/gemm_queue.hpp"
 #include "src/blas/gemm_strategy.hpp"
@@ -17,7 +19,8 @@ constexpr double kQueueWorth = 300 * 300 * 300;
 template <class T>
 bool is_deep(const Product<T>& p, int threads) {
   constexpr int64_t kSmallBlock = 64 * 64 * 8 / sizeof(T), kLeastDepth = 96;
-  return p.m * p.n <= kSmallBlock * threads && p.k >= kLeastDepth * threads && p.k >= 4 * std::max(p.m, p.n);
+  return p.m * p.n <= kSmallBlock * threads && p.k >= kLeastDepth * threads &&
+         p.k >= 4 * std::max(p.m, p.n);
 }
 
 // A single row or column of C is a matrix-vector product with the other operand.
@@ -26,12 +29,12 @@ void single_row_or_column(const Product<T>& p) {
   const bool plain_a = p.transa == 'N', plain_b = p.transb == 'N';
   if (p.m == 1) {
     const int64_t step = plain_a ? p.lda : 1;
-    threaded_gemv(plain_b ? 'T' : 'N', plain_b ? p.k : p.n, plain_b ? p.n : p.k, p.alpha, p.b, p.ldb, p.a,
-                  step, p.beta, p.c, p.ldc);
+    threaded_gemv(plain_b ? 'T' : 'N', plain_b ? p.k : p.n, plain_b ? p.n : p.k, p.alpha, p.b,
+                  p.ldb, p.a, step, p.beta, p.c, p.ldc);
   } else {
     const int64_t step = plain_b ? 1 : p.ldb;
-    threaded_gemv(plain_a ? 'N' : 'T', plain_a ? p.m : p.k, plain_a ? p.k : p.m, p.alpha, p.a, p.lda, p.b,
-                  step, p.beta, p.c, 1);
+    threaded_gemv(plain_a ? 'N' : 'T', plain_a ? p.m : p.k, plain_a ? p.k : p.m, p.alpha, p.a,
+                  p.lda, p.b, step, p.beta, p.c, 1);
   }
 }
 
@@ -68,10 +71,11 @@ void gemm(Product<T> p) {
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(p, T)                                                                                   \
-  void dod_blas_##p##gemm(const char* transa, const char* transb, const int64_t* m, const int64_t* n,  \
-                          const int64_t* k, const T* alpha, const T* a, const int64_t* lda,            \
-                          const T* b, const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {   \
-    dod::gemm(dod::product_of(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc));          \
+#define EXPORT(p, T)                                                                               \
+  void dod_blas_##p##gemm(const char* transa, const char* transb, const int64_t* m,                \
+                          const int64_t* n, const int64_t* k, const T* alpha, const T* a,          \
+                          const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, T* c, \
+                          const int64_t* ldc) {                                                    \
+    dod::gemm(dod::product_of(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc));      \
   }
 DOD_FOR_EACH_TYPE(EXPORT)

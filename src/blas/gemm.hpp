@@ -9,41 +9,31 @@
 
 namespace dod {
 
-#define DOD_OVERLOAD(p, T)                                                                          \
-  inline void threaded_gemv(char trans, int64_t m, int64_t n, T alpha, const T* a, int64_t lda,      \
-                            const T* x, int64_t incx, T beta, T* y, int64_t incy) {                  \
-    dod_blas_##p##gemv(&trans, &m, &n, &alpha, a, &lda, x, &incx, &beta, y, &incy);                  \
+#define DOD_OVERLOAD(p, T)                                                                      \
+  inline void threaded_gemv(char trans, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, \
+                            const T* x, int64_t incx, T beta, T* y, int64_t incy) {             \
+    dod_blas_##p##gemv(&trans, &m, &n, &alpha, a, &lda, x, &incx, &beta, y, &incy);             \
   }
 DOD_FOR_EACH_TYPE(DOD_OVERLOAD)
 #undef DOD_OVERLOAD
 
-// The product as the records of the kernel interface.
+// The product's operands as the kernels take them.
 template <class T>
 struct Operands {
-  gemm_args<T> args;
+  T alpha;
   blas_matrix_desc a, b, c;
   explicit Operands(const Product<T>& p)
-      : args(product_args<T>(&p.transa, &p.transb, p.alpha, p.beta)),
+      : alpha(p.alpha),
         a(describe(p.transa, p.a, p.m, p.k, p.lda)),
         b(describe(p.transb, p.b, p.k, p.n, p.ldb)),
         c(describe_result(p.c, p.m, p.n, p.ldc)) {}
 };
 
-// The kernel that serves the calling thread.
-template <class T>
-blas_kernel_info<T> kernel_info(const Operands<T>& operands) {
-  blas_kernel_record record{};
-  record.code_path = dod_serv_cpu_detect();
-  blas_kernel_info<T> info;
-  core::map_thread_to_kernel(record, info);
-  core::initialize_kernel_info(operands.args, operands.a, operands.b, operands.c, info);
-  return info;
-}
-
 // The whole product on the calling thread.
 template <class T>
 void run_kernel(const Product<T>& p) {
-  core::gemm(p.transa, p.transb, p.m, p.n, p.k, p.alpha, p.a, p.lda, p.b, p.ldb, p.beta, p.c, p.ldc);
+  core::gemm(p.transa, p.transb, p.m, p.n, p.k, p.alpha, p.a, p.lda, p.b, p.ldb, p.beta, p.c,
+             p.ldc);
 }
 
 }  // namespace dod

@@ -32,18 +32,13 @@ struct PanelKernel {
   blas_gemm_buffers buffers;
 
   PanelKernel() {
-    blas_kernel_record record{};
-    record.code_path = dod_serv_cpu_detect();
-    const gemm_args<T> args{};
-    const blas_matrix_desc none{};
-    core::map_thread_to_kernel(record, info);
-    core::initialize_kernel_info(args, none, none, none, info);
-    core::initialize_buffers(none, none, info, buffers);
+    core::initialize_kernel_info(dod_serv_cpu_detect(), info);
+    core::initialize_buffers(info, buffers);
   }
 
   // Panels are cut at multiples of it.
   Tile tile() const {
-    return {info.thread_kernel.panel_rows_unit, info.thread_kernel.panel_cols_unit};
+    return {info.block_rows, info.block_cols};
   }
 };
 
@@ -106,8 +101,8 @@ class PanelSource {
   PanelSource(const PanelKernel<T>& kernel, bool is_a)
       : is_a_(is_a),
         pack_(is_a ? kernel.info.pack_a : kernel.info.pack_b),
-        unit_(is_a ? kernel.info.thread_kernel.panel_rows_unit
-                   : kernel.info.thread_kernel.panel_cols_unit),
+        unit_(is_a ? kernel.info.block_rows
+                   : kernel.info.block_cols),
         panel_(is_a ? kernel.buffers.desc_a : kernel.buffers.desc_b) {}
 
   bool is_a_;

@@ -1,7 +1,7 @@
 // A large product on all cores: A and B are packed once for the whole team, one block of the inner
-// dimension after another, and tiles of C are computed from the shared panels. Work is taken from one
-// numbered list by whoever is free, so no thread waits for a slow one at a barrier. The same serves a sum of
-// two products, and products of which only one triangle is wanted.
+// dimension after another, and tiles of C are computed from the shared panels. Work is taken from
+// one numbered list by whoever is free, so no thread waits for a slow one at a barrier. The same
+// serves a sum of two products, and products of which only one triangle is wanted.
 #pragma once
 
 #include <atomic>
@@ -17,23 +17,24 @@ namespace dod {
 
 inline PanelMemory panel_memory;
 
-// The list runs through rounds. A round multiplies one block of the inner dimension into one region of C;
-// in its middle the panels of the next round are packed into the other half of the memory. A task only
-// ever waits for tasks that stand before it, so the list ends with any number of threads, and each tile of
-// C is updated in the order of the rounds, whoever does it.
+// The list runs through rounds. A round multiplies one block of the inner dimension into one region
+// of C; in its middle the panels of the next round are packed into the other half of the memory. A
+// task only ever waits for tasks that stand before it, so the list ends with any number of threads,
+// and each tile of C is updated in the order of the rounds, whoever does it.
 template <class T>
 class PanelQueue {
  public:
-  // The second product, if there is one, has the sizes and the C of the first. triangle is kLower, kUpper or,
-  // for all of C, 0.
-  PanelQueue(const Product<T>& p, int threads, uint32_t triangle = 0, const Product<T>* second = nullptr)
+  // The second product, if there is one, has the sizes and the C of the first. triangle is kLower,
+  // kUpper or, for all of C, 0.
+  PanelQueue(const Product<T>& p, int threads, uint32_t triangle = 0,
+             const Product<T>* second = nullptr)
       : p_(p),
         terms_{Operands<T>(p), Operands<T>(second ? *second : p)},
-        info_(kernel_info(terms_[0])),
         packers_(threads),
         triangle_(triangle) {
+    core::initialize_kernel_info(dod_serv_cpu_detect(), info_);
     blas_gemm_buffers sizes;
-    core::initialize_buffers(terms_[0].a, terms_[0].b, info_, sizes);
+    core::initialize_buffers(info_, sizes);
     depth_ = std::min(sizes.block_k, p.k);
     panel_a_ = sizes.desc_a, panel_b_ = sizes.desc_b;
     panel_a_.ld = panel_b_.ld = depth_;
@@ -49,15 +50,16 @@ class PanelQueue {
     const int64_t even = (triangle ? 2 : 1) * threads / std::gcd(tile_rows_, int64_t(threads));
     tile_cols_ = parts(parts(cols, kTileCols<T>), even) * even;
 
-    half_ = round_up(rows, info_.thread_kernel.block_rows) * depth_;
-    half_b_ = round_up(cols, info_.thread_kernel.block_cols) * depth_;
+    half_ = round_up(rows, info_.block_rows) * depth_;
+    half_b_ = round_up(cols, info_.block_cols) * depth_;
     all_rounds_ = rounds_ * region_rows_ * region_cols_;
     const int64_t counters = 2 * all_rounds_ + tiles();
     counters_ = allocate<std::atomic<int32_t>>(counters);
     panels_.emplace(panel_memory, 2 * (half_ + half_b_));
     if (!ready()) return;
     std::uninitialized_fill_n(counters_.get(), counters, 0);
-    packed_ = counters_.get(), computed_ = packed_ + all_rounds_, tile_round_ = computed_ + all_rounds_;
+    packed_ = counters_.get(), computed_ = packed_ + all_rounds_,
+    tile_round_ = computed_ + all_rounds_;
   }
 
   // Whether there was memory for the panels.
@@ -139,17 +141,16 @@ class PanelQueue {
   void pack_piece(const Round& r, int64_t piece) {
     const T one(1);
     if (piece < packers_) {
-      const Range rows =
-          balanced_range(r.rows.length, piece, packers_, info_.thread_kernel.block_rows);
-      const auto source = view(r.term->a, r.rows.start + rows.start, r.depth.start, rows.length,
-                               r.depth.length);
+      const Range rows = balanced_range(r.rows.length, piece, packers_, info_.block_rows);
+      const auto source =
+          view(r.term->a, r.rows.start + rows.start, r.depth.start, rows.length, r.depth.length);
       const auto target = view(panel_a(r), 0, rows.start, r.depth.length, rows.length);
       info_.pack_a(&source, &target, &one);
     } else {
       const Range cols =
-          balanced_range(r.cols.length, piece - packers_, packers_, info_.thread_kernel.block_cols);
-      const auto source = view(r.term->b, r.depth.start, r.cols.start + cols.start, r.depth.length,
-                               cols.length);
+          balanced_range(r.cols.length, piece - packers_, packers_, info_.block_cols);
+      const auto source =
+          view(r.term->b, r.depth.start, r.cols.start + cols.start, r.depth.length, cols.length);
       const auto target = view(panel_b(r), 0, cols.start, r.depth.length, cols.length);
       info_.pack_b(&source, &target, &one);
     }
@@ -157,10 +158,10 @@ class PanelQueue {
 
   void compute(int64_t number, int64_t tile) {
     const Round r = round_of(number);
-    const Range rows = balanced_range(r.rows.length, tile % tile_rows_, tile_rows_,
-                                      info_.thread_kernel.block_rows);
-    const Range cols = balanced_range(r.cols.length, tile / tile_rows_, tile_cols_,
-                                      info_.thread_kernel.block_cols);
+    const Range rows =
+        balanced_range(r.rows.length, tile % tile_rows_, tile_rows_, info_.block_rows);
+    const Range cols =
+        balanced_range(r.cols.length, tile / tile_rows_, tile_cols_, info_.block_cols);
     const int64_t row = r.rows.start + rows.start, col = r.cols.start + cols.start;
     if (!is_outside({row, rows.length}, {col, cols.length})) {
       wait_for(packed_[number], 2 * packers_);
@@ -171,7 +172,7 @@ class PanelQueue {
       c.flags = triangle_;
       const int64_t diagonal = row - col;
       const T beta = r.first ? p_.beta : T(1);
-      info_.compute_packed(&r.term->args.alpha, &a, &b, &beta, &c, &diagonal);
+      info_.compute_packed(&r.term->alpha, &a, &b, &beta, &c, &diagonal);
     }
     tile_round_[tile].store(int32_t(number + 1), std::memory_order_release);
     computed_[number].fetch_add(1, std::memory_order_release);
@@ -183,11 +184,11 @@ class PanelQueue {
 
   const Product<T> p_;
   const Operands<T> terms_[2];
-  const blas_kernel_info<T> info_;
+  blas_kernel_info<T> info_;
   const int64_t packers_;
   const uint32_t triangle_;
-  int64_t depth_, blocks_;        // of the inner dimension
-  int64_t rounds_, all_rounds_;   // for a region, and in all
+  int64_t depth_, blocks_;             // of the inner dimension
+  int64_t rounds_, all_rounds_;        // for a region, and in all
   int64_t region_rows_, region_cols_;  // regions of C
   int64_t tile_rows_, tile_cols_;      // tiles of a region
   int64_t half_, half_b_;              // elements that the panels of a round take
@@ -201,7 +202,8 @@ class PanelQueue {
 
 // False, with nothing done, when there was no memory for the panels.
 template <class T>
-bool run_queue(const Product<T>& p, int threads, uint32_t triangle = 0, const Product<T>* second = nullptr) {
+bool run_queue(const Product<T>& p, int threads, uint32_t triangle = 0,
+               const Product<T>* second = nullptr) {
   PanelQueue<T> queue(p, threads, triangle, second);
   if (!queue.ready()) return false;
   run_team(threads, [&](Member) { queue.work(); });
