@@ -33,37 +33,29 @@ void general(decltype(dod_blas_dgemm)* run, Problem& p) {
       &p.beta, p.c.data(), &p.order);
 }
 
-const std::vector<int64_t> kOrders{64, 250, 500, 1000, 2000, 4000};
-const std::vector<int64_t> kLarge{1000, 4000};
-
-// With vectors = 0 there are as many as the order.
+// Beside as many vectors as the order, or beside a few.
 template <class Routine>
-bench::Comparison compare(const std::string& title, const std::string& routine,
-                          const std::vector<int64_t>& orders, int64_t vectors,
-                          void (*call)(Routine*, Problem&)) {
-  const auto subject = [&](const char* name, const char* library, const std::string& symbol) {
-    return bench::Subject{name, library, [=](int64_t order) {
-                            auto* const run = bench::function<Routine>(symbol.c_str());
-                            return [=, p = Problem(order, vectors ? vectors : order)]() mutable { call(run, p); };
-                          }};
-  };
-  return {title, orders,
-          {subject("ours", "", "dod_blas_" + routine), subject("kernel", "", "dod_blas_x" + routine),
-           subject("openblas", bench::kOpenBlas, routine + "_"),
-           subject("openblas_omp", bench::kOpenBlasOpenMp, routine + "_"),
-           subject("blis", bench::kBlis, routine + "_")}};
+bench::Comparison compare(const std::string& routine, void (*call)(Routine*, Problem&),
+                          const std::string& variant = "", int64_t vectors = 0) {
+  const auto orders = vectors ? std::vector<int64_t>{1000, 4000} : std::vector<int64_t>{64, 250, 500, 1000, 2000, 4000};
+  return bench::compare_blas<Routine>(
+      routine, orders,
+      [=](Routine* run, int64_t order) {
+        return [=, p = Problem(order, vectors ? vectors : order)]() mutable { call(run, p); };
+      },
+      variant);
 }
 
 const bench::Comparison comparisons[] = {
-    compare("dgemm", "dgemm", kOrders, 0, general),
-    compare("dtrsm_left", "dtrsm", kOrders, 0, triangle_left),
-    compare("dtrsm_right", "dtrsm", kOrders, 0, triangle_right),
-    compare("dtrmm_left", "dtrmm", kOrders, 0, triangle_left),
-    compare("dtrmm_right", "dtrmm", kOrders, 0, triangle_right),
-    compare("dsymm", "dsymm", kOrders, 0, symmetric),
-    compare("dtrsm_left_5_vectors", "dtrsm", kLarge, 5, triangle_left),
-    compare("dtrsm_left_100_vectors", "dtrsm", kLarge, 100, triangle_left),
-    compare("dtrmm_left_100_vectors", "dtrmm", kLarge, 100, triangle_left),
-    compare("dsymm_100_vectors", "dsymm", kLarge, 100, symmetric)};
+    compare("dgemm", general),
+    compare("dtrsm", triangle_left, "_left"),
+    compare("dtrsm", triangle_right, "_right"),
+    compare("dtrmm", triangle_left, "_left"),
+    compare("dtrmm", triangle_right, "_right"),
+    compare("dsymm", symmetric),
+    compare("dtrsm", triangle_left, "_5_vectors", 5),
+    compare("dtrsm", triangle_left, "_100_vectors", 100),
+    compare("dtrmm", triangle_left, "_100_vectors", 100),
+    compare("dsymm", symmetric, "_100_vectors", 100)};
 
 }  // namespace
