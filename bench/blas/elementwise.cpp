@@ -1,4 +1,5 @@
-// Elementwise vector routines against other BLAS libraries, around the first thread and far beyond the caches.
+// Elementwise vector routines against other BLAS libraries, around the first thread and far beyond
+// the caches.
 #include <dod/blas.h>
 
 #include "bench/kit/compare.hpp"
@@ -23,9 +24,10 @@ constexpr double kSmall = 1e-9, kFlip = -1, kCos = 0.6, kSin = 0.8;
 const bench::Comparison comparisons[] = {
     compare<decltype(dod_blas_daxpy)>(
         "daxpy", [](auto* run, auto* n, auto* x, auto* y) { run(n, &kSmall, x, &kOne, y, &kOne); }),
-    compare<decltype(dod_blas_dcopy)>("dcopy",
-                                      [](auto* run, auto* n, auto* x, auto* y) { run(n, x, &kOne, y, &kOne); }),
-    compare<decltype(dod_blas_dscal)>("dscal", [](auto* run, auto* n, auto* x, auto*) { run(n, &kFlip, x, &kOne); }),
+    compare<decltype(dod_blas_dcopy)>(
+        "dcopy", [](auto* run, auto* n, auto* x, auto* y) { run(n, x, &kOne, y, &kOne); }),
+    compare<decltype(dod_blas_dscal)>(
+        "dscal", [](auto* run, auto* n, auto* x, auto*) { run(n, &kFlip, x, &kOne); }),
     compare<decltype(dod_blas_drot)>("drot", [](auto* run, auto* n, auto* x, auto* y) {
       run(n, x, &kOne, y, &kOne, &kCos, &kSin);
     })};

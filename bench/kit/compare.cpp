@@ -32,7 +32,8 @@ std::map<std::string, Entry>& comparisons() {
 
 void* subject_library = RTLD_DEFAULT;
 
-// Seconds for one run. Short runs are repeated, so that the clock and the waking of threads don't count.
+// Seconds for one run. Short runs are repeated, so that the clock and the waking of threads don't
+// count.
 double measure(const std::function<void()>& run) {
   using Clock = std::chrono::steady_clock;
   constexpr double kLeastSeconds = 5e-3;
@@ -48,7 +49,8 @@ double measure(const std::function<void()>& run) {
 // The subject's side of the pipes: a size comes in, the seconds of one run go out.
 void serve(const Subject& subject) {
   if (!subject.library.empty()) {
-    // Its own dependencies first: another OpenMP runtime with the same functions is in this process.
+    // Its own dependencies first: another OpenMP runtime with the same functions is in this
+    // process.
     subject_library = dlopen(subject.library.c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_DEEPBIND);
     if (!subject_library) {
       std::fprintf(stderr, "%s\n", dlerror());
@@ -125,7 +127,9 @@ void compare(benchmark::State& state, const std::string& name, const Entry& entr
   for (auto _ : state) {
     for (size_t i = 0; i < processes.size(); ++i) {
       seconds[i].push_back(processes[i]->run(size));
-      if (seconds[i].back() < 0) return state.SkipWithError((entry.subjects[i].name + " does not run").c_str());
+      if (seconds[i].back() < 0) {
+        return state.SkipWithError((entry.subjects[i].name + " does not run").c_str());
+      }
     }
     state.SetIterationTime(seconds[0].back());
   }
@@ -149,7 +153,8 @@ void* find_function(const char* name) {
   return found;
 }
 
-Comparison::Comparison(std::string name, std::vector<int64_t> sizes, std::vector<Subject> subjects) {
+Comparison::Comparison(std::string name, std::vector<int64_t> sizes,
+                       std::vector<Subject> subjects) {
   comparisons()[std::move(name)] = {std::move(sizes), std::move(subjects)};
 }
 
@@ -159,7 +164,8 @@ int main(int argc, char** argv) {
   if (const char* which = std::getenv(bench::kVariable)) {
     const std::string subject = which;
     const size_t slash = subject.rfind('/');
-    bench::serve(bench::comparisons().at(subject.substr(0, slash)).subjects.at(std::stoi(subject.substr(slash + 1))));
+    const bench::Entry& entry = bench::comparisons().at(subject.substr(0, slash));
+    bench::serve(entry.subjects.at(std::stoi(subject.substr(slash + 1))));
     return 0;
   }
   signal(SIGPIPE, SIG_IGN);
@@ -169,9 +175,11 @@ int main(int argc, char** argv) {
   for (const auto& comparison : bench::comparisons()) {
     for (const int64_t size : comparison.second.sizes) {
       const std::string title = comparison.first + "/" + std::to_string(size);
-      benchmark::RegisterBenchmark(title.c_str(), [&comparison, size](benchmark::State& state) {
-        bench::compare(state, comparison.first, comparison.second, size);
-      })
+      benchmark::RegisterBenchmark(title.c_str(),
+                                   [&comparison, size](benchmark::State& state) {
+                                     bench::compare(state, comparison.first, comparison.second,
+                                                    size);
+                                   })
           ->UseManualTime()
           ->Iterations(kTurns)
           ->Unit(benchmark::kMicrosecond);

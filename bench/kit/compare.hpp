@@ -1,10 +1,10 @@
 // Speeds side by side: our routine and its peers on the same problems in one run, by turns.
 //
-// To add a benchmark write bench/<domain>/<name>.cpp with one bench::Comparison for each table of sizes;
-// bench/blas/elementwise.cpp is the model. `./bench/run <domain>_<name>` builds and runs it.
+// To add a benchmark write bench/<domain>/<name>.cpp with one bench::Comparison for each table of
+// sizes; bench/blas/elementwise.cpp is the model. `./bench/run <domain>_<name>` builds and runs it.
 //
-// Every subject runs in a process of its own, which sleeps while it is not its turn: peers may share our
-// libraries' names, and the idle threads of one runtime would slow down the other.
+// Every subject runs in a process of its own, which sleeps while it is not its turn: peers may
+// share our libraries' names, and the idle threads of one runtime would slow down the other.
 #pragma once
 
 #include <cstdint>
@@ -23,7 +23,8 @@ inline constexpr char kBlis[] = BENCH_LIBRARIES "blis64-openmp/libblis64.so.4";
 
 struct Subject {
   std::string name;
-  // Its shared library, by path or as the linker finds it; empty for what the program itself is linked to.
+  // Its shared library, by path or as the linker finds it; empty for what the program itself is
+  // linked to.
   std::string library;
   // Makes a problem of the size and returns what is timed, which must bear repetition.
   std::function<std::function<void()>(int64_t size)> prepare;
@@ -36,26 +37,29 @@ Function* function(const char* name) {
   return reinterpret_cast<Function*>(find_function(name));
 }
 
-// Define these at namespace scope. Ours comes first; the table shows the median time of each subject, and
-// for each peer how many times ours is as fast.
+// Define these at namespace scope. Ours comes first; the table shows the median time of each
+// subject, and for each peer how many times ours is as fast.
 struct Comparison {
   Comparison(std::string name, std::vector<int64_t> sizes, std::vector<Subject> subjects);
 };
 
-// A BLAS routine from our library and, with the same arguments, its sequential kernel and other libraries.
-// prepare(run, size) makes a problem and returns a function that calls run on it. The variant tells apart
-// the tables of one routine.
+// A BLAS routine from our library and, with the same arguments, its sequential kernel and other
+// libraries. prepare(run, size) makes a problem and returns a function that calls run on it. The
+// variant tells apart the tables of one routine.
 template <class Routine, class Prepare>
 Comparison compare_blas(const std::string& routine, std::vector<int64_t> sizes, Prepare prepare,
                         const std::string& variant = "") {
   const auto subject = [&](const char* name, const char* library, const std::string& symbol) {
-    return Subject{name, library, [=](int64_t size) { return prepare(function<Routine>(symbol.c_str()), size); }};
+    return Subject{name, library,
+                   [=](int64_t size) { return prepare(function<Routine>(symbol.c_str()), size); }};
   };
-  return {routine + variant,
-          std::move(sizes),
-          {subject("ours", "", "dod_blas_" + routine), subject("kernel", "", "dod_blas_x" + routine),
-           subject("openblas", kOpenBlas, routine + "_"), subject("openblas_omp", kOpenBlasOpenMp, routine + "_"),
-           subject("blis", kBlis, routine + "_")}};
+  return {
+      routine + variant,
+      std::move(sizes),
+      {subject("ours", "", "dod_blas_" + routine), subject("kernel", "", "dod_blas_x" + routine),
+       subject("openblas", kOpenBlas, routine + "_"),
+       subject("openblas_omp", kOpenBlasOpenMp, routine + "_"),
+       subject("blis", kBlis, routine + "_")}};
 }
 
 }  // namespace bench

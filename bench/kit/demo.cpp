@@ -54,8 +54,8 @@ int main() {
     const double one = demo::fastest(*problem);
     dod_serv_set_num_threads(threads);
     const double all = demo::fastest(*problem);
-    std::printf("%-14s %-22s %9.2f ms %9.2f ms %8.1fx %12.1e\n", entry.routine.c_str(), entry.size.c_str(), one, all,
-                one / all, problem->difference());
+    std::printf("%-14s %-22s %9.2f ms %9.2f ms %8.1fx %12.1e\n", entry.routine.c_str(),
+                entry.size.c_str(), one, all, one / all, problem->difference());
     std::fflush(stdout);
   }
 }

@@ -1,4 +1,5 @@
-// What verbose mode prints: a banner once, then a line for every call that the core library reports.
+// What verbose mode prints: a banner once, then a line for every call that the core library
+// reports.
 #include <dod/core/serv.h>
 #include <dod/serv.h>
 #include <omp.h>
@@ -34,17 +35,23 @@ class Text {
 
 void append_interface(Text& text, int32_t code) {
   switch (code) {
-    case 0: return;
-    case -1: return text.append(" cdecl");
-    case 1: return text.append(" lp64");
-    case 2: return text.append(" ilp64");
-    default: return text.append(" iface%x", code);
+    case 0:
+      return;
+    case -1:
+      return text.append(" cdecl");
+    case 1:
+      return text.append(" lp64");
+    case 2:
+      return text.append(" ilp64");
+    default:
+      return text.append(" iface%x", code);
   }
 }
 
 void append_branch(Text& text, int32_t code) {
-  constexpr const char* kNames[] = {nullptr,  "OFF",    "AUTO",   "COMPATIBLE", "SSE2", nullptr, "SSSE3",
-                                    "SSE4_1", "SSE4_2", "AVX",    "AVX2",       nullptr, "AVX512"};
+  constexpr const char* kNames[] = {nullptr, "OFF",   "AUTO",   "COMPATIBLE", "SSE2",
+                                    nullptr, "SSSE3", "SSE4_1", "SSE4_2",     "AVX",
+                                    "AVX2",  nullptr, "AVX512"};
   if (code >= 0 && code < int32_t(std::size(kNames)) && kNames[code]) {
     text.append(" CNR:%s", kNames[code]);
   } else {
@@ -64,7 +71,9 @@ void append_thread_counts(Text& text) {
   constexpr struct {
     const char* name;
     int32_t code;
-  } kDomains[] = {{"BLAS", DOD_DOMAIN_BLAS}, {"FFT", DOD_DOMAIN_FFT}, {"ELW", DOD_DOMAIN_ELW},
+  } kDomains[] = {{"BLAS", DOD_DOMAIN_BLAS},
+                  {"FFT", DOD_DOMAIN_FFT},
+                  {"ELW", DOD_DOMAIN_ELW},
                   {"ZAZIVE", DOD_DOMAIN_ZAZIVE}};
   const int32_t all = dod_serv_get_max_threads();
   text.append(" NThr:%d", all);
@@ -74,8 +83,8 @@ void append_thread_counts(Text& text) {
   }
 }
 
-// The file is opened anew for each text, so that it can be moved away or read meanwhile. One write for
-// each text keeps those of several threads apart.
+// The file is opened anew for each text, so that it can be moved away or read meanwhile. One write
+// for each text keeps those of several threads apart.
 void print(std::string text) {
   const char* const name = dod_serv_verbose_output_file_mode();
   if (*name) {
@@ -120,8 +129,8 @@ void dod_serv_print_verbose_info(int32_t interface_code, const char* description
   dod::append_time(state, seconds);
   dod::append_branch(state, dod_serv_cbwr_get(1));
   if (dod_serv_cbwr_get(-1) & 0x10000) state.append(",STRICT");
-  state.append(" Dyn:%d FastMM:%d TID:%-2d", dod_serv_get_dynamic(), dod_serv_get_fast_mm_status() == 0,
-               omp_get_thread_num());
+  state.append(" Dyn:%d FastMM:%d TID:%-2d", dod_serv_get_dynamic(),
+               dod_serv_get_fast_mm_status() == 0, omp_get_thread_num());
   dod::append_thread_counts(state);
   dod_serv_print_verbose_header(interface_code);
   dod::print(std::string("DOD_VERBOSE ") + description + " " + state.get() + "\n");

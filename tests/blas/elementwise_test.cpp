@@ -1,11 +1,10 @@
-// The elementwise vector routines: every element once, whatever the increments, on as many threads as the
-// length deserves.
+// The elementwise vector routines: every element once, whatever the increments, on as many threads
+// as the length deserves.
 #include <dod/blas.h>
-#include <dod/serv.h>
-#include <gtest/gtest.h>
 
 #include "tests/kit/data.hpp"
 #include "tests/kit/kernels.hpp"
+#include "tests/kit/threaded.hpp"
 
 namespace {
 
@@ -43,29 +42,33 @@ void plain_rot(Wide<T>& x, Wide<T>& y, S s) {
   x = turned;
 }
 
-#define RUN(call) [](int64_t n, T* x, int64_t incx, [[maybe_unused]] T* y, [[maybe_unused]] int64_t incy) { call; }
+#define RUN(call) \
+  [](int64_t n, T* x, int64_t incx, [[maybe_unused]] T* y, [[maybe_unused]] int64_t incy) { call; }
 #define PLAIN(change) [](Wide<T>& x, [[maybe_unused]] Wide<T>& y) { change; }
-#define SCAL(p, S) \
-  {#p "scal", RUN(dod_blas_##p##scal(&n, &kAlpha<S>, x, &incx)), PLAIN(x *= Wide<S>(kAlpha<S>)), 32768, true}
-#define ROT(p, S)                                                                                    \
-  {#p "rot", RUN(const Real<T> c = 0.6; const S s = scalar<S>(0.8, 0.2);                             \
-                 dod_blas_##p##rot(&n, x, &incx, y, &incy, &c, &s)),                                 \
+#define SCAL(p, S)                                               \
+  {#p "scal", RUN(dod_blas_##p##scal(&n, &kAlpha<S>, x, &incx)), \
+   PLAIN(x *= Wide<S>(kAlpha<S>)), 32768, true}
+#define ROT(p, S)                                                      \
+  {#p "rot", RUN(const Real<T> c = 0.6; const S s = scalar<S>(0.8, 0.2); \
+                 dod_blas_##p##rot(&n, x, &incx, y, &incy, &c, &s)),   \
    PLAIN((plain_rot<T>(x, y, scalar<S>(0.8, 0.2))))}
 
 template <class T>
 std::vector<Operation<T>> operations();
 
-#define OPERATIONS(p, U, ...)                                                                                      \
-  template <>                                                                                                      \
-  std::vector<Operation<U>> operations() {                                                                         \
-    using T = U;                                                                                                   \
-    return {{#p "axpy", RUN(dod_blas_##p##axpy(&n, &kAlpha<T>, x, &incx, y, &incy)),                               \
-             PLAIN(y += widen(kAlpha<T>) * x)},                                                                    \
-            {#p "axpby", RUN(dod_blas_##p##axpby(&n, &kAlpha<T>, x, &incx, &kBeta<T>, y, &incy)),                  \
-             PLAIN(y = widen(kAlpha<T>) * x + widen(kBeta<T>) * y)},                                               \
-            {#p "copy", RUN(dod_blas_##p##copy(&n, x, &incx, y, &incy)), PLAIN(y = x)},                            \
-            {#p "swap", RUN(dod_blas_##p##swap(&n, x, &incx, y, &incy)), PLAIN(std::swap(x, y))},                  \
-            SCAL(p, T), ROT(p, T), __VA_ARGS__};                                                                   \
+#define OPERATIONS(p, U, ...)                                                                     \
+  template <>                                                                                     \
+  std::vector<Operation<U>> operations() {                                                        \
+    using T = U;                                                                                  \
+    return {{#p "axpy", RUN(dod_blas_##p##axpy(&n, &kAlpha<T>, x, &incx, y, &incy)),              \
+             PLAIN(y += widen(kAlpha<T>) * x)},                                                   \
+            {#p "axpby", RUN(dod_blas_##p##axpby(&n, &kAlpha<T>, x, &incx, &kBeta<T>, y, &incy)), \
+             PLAIN(y = widen(kAlpha<T>) * x + widen(kBeta<T>) * y)},                              \
+            {#p "copy", RUN(dod_blas_##p##copy(&n, x, &incx, y, &incy)), PLAIN(y = x)},           \
+            {#p "swap", RUN(dod_blas_##p##swap(&n, x, &incx, y, &incy)), PLAIN(std::swap(x, y))}, \
+            SCAL(p, T),                                                                           \
+            ROT(p, T),                                                                            \
+            __VA_ARGS__};                                                                         \
   }
 
 // The modified rotation reads of its matrix h what the flag before it does not imply.
@@ -76,11 +79,11 @@ constexpr T kUnitDiagonal[] = {0, 9, -0.25, 0.75, 9};
 template <class T>
 constexpr T kUnitAntidiagonal[] = {1, 0.5, 9, 9, 0.375};
 
-#define ROTM(p, param, h11, h21, h12, h22)                                   \
-  {#p "rotm", RUN(dod_blas_##p##rotm(&n, x, &incx, y, &incy, param<T>)),     \
+#define ROTM(p, param, h11, h21, h12, h22)                               \
+  {#p "rotm", RUN(dod_blas_##p##rotm(&n, x, &incx, y, &incy, param<T>)), \
    PLAIN(const auto turned = h11 * x + h12 * y; y = h21 * x + h22 * y; x = turned)}
-#define ROTMS(p)                                                                               \
-  ROTM(p, kFullMatrix, 0.5, -0.25, 0.75, 0.375), ROTM(p, kUnitDiagonal, 1., -0.25, 0.75, 1.),  \
+#define ROTMS(p)                                                                              \
+  ROTM(p, kFullMatrix, 0.5, -0.25, 0.75, 0.375), ROTM(p, kUnitDiagonal, 1., -0.25, 0.75, 1.), \
       ROTM(p, kUnitAntidiagonal, 0.5, -1., 1., 0.375)
 
 OPERATIONS(s, float, ROTMS(s))
@@ -89,13 +92,7 @@ OPERATIONS(c, dod_complex_float, SCAL(cs, float), ROT(cs, float))
 OPERATIONS(z, dod_complex_double, SCAL(zd, double), ROT(zd, double))
 
 template <class T>
-class ElementwiseTest : public testing::Test {
- protected:
-  void SetUp() override {
-    dod_serv_set_dynamic(0);
-    dod_serv_set_num_threads(8);
-  }
-};
+class ElementwiseTest : public ThreadedTest {};
 using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
 TYPED_TEST_SUITE(ElementwiseTest, Types);
 
@@ -134,15 +131,23 @@ TYPED_TEST(ElementwiseTest, TakesOneThreadForEachChunk) {
       int threads;
     };
     const bool broadcasts = std::string_view(operation.kernel).ends_with("copy");
-    for (const Case& c : {Case{-1, 1, 1, 0}, {0, 1, 1, 0}, {2 * chunk - 1, 1, 1, 1}, {2 * chunk, 1, 1, 2},
-                          {2 * chunk + 1, 1, 1, 3}, {20 * chunk, 1, 1, 8}, {20 * chunk, 0, 1, broadcasts ? 8 : 1},
-                          {20 * chunk, 1, 0, operation.one_vector ? 8 : 1}}) {
+    const Case cases[] = {{-1, 1, 1, 0},
+                          {0, 1, 1, 0},
+                          {2 * chunk - 1, 1, 1, 1},
+                          {2 * chunk, 1, 1, 2},
+                          {2 * chunk + 1, 1, 1, 3},
+                          {20 * chunk, 1, 1, 8},
+                          {20 * chunk, 0, 1, broadcasts ? 8 : 1},
+                          {20 * chunk, 1, 0, operation.one_vector ? 8 : 1}};
+    for (const Case& c : cases) {
       auto x = random_vector<T>(20 * chunk), y = x;
       reset_kernel_calls();
       operation.run(c.n, x.data(), c.incx, y.data(), c.incy);
       const KernelCalls calls = kernel_calls(operation.kernel);
-      EXPECT_EQ(calls.count, c.threads) << operation.kernel << " " << c.n << " " << c.incx << " " << c.incy;
-      EXPECT_EQ(calls.threads, c.threads) << operation.kernel << " " << c.n << " " << c.incx << " " << c.incy;
+      EXPECT_EQ(calls.count, c.threads)
+          << operation.kernel << " " << c.n << " " << c.incx << " " << c.incy;
+      EXPECT_EQ(calls.threads, c.threads)
+          << operation.kernel << " " << c.n << " " << c.incx << " " << c.incy;
     }
   }
 }
@@ -154,10 +159,10 @@ TYPED_TEST(ElementwiseTest, DoesNothingWhereNothingChanges) {
     const int64_t n = 10, inc = 1;
     std::vector<T> x(n, 1), y(n, 1);
     reset_kernel_calls();
-#define CALL(p, U)                                                             \
-  if constexpr (std::is_same_v<T, U>) {                                        \
-    dod_blas_##p##axpy(&n, &alpha, x.data(), &inc, y.data(), &inc);            \
-    dod_blas_##p##axpby(&n, &alpha, x.data(), &inc, &beta, y.data(), &inc);    \
+#define CALL(p, U)                                                                   \
+  if constexpr (std::is_same_v<T, U>) {                                              \
+    dod_blas_##p##axpy(&n, &alpha, x.data(), &inc, y.data(), &inc);                  \
+    dod_blas_##p##axpby(&n, &alpha, x.data(), &inc, &beta, y.data(), &inc);          \
     return std::pair{kernel_calls(#p "axpy").count, kernel_calls(#p "axpby").count}; \
   }
     DOD_FOR_EACH_TYPE(CALL)

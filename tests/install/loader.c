@@ -1,5 +1,5 @@
-/* Loads the library by name, uses it on all cores and unloads it, again and again: nothing of it may stay, and
-   its end must not disturb the process. Prints why when it fails. */
+/* Loads the library by name, uses it on all cores and unloads it, again and again: nothing of it
+   may stay, and its end must not disturb the process. Prints why when it fails. */
 #include <dlfcn.h>
 #include <limits.h>
 #include <pthread.h>
@@ -8,10 +8,10 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#define CHECK(what)  \
-  if (!(what)) {     \
-    puts(#what);     \
-    return 1;        \
+#define CHECK(what) \
+  if (!(what)) {    \
+    puts(#what);    \
+    return 1;       \
   }
 
 enum { kLength = 100000 };
@@ -33,7 +33,8 @@ int main(int argc, char** argv) {
     void* const library = dlopen(argv[1], RTLD_NOW);
     if (!library) puts(dlerror());
     CHECK(library);
-    void (*daxpy)(const int64_t*, const double*, const double*, const int64_t*, double*, const int64_t*);
+    void (*daxpy)(const int64_t*, const double*, const double*, const int64_t*, double*,
+                  const int64_t*);
     *(void**)&daxpy = dlsym(library, "dod_blas_daxpy");
     CHECK(daxpy);
 

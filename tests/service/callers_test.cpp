@@ -1,5 +1,5 @@
-// Wherever a call comes from it gives the right result and comes back: a forked child and its parent, many
-// threads at once, somebody's parallel region, a thread with little stack.
+// Wherever a call comes from it gives the right result and comes back: a forked child and its
+// parent, many threads at once, somebody's parallel region, a thread with little stack.
 #include <dod/blas.h>
 #include <dod/lapack.h>
 #include <dod/serv.h>
@@ -17,8 +17,8 @@
 
 namespace {
 
-// A vector sum, a matrix product and a factorization, each large enough for threads and with a result that is
-// exact: all of its elements are the same small whole number.
+// A vector sum, a matrix product and a factorization, each large enough for threads and with a
+// result that is exact: all of its elements are the same small whole number.
 bool works() {
   const int64_t n = 100'000, one = 1;
   const double alpha = 2, beta = 0;
@@ -27,8 +27,8 @@ bool works() {
 
   const int64_t order = 300;
   std::vector<double> a(order * order, 1), c(order * order);
-  dod_blas_dgemm("N", "T", &order, &order, &order, &alpha, a.data(), &order, a.data(), &order, &beta, c.data(),
-                 &order);
+  dod_blas_dgemm("N", "T", &order, &order, &order, &alpha, a.data(), &order, a.data(), &order,
+                 &beta, c.data(), &order);
 
   // The factors of min(i, j) are triangles of ones.
   for (int64_t j = 0; j < order; ++j) {

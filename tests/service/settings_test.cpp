@@ -1,5 +1,5 @@
-// How many threads each domain gets: environment, setters, nesting and MPI, each case in a fresh process,
-// because the library reads its environment once.
+// How many threads each domain gets: environment, setters, nesting and MPI, each case in a fresh
+// process, because the library reads its environment once.
 #include <dod/serv.h>
 #include <gtest/gtest.h>
 #include <omp.h>
@@ -15,7 +15,9 @@
 // A machine of our own: Linux knows nothing of these processors' cores, so each counts as one.
 static int pretended_processors = 0;
 extern "C" DOD_EXPORT int sched_getaffinity(pid_t process, size_t bytes, cpu_set_t* mask) noexcept {
-  if (pretended_processors == 0) return syscall(SYS_sched_getaffinity, process, bytes, mask) < 0 ? -1 : 0;
+  if (!pretended_processors) {
+    return syscall(SYS_sched_getaffinity, process, bytes, mask) < 0 ? -1 : 0;
+  }
   for (int i = 0; i < pretended_processors; ++i) CPU_SET_S(900 + i, bytes, mask);
   return 0;
 }
@@ -30,7 +32,7 @@ struct Case {
   const char* what;
   Environment environment;
   void (*before)();      // what the program does before it asks
-  const char* expected;  // threads without a domain, then of the domains in the order of their codes
+  const char* expected;  // threads without a domain, then of each domain
 };
 
 // 16 cores; OpenMP itself would take 32 threads.
@@ -40,15 +42,20 @@ const Case kCases[] = {
     {"quoted flag", {{"DOD_DYNAMIC", " 'false'"}}, nothing, "32: 32 32 32 32 32"},
     {"words that do not switch off", {{"DOD_DYNAMIC", "False"}}, nothing, "16: 16 16 16 16 16"},
     {"one count", {{"DOD_NUM_THREADS", "08"}}, nothing, "8: 8 8 8 8 8"},
-    {"too many for the machine", {{"DOD_NUM_THREADS", "99999999999"}}, nothing, "16: 16 16 16 16 16"},
+    {"too many for the machine",
+     {{"DOD_NUM_THREADS", "99999999999"}},
+     nothing,
+     "16: 16 16 16 16 16"},
     {"zero is no count", {{"DOD_NUM_THREADS", "0"}}, nothing, "16: 16 16 16 16 16"},
     {"no number is one thread", {{"DOD_NUM_THREADS", "4 "}}, nothing, "1: 1 1 1 1 1"},
     {"domains",
-     {{"DOD_DOMAIN_NUM_THREADS", "DOD_DOMAIN_ALL=4, DOD_DOMAIN_BLAS 2;'DOD_DOMAIN_FFT = 3':DOD_DOMAIN_FFT=5"}},
+     {{"DOD_DOMAIN_NUM_THREADS",
+       "DOD_DOMAIN_ALL=4, DOD_DOMAIN_BLAS 2;'DOD_DOMAIN_FFT = 3':DOD_DOMAIN_FFT=5"}},
      nothing,
      "4: 4 2 3 4 4"},
     {"domains without a count or a name",
-     {{"DOD_DOMAIN_NUM_THREADS", "dod_domain_fft=3,DOD_DOMAIN_ZAZIVE=x,DOD_DOMAIN_ELW=0,DOD_DOMAIN_BLAS"}},
+     {{"DOD_DOMAIN_NUM_THREADS",
+       "dod_domain_fft=3,DOD_DOMAIN_ZAZIVE=x,DOD_DOMAIN_ELW=0,DOD_DOMAIN_BLAS"}},
      nothing,
      "16: 16 1 16 16 1"},
     {"the plain variable wins",
@@ -95,7 +102,9 @@ const Case kCases[] = {
      "2: 2 2 2 2 2"},
     {"MPI without threads", {{"DOD_MPI_PPN", "4"}}, nothing, "1: 1 1 1 1 1"},
     {"MPI with threads",
-     {{"DOD_MPI_PPN", "0"}, {"ZV_MPI_NUMBER_OF_MPI_PROCESSES_PER_NODE", " 4"}, {"ZV_MPI_THREAD_LEVEL", "3"}},
+     {{"DOD_MPI_PPN", "0"},
+      {"ZV_MPI_NUMBER_OF_MPI_PROCESSES_PER_NODE", " 4"},
+      {"ZV_MPI_THREAD_LEVEL", "3"}},
      nothing,
      "4: 4 4 4 4 4"},
     {"MPI's mapping of processes",
@@ -110,7 +119,10 @@ const Case kCases[] = {
      {{"DOD_MPI_PPN", "4"}, {"DOD_DOMAIN_NUM_THREADS", "DOD_DOMAIN_BLAS=9"}},
      nothing,
      "1: 1 9 1 1 1"},
-    {"nor is OpenMP's", {{"DOD_MPI_PPN", "4"}, {"OMP_NUM_THREADS", "9"}}, nothing, "16: 16 16 16 16 16"},
+    {"nor is OpenMP's",
+     {{"DOD_MPI_PPN", "4"}, {"OMP_NUM_THREADS", "9"}},
+     nothing,
+     "16: 16 16 16 16 16"},
 };
 
 void print_counts() {
@@ -133,7 +145,8 @@ TEST(Settings, DecideThreadCounts) {
   for (size_t row = 0; row < std::size(kCases); ++row) {
     Environment environment = kCases[row].environment;
     environment["TEST_ROW"] = std::to_string(row);
-    EXPECT_EQ(test::run_fresh("count_threads", environment).output, kCases[row].expected) << kCases[row].what;
+    EXPECT_EQ(test::run_fresh("count_threads", environment).output, kCases[row].expected)
+        << kCases[row].what;
   }
 }
 
@@ -181,7 +194,8 @@ TEST(Settings, TopologyIsThatOfTheProcessorsAllowed) {
     if (!CPU_ISSET(i, &allowed)) continue;
     const auto read = [&](const char* file) {
       int number = -1;
-      const std::string path = "/sys/devices/system/cpu/cpu" + std::to_string(i) + "/topology/" + file;
+      const std::string path =
+          "/sys/devices/system/cpu/cpu" + std::to_string(i) + "/topology/" + file;
       if (FILE* in = std::fopen(path.c_str(), "r")) {
         if (std::fscanf(in, "%d", &number) != 1) number = -1;
         std::fclose(in);

@@ -13,7 +13,9 @@
 
 // A version and a processor that stay.
 static int32_t update = 0;
-dod_version dod_serv_get_version() { return {3, 1, update, "Product", "20260102", "platform", "processor"}; }
+dod_version dod_serv_get_version() {
+  return {3, 1, update, "Product", "20260102", "platform", "processor"};
+}
 double dod_serv_get_max_cpu_frequency() { return 2.599; }
 
 namespace {
@@ -48,15 +50,18 @@ FRESH_CASE(first_calls_at_once) {
   call("f", 2, 0);
 }
 
-std::string state(const std::string& time, const std::string& rest = "CNR:OFF Dyn:0 FastMM:0 TID:0  NThr:8\n") {
+std::string state(const std::string& time,
+                  const std::string& rest = "CNR:OFF Dyn:0 FastMM:0 TID:0  NThr:8\n") {
   return time + " " + rest;
 }
 
 TEST(Verbose, PrintsABannerAndALineForEachCall) {
   std::string expected =
-      "DOD_VERBOSE Telvar 3.1 Patch 2 Product build 20260102 for processor platform, Win 2.60GHz ilp64 "
+      "DOD_VERBOSE Telvar 3.1 Patch 2 Product build 20260102 for processor platform, Win 2.60GHz "
+      "ilp64 "
       "corvane_thread\n";
-  for (const char* time : {"0.00s", "0.00s", "3.00s", "1000.00ms", "2.50ms", "1000.00us", "32.50us", "400ns"}) {
+  for (const char* time :
+       {"0.00s", "0.00s", "3.00s", "1000.00ms", "2.50ms", "1000.00us", "32.50us", "400ns"}) {
     expected += "DOD_VERBOSE DAXPY(5) " + state(time);
   }
   EXPECT_EQ(test::run_fresh("lines").output, expected);
@@ -64,10 +69,12 @@ TEST(Verbose, PrintsABannerAndALineForEachCall) {
 
 TEST(Verbose, ShowsWhatDiffersFromTheUsual) {
   std::string expected =
-      "DOD_VERBOSE Telvar 3.1 Update 4 Patch 2 Product build 20260102 for processor platform, Win 2.60GHz iface7 "
+      "DOD_VERBOSE Telvar 3.1 Update 4 Patch 2 Product build 20260102 for processor platform, Win "
+      "2.60GHz iface7 "
       "corvane_thread\n";
   for (const char* branch : {"AVX512,STRICT", "?5", "COMPATIBLE", "?d"}) {
-    expected += "DOD_VERBOSE f 2.00s CNR:" + std::string(branch) + " Dyn:0 FastMM:1 TID:0  NThr:8,BLAS:2,ZAZIVE:3\n";
+    expected += "DOD_VERBOSE f 2.00s CNR:" + std::string(branch) +
+                " Dyn:0 FastMM:1 TID:0  NThr:8,BLAS:2,ZAZIVE:3\n";
   }
   EXPECT_EQ(test::run_fresh("other_settings").output, expected);
 }
@@ -77,18 +84,21 @@ TEST(Verbose, OneBannerForManyFirstCalls) {
   std::string line;
   std::getline(output, line);
   EXPECT_EQ(line,
-            "DOD_VERBOSE Telvar 3.1 Patch 2 Product build 20260102 for processor platform, Win 2.60GHz corvane_thread");
+            "DOD_VERBOSE Telvar 3.1 Patch 2 Product build 20260102 for processor platform, Win "
+            "2.60GHz corvane_thread");
   std::multiset<std::string> lines;
   while (std::getline(output, line)) lines.insert(line);
   std::multiset<std::string> expected;
   for (char thread : {'0', '1', '2', '3'}) {
-    expected.insert(std::string("DOD_VERBOSE f 2.00s CNR:OFF Dyn:0 FastMM:0 TID:") + thread + "  NThr:8");
+    expected.insert(std::string("DOD_VERBOSE f 2.00s CNR:OFF Dyn:0 FastMM:0 TID:") + thread +
+                    "  NThr:8");
   }
   EXPECT_EQ(lines, expected);
 }
 
 TEST(Verbose, AppendsToTheFileNamedOrSaysThatItCannot) {
-  const std::string folder = testing::TempDir(), name = folder + "verbose" + std::to_string(getpid());
+  const std::string folder = testing::TempDir(),
+                    name = folder + "verbose" + std::to_string(getpid());
   const std::string plain = test::run_fresh("lines").output;
   for (int runs = 1; runs <= 2; ++runs) {
     EXPECT_EQ(test::run_fresh("lines", {{"DOD_VERBOSE_OUTPUT_FILE", name}}).output, "");
@@ -99,7 +109,8 @@ TEST(Verbose, AppendsToTheFileNamedOrSaysThatItCannot) {
   std::remove(name.c_str());
 
   const std::string warned = test::run_fresh("lines", {{"DOD_VERBOSE_OUTPUT_FILE", folder}}).output;
-  EXPECT_TRUE(warned.starts_with("DOD_VERBOSE WARNING: unable to open output file. Print to STDOUT\nDOD_VERBOSE Telvar"))
+  EXPECT_TRUE(warned.starts_with(
+      "DOD_VERBOSE WARNING: unable to open output file. Print to STDOUT\nDOD_VERBOSE Telvar"))
       << warned;
 }
 
