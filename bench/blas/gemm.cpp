@@ -3,27 +3,13 @@
 #include <dod/blas.h>
 #include <omp.h>
 
+#include "bench/blas/product.hpp"
 #include "bench/kit/compare.hpp"
 
 namespace {
 
-struct Shape {
-  int64_t m, n, k;
-};
-
-template <class T>
-struct Problem {
-  Shape s;
-  T alpha = 1, beta = 0;
-  std::vector<T> a = std::vector<T>(s.m * s.k, T(0.5)), b = std::vector<T>(s.k * s.n, T(0.25)),
-                 c = std::vector<T>(s.m * s.n);
-
-  explicit Problem(Shape s) : s(s) {}
-  template <class Routine>
-  void run(Routine* gemm) {
-    gemm("N", "N", &s.m, &s.n, &s.k, &alpha, a.data(), &s.m, b.data(), &s.k, &beta, c.data(), &s.m);
-  }
-};
+using bench::Product;
+using bench::Shape;
 
 // shape gives the product for a size of the table.
 template <class T, class Routine>
@@ -32,7 +18,7 @@ bench::Comparison against_threads(std::string letter, std::string title, Routine
   const auto subject = [&](const char* name, const char* library, const std::string& symbol) {
     return bench::Subject{name, library, [=](int64_t size) {
                             auto* const gemm = bench::function<Routine>(symbol.c_str());
-                            return [=, p = Problem<T>(shape(size))]() mutable { p.run(gemm); };
+                            return [=, p = Product<T>(shape(size))]() mutable { p.run(gemm); };
                           }};
   };
   return {letter + "gemm" + title, sizes,
@@ -47,14 +33,14 @@ bench::Comparison against_limit(std::string letter, Routine* gemm, std::vector<i
   return {letter + "gemm_limit", sizes,
           {{"ours", "",
             [=](int64_t n) {
-              return [=, p = Problem<T>({n, n, n})]() mutable {
+              return [=, p = Product<T>({n, n, n})]() mutable {
                 for (int i = 0; i < omp_get_num_procs(); ++i) p.run(gemm);
               };
             }},
            {"limit", bench::kOpenBlas, [=](int64_t n) {
               bench::function<void(int)>("openblas_set_num_threads")(1);
               auto* const kernel = bench::function<Routine>((letter + "gemm_").c_str());
-              return [=, p = std::vector(omp_get_num_procs(), Problem<T>({n, n, n}))]() mutable {
+              return [=, p = std::vector(omp_get_num_procs(), Product<T>({n, n, n}))]() mutable {
 #pragma omp parallel for schedule(static, 1)
                 for (size_t i = 0; i < p.size(); ++i) p[i].run(kernel);
               };
