@@ -93,7 +93,7 @@ void for_product_row(const Csr<T, I>& a, const Csr<T, I>& b, int64_t row, Add ad
                                   I* slot) {                                                      \
     make_rows(rows, pass, c, slot, [&](int64_t row, auto add) {                                   \
       for_row(a, row, add);                                                                       \
-      for_row(b, row, [&](int64_t column, T value) { add(column, times(beta, value)); });      \
+      for_row(b, row, [&](int64_t column, T value) { add(column, times(beta, value)); });         \
     });                                                                                           \
   }                                                                                               \
   void dod_spblas_##w##p##csr_multiply(const Csr<T, I>& a, const Csr<T, I>& b, const Range& rows, \
@@ -115,7 +115,7 @@ void for_product_row(const Csr<T, I>& a, const Csr<T, I>& b, int64_t row, Add ad
     for (int64_t inner = 0; inner < a.rows; ++inner) {                                            \
       for_row(a, inner, [&](int64_t row, T factor) {                                              \
         for_row(b, inner, [&](int64_t column, T value) {                                          \
-          c(row, column) += times(conjugated(factor), value);                                  \
+          c(row, column) += times(conjugated(factor), value);                                     \
         });                                                                                       \
       });                                                                                         \
     }                                                                                             \

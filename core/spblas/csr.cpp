@@ -50,6 +50,10 @@ struct Block {
   T& operator()(int64_t row, int column) const {
     return kByRows ? at[row * leading + column] : at[row + column * leading];
   }
+  // Rows that neighbouring entries name may lie far apart; single columns are dense enough without.
+  void fetch(int64_t row) const {
+    if (kByRows && kColumns > 1) __builtin_prefetch(&(*this)(row, 0));
+  }
 };
 
 // Calls work(rows, column, width) for panels of a few columns: each takes one walk through the
@@ -73,6 +77,13 @@ void for_panels(const Range& rows, int64_t columns, Work work) {
   }
 }
 
+// How many entries ahead the kernels fetch, and the end of the entries for which they do.
+constexpr int64_t kAhead = 16;
+template <class T, class I>
+int64_t fetching_end(const Csr<T, I>& a, const Range& rows) {
+  return a.contiguous() ? a.end(rows.end() - 1) - kAhead : 0;
+}
+
 template <bool kAllEntries, bool kByRows, class T, class I>
 void gather(const Terms& terms, const Csr<T, I>& a, const Range& all_rows, T alpha,
             const Dense<const T>& b, T beta, const Dense<T>& c) {
@@ -80,6 +91,7 @@ void gather(const Terms& terms, const Csr<T, I>& a, const Range& all_rows, T alp
   for_panels<kByRows>(all_rows, c.columns, [&](const Range& rows, int64_t column, auto width) {
     const Block<const T, width, kByRows> x(b, column);
     const Block<T, width, kByRows> y(c, column);
+    const int64_t fetching = fetching_end(a, rows);
     for (int64_t row = rows.start; row < rows.end(); ++row) {
       const Range counted = terms.columns(row);
       T sum[width] = {};
@@ -89,6 +101,7 @@ void gather(const Terms& terms, const Csr<T, I>& a, const Range& all_rows, T alp
       for (int64_t entry = a.begin(row), end = a.end(row); entry < end; ++entry) {
         const int64_t j = a.column(entry);
         if (!kAllEntries && !within(counted, j)) continue;
+        if (entry < fetching) x.fetch(a.column(entry + kAhead));
         const T value = conjugated(a.val[entry]);
         for (int i = 0; i < width; ++i) sum[i] += times(value, x(j, i));
       }
@@ -122,6 +135,7 @@ void scatter(const Terms& terms, const Csr<T, I>& a, const Range& all_rows, T al
   for_panels<kByRows>(all_rows, c.columns, [&](const Range& rows, int64_t column, auto width) {
     const Block<const T, width, kByRows> x(b, column);
     const Block<T, width, kByRows> y(c, column);
+    const int64_t fetching = fetching_end(a, rows);
     for (int64_t row = rows.start; row < rows.end(); ++row) {
       const Range counted = terms.columns(row);
       if (own_row && !within(reach, row)) reach = extended(reach, row, c);
@@ -136,6 +150,7 @@ void scatter(const Terms& terms, const Csr<T, I>& a, const Range& all_rows, T al
         const int64_t j = a.column(entry);
         if (!kAllEntries && !within(counted, j)) continue;
         if (!within(reach, j)) reach = extended(reach, j, c);
+        if (entry < fetching) y.fetch(a.column(entry + kAhead));
         const T value = a.val[entry];
         for (int i = 0; i < width; ++i) {
           if (kGathers) sum[i] += times(gathered(value), x(j, i));

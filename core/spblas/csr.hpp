@@ -37,6 +37,8 @@ struct Csr {
   int64_t begin(int64_t row) const { return int64_t(pntrb[row]) - pntrb[0]; }
   int64_t end(int64_t row) const { return int64_t(pntre[row]) - pntrb[0]; }
   int64_t column(int64_t entry) const { return indx[entry] - base; }
+  // Whether each row starts where the one before it ends.
+  bool contiguous() const { return pntre == pntrb + 1; }
   int64_t entries() const { return rows > 0 ? end(rows - 1) : 0; }
 };
 

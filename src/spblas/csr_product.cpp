@@ -96,24 +96,25 @@ void multiply(const Variant& variant, const Csr<T, I>& a, T alpha, const Dense<c
               const Dense<T>& c) {
   if (c.rows <= 0 || c.columns <= 0) return;
   const int threads = threads_for_entries(double(a.entries() + c.rows) * double(c.columns));
-  // Threads may share the columns where no two of them write to one cache line.
+  // Threads may share the columns where no two of them write to one cache line. That costs no
+  // memory, but each reads the whole matrix.
   const int64_t block = c.by_rows ? std::max<int64_t>(64 / sizeof(T), 1) : 1;
   const bool enough_columns = c.columns >= threads * block;
-  const bool by_columns =
-      threads < 2 || (enough_columns && (scatters(variant) || a.rows < threads));
-  if (!by_columns) {
-    if (!scatters(variant)) {
-      return run_team(threads, [&](Member member) {
-        core::csr_gather(a, variant, rows_of(a, member), alpha, b, beta, c);
-      });
-    }
-    const int partials = dod_serv_get_dynamic() ? std::min(threads, kPartialSums) : threads;
-    if (multiply_partially(variant, a, alpha, b, beta, c, partials)) return;
+  if (threads < 2 || (enough_columns && (scatters(variant) || a.rows < threads))) {
+    return run_team(threads, [&](Member member) {
+      const Range columns = balanced_range(c.columns, member.index, member.size, block);
+      multiply_columns(variant, a, alpha, b.columns_of(columns), beta, c.columns_of(columns));
+    });
   }
-  run_team(by_columns ? threads : 1, [&](Member member) {
-    const Range columns = balanced_range(c.columns, member.index, member.size, block);
-    multiply_columns(variant, a, alpha, b.columns_of(columns), beta, c.columns_of(columns));
-  });
+  if (!scatters(variant)) {
+    return run_team(threads, [&](Member member) {
+      core::csr_gather(a, variant, rows_of(a, member), alpha, b, beta, c);
+    });
+  }
+  const int partials = dod_serv_get_dynamic() ? std::min(threads, kPartialSums) : threads;
+  if (!multiply_partially(variant, a, alpha, b, beta, c, partials)) {
+    multiply_columns(variant, a, alpha, b, beta, c);
+  }
 }
 
 #define INSTANTIATE(w, I, p, T)                                                               \

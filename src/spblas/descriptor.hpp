@@ -24,7 +24,8 @@ struct ResolvedProduct {
 // type letter is unknown. Every other unknown letter takes its default. Each identity of a matrix
 // type is used here, so that the kernels know the fewest variants.
 template <class T>
-constexpr std::optional<ResolvedProduct> resolve(char transa, const char* matdescra, Storage storage) {
+constexpr std::optional<ResolvedProduct> resolve(char transa, const char* matdescra,
+                                                 Storage storage) {
   constexpr bool real = std::is_floating_point_v<T>;
   char type = 0;
   for (char letter : {'G', 'S', 'H', 'T', 'A', 'D'}) {

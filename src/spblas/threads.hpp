@@ -23,7 +23,7 @@ inline int threads_for_entries(double work) {
 // memory are counted instead.
 template <class T, class I>
 Range rows_of(const Csr<T, I>& a, Member member) {
-  if (a.pntre != a.pntrb + 1) return balanced_range(a.rows, member.index, member.size);
+  if (!a.contiguous()) return balanced_range(a.rows, member.index, member.size);
   const auto first_row = [&](int64_t share) {
     const int64_t before = (a.entries() + a.rows) * share / member.size;
     int64_t low = 0, high = a.rows;
