@@ -2,23 +2,23 @@
 #include <dod/core/lapack.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 namespace {
 
 struct Tuning {
   const char* routine;         // without its precision letter
-  int64_t least_block, block;  // columns of a block, more for larger matrices
-  int64_t blocks;              // into which the smaller dimension is cut in between
-  int64_t crossover;           // the smaller dimension from which threads pay
+  int64_t least_block, block;  // the smallest and the largest
+  int64_t crossover;           // the smaller dimension from which blocks and threads pay
 };
 
 constexpr Tuning kTuning[] = {
-    {"GETRF", 16, 128, 42, 128},
-    {"GBTRF", 32, 32, 1, 32},
+    {"GETRF", 16, 128, 128},
+    {"GBTRF", 32, 32, 32},
 };
 // What a routine without a line of its own gets.
-constexpr Tuning kOther = {"", 32, 32, 1, 128};
+constexpr Tuning kOther = {"", 32, 32, 128};
 
 const Tuning& tuning_of(const char* name) {
   for (const Tuning& line : kTuning) {
@@ -34,7 +34,9 @@ int64_t dod_lapack_ilaenv(const int64_t* ispec, const char* name, const char*, c
   const Tuning& tuning = tuning_of(name);
   switch (*ispec) {
     case 1: {
-      const int64_t even = std::min(*n1, *n2) / tuning.blocks / 8 * 8;
+      // As deep as products like it, while one thread still factors a panel in the time that the
+      // others need for the rest: both grow with the square root of the order.
+      const int64_t even = int64_t(std::sqrt(std::max<int64_t>(0, std::min(*n1, *n2)))) / 8 * 8;
       return std::clamp(even, tuning.least_block, tuning.block);
     }
     case 2:

@@ -1,6 +1,6 @@
-// A factorization by block columns without a common step: every thread takes the leftmost block that
-// has factored panels to catch up with. So the next panel never waits for the rest of the matrix, and
-// the blocks far to the right see many panels while they are in a thread's cache.
+// A factorization by block columns without a common step: threads first see to the next panels, so
+// that nobody waits for them, and then to the blocks that lag behind most, so that all use the same
+// panels while these are in the cache.
 #pragma once
 
 #include <algorithm>
@@ -29,27 +29,30 @@ class BlockColumns {
 
   explicit operator bool() const { return state_ != nullptr; }
 
-  // Every thread of a team calls this. apply(panel, columns) brings a panel to some columns of a
-  // block, factor(block) makes the block a panel. For one column they come in order, for different
-  // blocks at the same time; panels are factored one after the other.
-  template <class Apply, class Factor>
-  void run(Apply apply, Factor factor) {
+  // Every thread of a team calls this. apply(panels, block) brings factored columns to a block,
+  // factor(block) makes the block a panel, settle(panel, later) brings the interchanges of columns
+  // that were factored later to a panel. For one block they come in order, for different blocks at
+  // the same time; panels are factored one after the other.
+  template <class Apply, class Factor, class Settle>
+  void run(Apply apply, Factor factor, Settle settle) {
     const auto finished = [&] { return finished_.load(std::memory_order_acquire) == blocks_; };
-    while (!finished()) spin_until([&] { return advance_one(apply, factor) || finished(); });
-  }
-
-  // After that, shared by the threads: last(panel, later) for each panel and all columns factored
-  // later.
-  template <class Last>
-  void for_each_panel(Last last) {
-    for (int64_t j; (j = next_panel_.fetch_add(1, std::memory_order_relaxed)) < panels_ - 1;) {
-      last(columns(j, j + 1), columns(j + 1, panels_));
+    while (!finished())
+      spin_until([&] { return advance_one(apply, factor, settle) || finished(); });
+    for (int64_t k; (k = next_panel_.fetch_add(1, std::memory_order_relaxed)) < panels_;) {
+      if (const int64_t end = group_end(k); end < panels_)
+        settle(columns(k, k + 1), columns(end, panels_));
     }
   }
 
  private:
-  // Columns that stay in the second-level cache while several panels pass.
-  static constexpr int64_t kSlice = 32;
+  // Panels that blocks outside their group take at once, after they have settled among themselves:
+  // one deep product is quicker than several. The first come one by one, lest everybody waits for a
+  // group.
+  static constexpr int64_t kGroup = 3;
+  int64_t group_start(int64_t k) const { return k < kGroup ? k : k / kGroup * kGroup; }
+  int64_t group_end(int64_t k) const {
+    return k < kGroup ? k + 1 : std::min(panels_, group_start(k) + kGroup);
+  }
 
   struct alignas(64) State {
     std::atomic<int64_t> steps;  // panels applied, and one more once the block is a panel itself
@@ -67,38 +70,57 @@ class BlockColumns {
 
   int64_t steps_of(int64_t j) const { return j < panels_ ? j + 1 : panels_; }
 
-  // False when no block can go on now.
-  template <class Apply, class Factor>
-  bool advance_one(Apply& apply, Factor& factor) {
-    const int64_t ready = ready_.load(std::memory_order_acquire);
-    for (int64_t j = ready; j < blocks_; ++j) {
-      State& block = state_[j];
-      const auto can_go_on = [&] {
-        const int64_t step = block.steps.load(std::memory_order_relaxed);
-        return step < steps_of(j) && (step < ready || step == j);
-      };
-      if (!can_go_on() || block.taken.exchange(true, std::memory_order_acquire)) continue;
-      const bool mine = can_go_on();  // others may have moved it before it was taken
-      if (mine) advance(j, ready, apply, factor);
-      block.taken.store(false, std::memory_order_release);
-      if (mine) return true;
-    }
-    return false;
+  // Where block j stands after its next step.
+  int64_t after(int64_t j, int64_t step) const {
+    return j < panels_ && step >= group_start(j) ? step + 1 : group_end(step);
   }
 
-  template <class Apply, class Factor>
-  void advance(int64_t j, int64_t ready, Apply& apply, Factor& factor) {
-    int64_t step = state_[j].steps.load(std::memory_order_relaxed);
-    const Range block = columns(j, j + 1);
-    const int64_t end = std::min(ready, j);
-    for (int64_t start = block.start; start < block.end(); start += kSlice) {
-      const Range slice{start, std::min(kSlice, block.end() - start)};
-      for (int64_t k = step; k < end; ++k) apply(columns(k, k + 1), slice);
+  bool can_go_on(int64_t j, int64_t ready) const {
+    const int64_t step = state_[j].steps.load(std::memory_order_relaxed);
+    return step < steps_of(j) && (step == j || after(j, step) <= ready);
+  }
+
+  // The block to work on when so many panels are ready, or blocks_ when none can go on.
+  int64_t choose(int64_t ready) const {
+    int64_t choice = blocks_, fewest = panels_;
+    for (int64_t j = ready; j < blocks_; ++j) {
+      if (state_[j].taken.load(std::memory_order_relaxed) || !can_go_on(j, ready)) continue;
+      if (j < ready + kGroup) return j;
+      const int64_t step = state_[j].steps.load(std::memory_order_relaxed);
+      if (step < fewest) choice = j, fewest = step;
     }
-    step = std::max(step, end);
+    return choice;
+  }
+
+  // False when no block can go on now.
+  template <class Apply, class Factor, class Settle>
+  bool advance_one(Apply& apply, Factor& factor, Settle& settle) {
+    const int64_t ready = ready_.load(std::memory_order_acquire), j = choose(ready);
+    if (j == blocks_) return false;
+    State& block = state_[j];
+    if (!block.taken.exchange(true, std::memory_order_acquire)) {
+      // Others may have moved it before it was taken.
+      if (can_go_on(j, ready)) advance(j, apply, factor, settle);
+      block.taken.store(false, std::memory_order_release);
+    }
+    return true;
+  }
+
+  template <class Apply, class Factor, class Settle>
+  void advance(int64_t j, Apply& apply, Factor& factor, Settle& settle) {
+    int64_t step = state_[j].steps.load(std::memory_order_relaxed);
+    if (step < j) {
+      const int64_t end = after(j, step);
+      apply(columns(step, end), columns(j, j + 1));
+      step = end;
+    }
     if (step == j && j < panels_) {
-      factor(block);
-      ready_.store(++step, std::memory_order_release);
+      factor(columns(j, j + 1));
+      if (++step == group_end(j)) {
+        for (int64_t k = group_start(j); k < j; ++k)
+          settle(columns(k, k + 1), columns(k + 1, step));
+      }
+      ready_.store(step, std::memory_order_release);
     }
     state_[j].steps.store(step, std::memory_order_relaxed);
     if (step == steps_of(j)) finished_.fetch_add(1, std::memory_order_acq_rel);

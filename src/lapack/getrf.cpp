@@ -41,10 +41,10 @@ struct PivotedLu : LuMatrix<T> {
 
 template <class T>
 void factor_by_blocks(PivotedLu<T>& lu, BlockColumns& blocks, int threads) {
-  const auto apply = [&](Range panel, Range columns) {
-    lu.interchange(panel, columns);
-    lu.solve(panel, columns);
-    lu.subtract_product(panel, columns, lu.rows_below(panel));
+  const auto apply = [&](Range panels, Range block) {
+    lu.interchange(panels, block);
+    lu.solve(panels, block);
+    lu.subtract_product(panels, block, lu.rows_below(panels));
   };
   const auto factor = [&](Range block) {
     const int64_t start = block.start;
@@ -53,10 +53,8 @@ void factor_by_blocks(PivotedLu<T>& lu, BlockColumns& blocks, int threads) {
     for (int64_t i = start; i < block.end(); ++i) lu.ipiv[i] += start;
     if (zero) lu.note_zero_pivot(start + zero);
   };
-  run_team(threads, [&](Member) {
-    blocks.run(apply, factor);
-    blocks.for_each_panel([&](Range panel, Range later) { lu.interchange(later, panel); });
-  });
+  const auto settle = [&](Range panel, Range later) { lu.interchange(later, panel); };
+  run_team(threads, [&](Member) { blocks.run(apply, factor, settle); });
 }
 
 // Columns that are factored one at a time before others are updated by a product.
@@ -156,8 +154,8 @@ bool factor_tall(PivotedLu<T>& lu, int threads) {
          });
 }
 
-// Whether the matrix is best taken as one panel: wider ones have enough work beside each panel for the
-// other threads.
+// Whether the matrix is best taken as one panel: wider ones have enough work beside each panel for
+// the other threads.
 bool is_tall(int64_t m, int64_t n) { return m >= 4 * n && n <= 640; }
 
 // The elements from which a crew makes up for its meetings.
@@ -167,8 +165,7 @@ template <class T>
 int64_t getrf(const RoutineName& name, int64_t m, int64_t n, T* a, int64_t lda, int64_t* ipiv) {
   if (m == 0 || n == 0) return 0;
   const bool tall = is_tall(m, n);
-  const bool worth_a_team =
-      tall ? m * n >= kTallElements : std::min(m, n) >= tuning(3, name, m, n);
+  const bool worth_a_team = tall ? m * n >= kTallElements : std::min(m, n) >= tuning(3, name, m, n);
   const int threads = worth_a_team ? dod_serv_get_max_threads() : 1;
   if (threads > 1) {
     PivotedLu<T> lu{{m, a, lda}, n, ipiv};

@@ -17,9 +17,9 @@ int64_t getrfnpi(const RoutineName& getrf, int64_t m, int64_t n, int64_t nfact, 
   if (threads > 1) {
     if (BlockColumns blocks(n, nfact, tuning(1, getrf, m, n)); blocks) {
       LuMatrix<T> lu{m, a, lda};
-      const auto apply = [&](Range panel, Range columns) {
-        lu.solve(panel, columns);
-        lu.subtract_product(panel, columns, lu.rows_below(panel));
+      const auto apply = [&](Range panels, Range block) {
+        lu.solve(panels, block);
+        lu.subtract_product(panels, block, lu.rows_below(panels));
       };
       const auto factor = [&](Range block) {
         const int64_t start = block.start;
@@ -27,7 +27,7 @@ int64_t getrfnpi(const RoutineName& getrf, int64_t m, int64_t n, int64_t nfact, 
             core::getrfnpi(m - start, block.length, block.length, lu.at(start, start), lda);
         if (zero) lu.note_zero_pivot(start + zero);
       };
-      run_team(threads, [&](Member) { blocks.run(apply, factor); });
+      run_team(threads, [&](Member) { blocks.run(apply, factor, [](Range, Range) {}); });
       return lu.info;
     }
   }
