@@ -43,16 +43,15 @@ bool is_small(int64_t m, int64_t n) {
   return (m + limits.extra_rows) * n <= limits.small_product;
 }
 
-// Whether y is so short beside the sums that the threads had better share these.
+// Whether the sums are so long that the threads had better share these than the elements of y:
+// whole columns of A are read faster than pieces of them.
 template <class T>
 bool has_long_sums(bool plain, int64_t m, int64_t n, int64_t threads) {
   if (!plain) return m >= kLimits<T>.tall_rows && n <= kLimits<T>.tall_columns;
-  if constexpr (std::is_floating_point_v<T>) {
-    return m / threads <= 500 && 512 / int64_t(sizeof(T)) * threads <= n;
-  } else {
-    const int64_t rows = dod_serv_cpu_detect() == kAvx512 ? 436 : 340;
-    return m <= rows && n > m && n > (sizeof(T) == 8 ? rows - 80 : 4);
-  }
+  if (n >= (std::is_same_v<T, float> ? 128 : 64) * threads) return true;
+  if constexpr (std::is_floating_point_v<T>) return false;
+  const int64_t rows = dod_serv_cpu_detect() == kAvx512 ? 436 : 340;
+  return m <= rows && n > m && n > (sizeof(T) == 8 ? rows - 80 : 4);
 }
 
 // Sharing the sums costs a barrier. Around eight rows for each thread do without, if not too long.
