@@ -13,14 +13,12 @@ namespace dod {
 // How the stored entries stand for the matrix M, and what is multiplied: one letter each, _ where
 // the type has no such letter.
 struct Variant {
-  // n: M, t: its transpose, c: its conjugate transpose, s: its conjugate. The mirrored types s and
-  // a and the type d have no transposed variants; there c is the conjugate.
+  // n: M, t: its transpose, c: its conjugate transpose, s: its conjugate. The types s, a and d have
+  // no transposed variants; with them c is the conjugate.
   char operation;
   char type;      // general, symmetric, hermitian, triangular, antisymmetric, diagonal
   char triangle;  // lower or upper: the entries outside it count for nothing
   char diagonal;  // nonunit: stored; unit: ones, whatever is stored
-
-  friend bool operator==(const Variant&, const Variant&) = default;
 };
 
 // The caller's arrays of a matrix stored by rows.
@@ -29,17 +27,16 @@ struct Csr {
   int64_t rows, columns;
   const T* val;
   const I *indx, *pntrb, *pntre;
-  int64_t base;  // of the column numbers
+  int64_t base;   // what column numbers count from
+  int64_t first;  // what the positions in pntrb and pntre count from
 
-  // Where a row's entries lie in val and indx. Positions count from the first row's, because
-  // callers pass rows of a larger matrix with val and indx advanced and the row pointers as they
-  // are.
-  int64_t begin(int64_t row) const { return int64_t(pntrb[row]) - pntrb[0]; }
-  int64_t end(int64_t row) const { return int64_t(pntre[row]) - pntrb[0]; }
+  // Where a row's entries lie in val and indx.
+  int64_t begin(int64_t row) const { return pntrb[row] - first; }
+  int64_t end(int64_t row) const { return pntre[row] - first; }
   int64_t column(int64_t entry) const { return indx[entry] - base; }
   // Whether each row starts where the one before it ends.
   bool contiguous() const { return pntre == pntrb + 1; }
-  int64_t entries() const { return rows > 0 ? end(rows - 1) : 0; }
+  int64_t entries() const { return rows > 0 ? end(rows - 1) - begin(0) : 0; }
 };
 
 // A dense matrix.

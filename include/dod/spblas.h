@@ -6,8 +6,8 @@
    A antisymmetric, D diagonal; with any other letter nothing happens), the triangle that counts (L lower,
    else upper), the diagonal (N stored, else ones), and the index base (C: indices count from 0 and dense
    matrices lie by rows; else from 1 and by columns).
-   val, indx, pntrb, pntre: entries pntrb[i] to pntre[i] - 1, counted from pntrb[0], are row i of A in the
-   csr routines and column i in the csc routines. */
+   val, indx, pntrb, pntre: entries pntrb[i] to pntre[i] - 1 are row i of A in the csr routines and column
+   i in the csc routines. The mv routines count them from the index base, the mm routines from pntrb[0]. */
 #ifndef DOD_SPBLAS_H
 #define DOD_SPBLAS_H
 

@@ -85,10 +85,11 @@ void sort_rows(const Csr<T, I>& a, I* indx, T* val) {
 // One more than the last column in which the matrix has an entry.
 template <class T, class I>
 int64_t used_columns(const Csr<T, I>& a, int threads) {
+  const int64_t begin = a.rows > 0 ? a.begin(0) : 0;
   const auto last = [&](Slice entries) {
     int64_t columns = 0;
     for (int64_t i = 0; i < entries.length; ++i) {
-      columns = std::max(columns, a.column(entries.start + i) + 1);
+      columns = std::max(columns, a.column(begin + entries.start + i) + 1);
     }
     return columns;
   };

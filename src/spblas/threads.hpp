@@ -29,7 +29,7 @@ Range rows_of(const Csr<T, I>& a, Member member) {
     int64_t low = 0, high = a.rows;
     while (low < high) {
       const int64_t row = low + (high - low) / 2;
-      if (a.begin(row) + row < before)
+      if (a.begin(row) - a.begin(0) + row < before)
         low = row + 1;
       else
         high = row;

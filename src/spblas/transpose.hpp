@@ -12,7 +12,7 @@ namespace dod {
 // The usual three arrays, counted from 1.
 template <class T, class I>
 Csr<T, I> three_arrays(int64_t rows, int64_t columns, const T* val, const I* indx, const I* pntr) {
-  return {rows, columns, val, indx, pntr, pntr + 1, 1};
+  return {rows, columns, val, indx, pntr, pntr + 1, 1, 1};
 }
 
 // Owns the arrays of the transpose. The columns of each row ascend.

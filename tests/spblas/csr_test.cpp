@@ -141,10 +141,10 @@ TYPED_TEST(CsrTest, MultipliesVectorsForAllLetters) {
       for (bool by_columns : {false, true}) {
         const auto run = by_columns ? Routines<T, I>::cscmv : Routines<T, I>::csrmv;
         const Letters given = by_columns ? letters.lower_case() : letters;
-        // Three arrays; rows of a larger matrix; rows with gaps between them.
+        // Three arrays; the last rows of a larger matrix; rows with gaps between them.
         const Compressed<T, I> forms[] = {{stored, by_columns, letters.base()},
                                           {stored, by_columns, letters.base(), 17},
-                                          {stored, by_columns, letters.base(), letters.base(), 2}};
+                                          {stored, by_columns, letters.base(), 0, 2}};
         for (auto [threads, form] : {std::pair{1, 0}, {4, 1}, {3, 2}}) {
           use_threads(threads);
           const auto& a = forms[form];
@@ -186,13 +186,16 @@ TYPED_TEST(CsrTest, MultipliesMatricesForAllLetters) {
       const auto b_given = padded(b, op.columns, ldb), c_expected = padded(expected, op.rows, ldc);
       for (bool by_columns : {false, true}) {
         const auto run = by_columns ? Routines<T, I>::cscmm : Routines<T, I>::csrmm;
-        const Compressed<T, I> a(stored, by_columns, letters.base());
+        // Values and columns are passed from the first row on, whatever the row pointers begin
+        // with.
+        const int64_t before = 5;
+        const Compressed<T, I> a(stored, by_columns, letters.base(), before);
         for (int threads : {1, 4}) {
           use_threads(threads);
           auto result = padded(c, op.rows, ldc);
-          run(&letters.transa, &m, &n, &k, &alpha, letters.matdescra.data(), a.val.data(),
-              a.indx.data(), a.pntrb.data(), a.ends(), b_given.data(), &ldb, &beta, result.data(),
-              &ldc);
+          run(&letters.transa, &m, &n, &k, &alpha, letters.matdescra.data(), a.val.data() + before,
+              a.indx.data() + before, a.pntrb.data(), a.ends(), b_given.data(), &ldb, &beta,
+              result.data(), &ldc);
           ASSERT_LE(max_difference(result, c_expected), tolerance<T>(130))
               << letters.transa << letters.matdescra << (by_columns ? " csc" : " csr") << " n " << n
               << " threads " << threads;

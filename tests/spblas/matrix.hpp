@@ -64,21 +64,24 @@ struct Compressed {
   std::vector<T> val;
   std::vector<I> indx, pntrb, pntre;
 
-  // Positions start from first; gap unused elements follow each line.
-  Compressed(const Triplets<T>& a, bool by_columns, int64_t base, int64_t first = -1,
+  // before unused elements precede the lines and gap unused elements follow each of them.
+  Compressed(const Triplets<T>& a, bool by_columns, int64_t base, int64_t before = 0,
              int64_t gap = 0) {
     std::vector<std::vector<Triplet<T>>> lines(by_columns ? a.columns : a.rows);
     for (const auto& e : a.entries) lines[by_columns ? e.column : e.row].push_back(e);
-    const int64_t origin = first < 0 ? base : first;
+    const auto leave = [&](int64_t count) {
+      val.resize(val.size() + count, T(1e30));
+      indx.resize(val.size(), I(base));
+    };
+    leave(before);
     for (const auto& line : lines) {
-      pntrb.push_back(I(val.size() + origin));
+      pntrb.push_back(I(val.size() + base));
       for (const auto& e : line) {
         val.push_back(e.value);
         indx.push_back(I((by_columns ? e.row : e.column) + base));
       }
-      pntre.push_back(I(val.size() + origin));
-      val.resize(val.size() + gap, T(1e30));
-      indx.resize(val.size(), I(base));
+      pntre.push_back(I(val.size() + base));
+      leave(gap);
     }
     if (gap == 0) pntrb.push_back(pntre.back());
   }
