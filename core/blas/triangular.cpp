@@ -43,7 +43,15 @@ struct Block {
   static constexpr int kVectors = 3;
   // Three quarters of the registers hold results.
   static constexpr int kRows = Isa::registers * 3 / 4 / kVectors / kParts;
-  typedef Real Vec __attribute__((vector_size(Isa::bytes), aligned(sizeof(Real))));
+  typedef Real Vec __attribute__((vector_size(Isa::bytes)));
+
+  // A vector in memory has no alignment of its own.
+  INLINE Vec read(const Real* from) {
+    Vec value;
+    __builtin_memcpy(&value, from, sizeof value);
+    return value;
+  }
+  INLINE void write(const Vec& value, Real* to) { __builtin_memcpy(to, &value, sizeof value); }
 
   // The triangle is packed by groups of kRows rows, column by column up to the diagonal.
   static constexpr int64_t group_start(int64_t group) {
@@ -76,7 +84,7 @@ struct Block {
   template <int V>
   INLINE void load(const Real* row, Vec (&x)[kParts][V]) {
     UNROLL for (int p = 0; p < kParts; ++p) {
-      UNROLL for (int v = 0; v < V; ++v) x[p][v] = *(const Vec*)(row + (p * V + v) * kLanes);
+      UNROLL for (int v = 0; v < V; ++v) x[p][v] = read(row + (p * V + v) * kLanes);
     }
   }
 
@@ -116,7 +124,7 @@ struct Block {
     UNROLL for (int r = 0; r < kRows; ++r) {
       UNROLL for (int p = 0; p < kParts; ++p) {
         UNROLL for (int v = 0; v < V; ++v) {
-          *(Vec*)(x + (first + r) * row + (p * V + v) * kLanes) = sum[r][p][v];
+          write(sum[r][p][v], x + (first + r) * row + (p * V + v) * kLanes);
         }
       }
     }
@@ -190,8 +198,7 @@ struct Block {
         int64_t v = 0;
         if constexpr (kParts == 1) {
           for (; v + kLanes <= count; v += kLanes) {
-            Vec &in_panel = *(Vec*)(x + v), &in_b = *(Vec*)(b + v);
-            kIn ? in_panel = in_b : in_b = in_panel;
+            kIn ? write(read(b + v), x + v) : write(read(x + v), b + v);
           }
         }
         for (; v < count; ++v) {
@@ -210,16 +217,20 @@ struct Block {
         Vec turned[kLanes];
         Real* corner = b + v * ldb + i * kParts;
         if constexpr (kIn) {
-          UNROLL for (int l = 0; l < kLanes; ++l) turned[l] = *(const Vec*)(corner + l * ldb);
+          UNROLL for (int l = 0; l < kLanes; ++l) turned[l] = read(corner + l * ldb);
           transpose(turned);
         }
         UNROLL for (int l = 0; l < kLanes; ++l) {
-          Vec& in_panel = *(Vec*)(x + (i + l / kParts) * row + l % kParts * plane + v);
-          kIn ? in_panel = turned[l] : turned[l] = in_panel;
+          Real* const in_panel = x + (i + l / kParts) * row + l % kParts * plane + v;
+          if constexpr (kIn) {
+            write(turned[l], in_panel);
+          } else {
+            turned[l] = read(in_panel);
+          }
         }
         if constexpr (!kIn) {
           transpose(turned);
-          UNROLL for (int l = 0; l < kLanes; ++l) *(Vec*)(corner + l * ldb) = turned[l];
+          UNROLL for (int l = 0; l < kLanes; ++l) write(turned[l], corner + l * ldb);
         }
       }
       move_single<V, kIn>(b, ldb, x, row, i, t.order, v, v + kLanes);
