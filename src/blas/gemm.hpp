@@ -29,6 +29,16 @@ struct Operands {
         c(describe_result(p.c, p.m, p.n, p.ldc)) {}
 };
 
+// What a lack of memory is reported under.
+template <class T>
+constexpr const char* kGemmName = "SGEMM";
+template <>
+inline constexpr const char* kGemmName<double> = "DGEMM";
+template <>
+inline constexpr const char* kGemmName<dod_complex_float> = "CGEMM";
+template <>
+inline constexpr const char* kGemmName<dod_complex_double> = "ZGEMM";
+
 // The whole product on the calling thread.
 template <class T>
 void run_kernel(const Product<T>& p) {

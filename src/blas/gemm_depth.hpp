@@ -12,7 +12,7 @@ template <class T>
 bool split_depth(const Product<T>& p, int threads) {
   const int64_t parts = threads, size = p.m * p.n;
   const Buffer<T> partial = allocate<T>((parts - 1) * size);
-  if (!partial) return false;
+  if (dod_serv_check_ptr_and_warn(partial.get(), kGemmName<T>)) return false;
   run_team(threads, [&](Member member) {
     for (int64_t part = member.index; part < parts; part += member.size) {
       const Range depth = balanced_range(p.k, part, parts);

@@ -205,7 +205,10 @@ template <class T>
 bool run_queue(const Product<T>& p, int threads, uint32_t triangle = 0,
                const Product<T>* second = nullptr) {
   PanelQueue<T> queue(p, threads, triangle, second);
-  if (!queue.ready()) return false;
+  if (!queue.ready()) {
+    dod_serv_check_ptr_and_warn(nullptr, kGemmName<T>);
+    return false;
+  }
   run_team(threads, [&](Member) { queue.work(); });
   return true;
 }

@@ -2,27 +2,12 @@
 
 #include <memory>
 
-#include "core/blas/kernels.hpp"
+#include "src/blas/gemm.hpp"
 #include "src/blas/gemm_pack.hpp"
 #include "src/blas/gemm_strategy_plan.hpp"
 
 namespace dod {
 namespace {
-
-template <class T>
-void multiply(const Product<T>& p) {
-  core::gemm(p.transa, p.transb, p.m, p.n, p.k, p.alpha, p.a, p.lda, p.b, p.ldb, p.beta, p.c,
-             p.ldc);
-}
-
-template <class T>
-constexpr const char* kRoutine = "SGEMM";
-template <>
-constexpr const char* kRoutine<double> = "DGEMM";
-template <>
-constexpr const char* kRoutine<dod_complex_float> = "CGEMM";
-template <>
-constexpr const char* kRoutine<dod_complex_double> = "ZGEMM";
 
 // Every thread of the grid computes a block of C from packed panels. Says whether it did: without
 // memory, or with fewer threads than planned, C is untouched.
@@ -34,9 +19,9 @@ bool multiply_packed(const Product<T>& p, const strategy::Plan& plan) {
   const int threads = grid.threads();
   const int64_t room_a = blocks.block_m * blocks.block_k, room_b = blocks.block_n * blocks.block_k;
   const auto slots = allocate<T>(threads * (room_a + room_b));
-  if (dod_serv_check_ptr_and_warn(slots.get(), kRoutine<T>)) return false;
+  if (dod_serv_check_ptr_and_warn(slots.get(), kGemmName<T>)) return false;
   const auto meetings = allocate<blas_slot_sync>(threads, alignof(blas_slot_sync));
-  if (dod_serv_check_ptr_and_warn(meetings.get(), kRoutine<T>)) return false;
+  if (dod_serv_check_ptr_and_warn(meetings.get(), kGemmName<T>)) return false;
   std::uninitialized_value_construct_n(meetings.get(), threads);
 
   const auto op_a = describe(p.transa, p.a, p.m, p.k, p.lda);
@@ -77,7 +62,7 @@ template <class T>
 void strategy_gemm(const Product<T>& p) {
   if (p.m <= 0 || p.n <= 0) return;
   const bool tiny = std::max({p.m, p.n, p.k}) <= 16 || (p.k <= 4 && std::max(p.m, p.n) <= 100);
-  if (tiny) return multiply(p);
+  if (tiny) return run_kernel(p);
 
   const strategy::Processor processor = strategy::processor();
   const strategy::Shape shape{p.m, p.n, p.k};
@@ -87,17 +72,17 @@ void strategy_gemm(const Product<T>& p) {
     // Other threads may want the small cache too.
     constexpr int64_t kPanelRows = 128;
     for (int64_t i = 0; i < p.m; i += kPanelRows) {
-      multiply(p.block({i, std::min(kPanelRows, p.m - i)}, {0, p.n}));
+      run_kernel(p.block({i, std::min(kPanelRows, p.m - i)}, {0, p.n}));
     }
     return;
   }
   const bool thin = processor == strategy::kSsse3 && (p.k < 5 || p.m <= 5);
-  if (thin || !strategy::deserves_team<T>(shape, threads)) return multiply(p);
+  if (thin || !strategy::deserves_team<T>(shape, threads)) return run_kernel(p);
 
   const auto plan =
       strategy::make_plan<T>(dod_blas_get_kernel_api_version(), processor, shape, threads);
   const bool packs = plan.panels != strategy::Panels::kNone && p.k > 0;
-  if (!packs || !multiply_packed(p, plan)) run_grid(p, plan.grid, multiply<T>);
+  if (!packs || !multiply_packed(p, plan)) run_grid(p, plan.grid, run_kernel<T>);
 }
 
 #define INSTANCE(p, T) template void strategy_gemm(const Product<T>&);
