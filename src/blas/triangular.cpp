@@ -55,6 +55,9 @@ void divide_vectors(const Triangular<T>& t, T alpha, int threads) {
   });
 }
 
+// The multiplications that one thread does while a team gathers and parts.
+constexpr double kLeastWork = 300000;
+
 // A triangle of at least this order is cut where the vectors are few, so that all threads share its updates.
 template <class T>
 constexpr int64_t kCutOrder = std::is_same_v<T, float> ? 1536 : 768;
@@ -67,7 +70,8 @@ void triangular(const Triangular<T>& t, T alpha) {
   const bool strict = dod_serv_cbwr_get(-1) & kStrict;
   if (!strict && run_single_vector<kSolve>(t, alpha)) return;
   if (alpha == T{}) return clear(t);
-  const int threads = threads_for_work(0.5 * t.order * t.order * t.vectors);
+  const double work = 0.5 * t.order * t.order * t.vectors;
+  const int threads = work < kLeastWork ? 1 : threads_for_work(work);
   if (threads == 1) return run_kernel<kSolve>(t, alpha);
 
   const auto team = [=](const Triangular<T>& part, T scale) {
