@@ -129,7 +129,7 @@ TYPED_TEST(GetrfTest, FindsTheFirstZeroPivotAndGoesOn) {
 TYPED_TEST(GetrfTest, SharesTheWork) {
   using T = TypeParam;
   dod_serv_set_num_threads(4);
-  for (auto [m, n] : {std::pair{700, 700}, {6000, 100}, {2400, 600}}) {
+  for (auto [m, n] : {std::pair{700, 700}, {12000, 160}, {2400, 600}}) {
     const auto a = random_vector<T>(m * n);
     // On a busy machine one thread can be through before the others wake up.
     int threads = 0;
