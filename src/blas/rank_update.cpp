@@ -17,7 +17,7 @@ constexpr double kQueueWorth = 300 * 300 * 300;
 template <class T>
 void share_columns(const RankUpdate<T>& update, int threads) {
   run_team(threads, [&](Member member) {
-    update.run(equal_area(update.order(), update.upper, member.index, member.size));
+    update.run(update.triangle().part(member.index, member.size, 1));
   });
 }
 
@@ -41,10 +41,10 @@ bool share_depth(const RankUpdate<T>& update, int parts) {
     }
   });
   run_team(parts, [&](Member member) {
-    const Range columns = equal_area(n, update.upper, member.index, member.size);
+    const Range columns = update.triangle().part(member.index, member.size, 1);
     for (int64_t j = columns.start; j < columns.end(); ++j) {
       T* c = update.first.c + j * update.first.ldc;
-      const Range rows = update.upper ? Range{0, j + 1} : Range{j, n - j};
+      const Range rows = update.triangle().stored(j);
       for (int part = 1; part < parts; ++part) {
         const T* added = partial.get() + ((part - 1) * n + j) * n;
         for (int64_t i = rows.start; i < rows.end(); ++i) c[i] += added[i];

@@ -2,11 +2,10 @@
 // the rank-2k updates have in common, and the ways to share it among threads.
 #pragma once
 
-#include <cmath>
-
 #include "core/blas/kernels.hpp"
 #include "core/service/buffer.hpp"
 #include "src/blas/product.hpp"
+#include "src/blas/triangle.hpp"
 
 namespace dod {
 
@@ -18,12 +17,8 @@ struct RankUpdate {
   bool hermitian = false;  // the diagonal's imaginary parts are not read, and 0 afterwards
 
   int64_t order() const { return first.n; }
+  Triangle triangle() const { return {upper, order()}; }
   bool twofold() const { return second.m > 0; }
-
-  // The rows of these columns that lie in the triangle beside the diagonal block.
-  Range beside(Range columns) const {
-    return upper ? Range{0, columns.start} : Range{columns.end(), order() - columns.end()};
-  }
 
   // Hands each product of a block of C to multiply.
   template <class Multiply>
@@ -44,7 +39,7 @@ struct RankUpdate {
   // All that the triangle has in these columns, on the calling thread.
   void run(Range columns) const {
     diagonal_block(columns);
-    each_product(beside(columns), columns, [](const Product<T>& p) {
+    each_product(triangle().beside(columns), columns, [](const Product<T>& p) {
       core::gemm(p.transa, p.transb, p.m, p.n, p.k, p.alpha, p.a, p.lda, p.b, p.ldb, p.beta, p.c, p.ldc);
     });
   }
@@ -66,19 +61,6 @@ struct RankUpdate {
     }
   }
 };
-
-// The index-th of parts ranges of columns that hold about the same number of the triangle's elements.
-inline Range equal_area(int64_t n, bool upper, int64_t index, int64_t parts) {
-  // The leading columns of an upper triangle that hold `count` parts of it.
-  const auto columns = [&](int64_t count) {
-    if (count == parts) return n;
-    return int64_t(std::sqrt(double(n) * double(n + 1) / parts * count + 0.25) - 0.5);
-  };
-  if (upper) return {columns(index), columns(index + 1) - columns(index)};
-  // A lower triangle is an upper one read from its end.
-  const int64_t start = n - columns(parts - index);
-  return {start, n - columns(parts - index - 1) - start};
-}
 
 // Runs the update on as many threads as it deserves.
 template <class T>
