@@ -21,9 +21,9 @@ void share_columns(const RankUpdate<T>& update, int threads) {
   });
 }
 
-// A small triangle with a long inner dimension: each thread computes all of it from a part of the inner
-// dimension, then the partial triangles are added up in a fixed order. False, with nothing done, when there
-// was no memory for them.
+// A small triangle with a long inner dimension: each thread computes all of it from a part of the
+// inner dimension, then the partial triangles are added up in a fixed order. False, with nothing
+// done, when there was no memory for them.
 template <class T>
 bool share_depth(const RankUpdate<T>& update, int parts) {
   const int64_t n = update.order();
@@ -60,7 +60,8 @@ void share(const RankUpdate<T>& update) {
   const double work = work_of(update.first) * (update.twofold() ? 1 : 0.5);
   const int threads = threads_for_work(work);
   const bool strict = dod_serv_cbwr_get(-1) & kStrict;
-  if (threads > 1 && !strict && n <= kNarrow && k >= kLong * n && share_depth(update, threads)) return;
+  if (threads > 1 && !strict && n <= kNarrow && k >= kLong * n && share_depth(update, threads))
+    return;
   if (threads > 1 && k > 0 && work >= kQueueWorth && dod_blas_get_kernel_api_version() == 2 &&
       run_queue(update.first, threads, update.upper ? kUpper : kLower,
                 update.twofold() ? &update.second : nullptr)) {

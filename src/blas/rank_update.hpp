@@ -1,5 +1,5 @@
-// One triangle of a square C updated by one product or by two: what the triangle product, the rank-k and
-// the rank-2k updates have in common, and the ways to share it among threads.
+// One triangle of a square C updated by one product or by two: what the triangle product, the
+// rank-k and the rank-2k updates have in common, and the ways to share it among threads.
 #pragma once
 
 #include "core/blas/kernels.hpp"
@@ -12,8 +12,8 @@ namespace dod {
 template <class T>
 struct RankUpdate {
   bool upper;
-  Product<T> first;     // with the beta of the whole update; m = n is the order of C
-  Product<T> second{};  // m is 0 where there is none; its beta is 1
+  Product<T> first;        // with the beta of the whole update; m = n is the order of C
+  Product<T> second{};     // m is 0 where there is none; its beta is 1
   bool hermitian = false;  // the diagonal's imaginary parts are not read, and 0 afterwards
 
   int64_t order() const { return first.n; }
@@ -40,7 +40,8 @@ struct RankUpdate {
   void run(Range columns) const {
     diagonal_block(columns);
     each_product(triangle().beside(columns), columns, [](const Product<T>& p) {
-      core::gemm(p.transa, p.transb, p.m, p.n, p.k, p.alpha, p.a, p.lda, p.b, p.ldb, p.beta, p.c, p.ldc);
+      core::gemm(p.transa, p.transb, p.m, p.n, p.k, p.alpha, p.a, p.lda, p.b, p.ldb, p.beta, p.c,
+                 p.ldc);
     });
   }
 

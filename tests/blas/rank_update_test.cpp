@@ -1,5 +1,5 @@
-// The updates of one triangle of C: the triangle is right, the other one stays as it was, and a Hermitian
-// result has a real diagonal.
+// The updates of one triangle of C: the triangle is right, the other one stays as it was, and a
+// Hermitian result has a real diagonal.
 #include <dod/blas.h>
 #include <dod/serv.h>
 #include <gtest/gtest.h>
@@ -24,14 +24,14 @@ struct Routines;
   };
 DOD_FOR_EACH_TYPE(ROUTINES)
 
-void herk(const char* uplo, const char* trans, const int64_t* n, const int64_t* k, const float* alpha,
-          const dod_complex_float* a, const int64_t* lda, const float* beta, dod_complex_float* c,
-          const int64_t* ldc) {
+void herk(const char* uplo, const char* trans, const int64_t* n, const int64_t* k,
+          const float* alpha, const dod_complex_float* a, const int64_t* lda, const float* beta,
+          dod_complex_float* c, const int64_t* ldc) {
   dod_blas_cherk(uplo, trans, n, k, alpha, a, lda, beta, c, ldc);
 }
-void herk(const char* uplo, const char* trans, const int64_t* n, const int64_t* k, const double* alpha,
-          const dod_complex_double* a, const int64_t* lda, const double* beta, dod_complex_double* c,
-          const int64_t* ldc) {
+void herk(const char* uplo, const char* trans, const int64_t* n, const int64_t* k,
+          const double* alpha, const dod_complex_double* a, const int64_t* lda, const double* beta,
+          dod_complex_double* c, const int64_t* ldc) {
   dod_blas_zherk(uplo, trans, n, k, alpha, a, lda, beta, c, ldc);
 }
 constexpr auto* her2k_of(float) { return dod_blas_cher2k; }
@@ -48,7 +48,8 @@ struct Case {
   T alpha, beta;
 
   void check() const {
-    const bool plain = trans == 'N', hermitian = kind >= kHerk, twofold = kind == kSyr2k || kind == kHer2k;
+    const bool plain = trans == 'N', hermitian = kind >= kHerk,
+               twofold = kind == kSyr2k || kind == kHer2k;
     const char transposed = hermitian ? 'C' : 'T';
     const char first = plain ? 'N' : transposed, second = plain ? transposed : 'N';
     const int64_t lda = (plain ? n : k) + 3, ldb = lda + 2, ldc = n + 5, across = plain ? k : n;
@@ -68,12 +69,15 @@ struct Case {
 
     auto expected = c;
     if constexpr (is_complex<T>) {
-      if (hermitian) for (int64_t j = 0; j < n; ++j) expected[j * (ldc + 1)].imag(0);
+      if (hermitian)
+        for (int64_t j = 0; j < n; ++j) expected[j * (ldc + 1)].imag(0);
     }
     const bool with_b = twofold || kind == kGemmt;
-    plain_gemm(first, second, n, n, k, alpha, a, lda, with_b ? b : a, with_b ? ldb : lda, beta, expected, ldc);
+    plain_gemm(first, second, n, n, k, alpha, a, lda, with_b ? b : a, with_b ? ldb : lda, beta,
+               expected, ldc);
     if (twofold) {
-      plain_gemm(first, second, n, n, k, conj_if(hermitian, alpha), b, ldb, a, lda, T(1), expected, ldc);
+      plain_gemm(first, second, n, n, k, conj_if(hermitian, alpha), b, ldb, a, lda, T(1), expected,
+                 ldc);
     }
 
     call(a, lda, b, ldb, c, ldc, first, second);
@@ -94,34 +98,37 @@ struct Case {
       }
     }
     // The diagonal's sums of squares grow with k, and their rounding with them.
-    const double rounding = std::numeric_limits<Real<T>>::epsilon() * (k + 8) * (1 + std::sqrt(k) / 8);
+    const double rounding =
+        std::numeric_limits<Real<T>>::epsilon() * (k + 8) * (1 + std::sqrt(k) / 8);
     EXPECT_LE(worst, 2 * rounding) << describe();
     EXPECT_EQ(touched, 0) << describe();
   }
 
-  void call(const std::vector<T>& a, int64_t lda, const std::vector<T>& b, int64_t ldb, std::vector<T>& c,
-            int64_t ldc, char first, char second) const {
+  void call(const std::vector<T>& a, int64_t lda, const std::vector<T>& b, int64_t ldb,
+            std::vector<T>& c, int64_t ldc, char first, char second) const {
     using R = Routines<T>;
     if (kind == kGemmt) {
-      R::gemmt(&uplo, &first, &second, &n, &k, &alpha, a.data(), &lda, b.data(), &ldb, &beta, c.data(), &ldc);
+      R::gemmt(&uplo, &first, &second, &n, &k, &alpha, a.data(), &lda, b.data(), &ldb, &beta,
+               c.data(), &ldc);
     } else if (kind == kSyrk) {
       R::syrk(&uplo, &trans, &n, &k, &alpha, a.data(), &lda, &beta, c.data(), &ldc);
     } else if (kind == kSyr2k) {
-      R::syr2k(&uplo, &trans, &n, &k, &alpha, a.data(), &lda, b.data(), &ldb, &beta, c.data(), &ldc);
+      R::syr2k(&uplo, &trans, &n, &k, &alpha, a.data(), &lda, b.data(), &ldb, &beta, c.data(),
+               &ldc);
     } else if constexpr (is_complex<T>) {
       const Real<T> real_alpha = alpha.real(), real_beta = beta.real();
       if (kind == kHerk) {
         herk(&uplo, &trans, &n, &k, &real_alpha, a.data(), &lda, &real_beta, c.data(), &ldc);
       } else {
-        her2k_of(Real<T>{})(&uplo, &trans, &n, &k, &alpha, a.data(), &lda, b.data(), &ldb, &real_beta,
-                            c.data(), &ldc);
+        her2k_of(Real<T>{})(&uplo, &trans, &n, &k, &alpha, a.data(), &lda, b.data(), &ldb,
+                            &real_beta, c.data(), &ldc);
       }
     }
   }
 
   std::string describe() const {
-    return std::string{"kind "} + char('0' + kind) + " " + uplo + trans + " n " + std::to_string(n) + " k " +
-           std::to_string(k);
+    return std::string{"kind "} + char('0' + kind) + " " + uplo + trans + " n " +
+           std::to_string(n) + " k " + std::to_string(k);
   }
 };
 
