@@ -7,12 +7,12 @@
 #include "core/blas/level3.hpp"
 #include "core/service/buffer.hpp"
 
-#define DECLARE(p, T)                                                                                 \
-  extern "C" void p##tpmv_(const char* uplo, const char* trans, const char* diag, const int64_t* n,   \
-                           const T* ap, T* x, const int64_t* incx);                                   \
-  static void multiply_vector(const char* uplo, char trans, const char* diag, int64_t n, const T* ap, \
-                              T* x, int64_t incx) {                                                   \
-    p##tpmv_(uplo, &trans, diag, &n, ap, x, &incx);                                                   \
+#define DECLARE(p, T)                                                                    \
+  extern "C" void p##tpmv_(const char* uplo, const char* trans, const char* diag,        \
+                           const int64_t* n, const T* ap, T* x, const int64_t* incx);    \
+  static void multiply_vector(const char* uplo, char trans, const char* diag, int64_t n, \
+                              const T* ap, T* x, int64_t incx) {                         \
+    p##tpmv_(uplo, &trans, diag, &n, ap, x, &incx);                                      \
   }
 DOD_FOR_EACH_REAL(DECLARE)
 
@@ -48,10 +48,10 @@ void ptrmm(const char* side, const char* uplo, const char* transa, const char* d
 }  // namespace
 }  // namespace dod::core
 
-#define EXPORT(p, T)                                                                                   \
-  void dod_blas_x##p##ptrmm(const char* side, const char* uplo, const char* transa, const char* diag,  \
-                            const int64_t* m, const int64_t* n, const T* alpha, const T* ap, T* b,     \
-                            const int64_t* ldb) {                                                      \
-    dod::core::ptrmm(side, uplo, transa, diag, *m, *n, *alpha, ap, b, *ldb);                           \
+#define EXPORT(p, T)                                                                              \
+  void dod_blas_x##p##ptrmm(const char* side, const char* uplo, const char* transa,               \
+                            const char* diag, const int64_t* m, const int64_t* n, const T* alpha, \
+                            const T* ap, T* b, const int64_t* ldb) {                              \
+    dod::core::ptrmm(side, uplo, transa, diag, *m, *n, *alpha, ap, b, *ldb);                      \
   }
 DOD_FOR_EACH_REAL(EXPORT)

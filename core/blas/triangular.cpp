@@ -1,5 +1,5 @@
-// Triangular solve and product on one thread. Halves leave most of the work to gemm; the blocks on the
-// diagonal are done here, in panels of vectors that stay in the first cache.
+// Triangular solve and product on one thread. Halves leave most of the work to gemm; the blocks on
+// the diagonal are done here, in panels of vectors that stay in the first cache.
 #include "core/blas/triangular.hpp"
 
 #include <dod/core/blas.h>
@@ -28,10 +28,10 @@ struct Avx512 {
   static constexpr int bytes = 64, registers = 32;
 };
 
-// One block of the diagonal. It is seen as a lower triangle that a solve walks from its first row: where
-// op(A) is walked downwards, rows and columns are counted from the end.
+// One block of the diagonal. It is seen as a lower triangle that a solve walks from its first row:
+// where op(A) is walked downwards, rows and columns are counted from the end.
 //
-// Everything is inlined into the entry points below, which are compiled for one instruction set each.
+// Everything is inlined into the entry points below, each compiled for one instruction set.
 #define INLINE [[gnu::always_inline]] static inline
 #define UNROLL _Pragma("unroll")
 
@@ -61,7 +61,7 @@ struct Block {
 
   // Row i of a panel holds element i of kVectors * kLanes right-hand sides.
   template <int V>
-  static constexpr int64_t kRow = V * kLanes * kParts;
+  static constexpr int64_t kRow = int64_t(V) * kLanes * kParts;
 
   alignas(64) Real triangle[group_start(kGroups)];
   alignas(64) Real panel[kGroups * kRows * kRow<kVectors>];
@@ -184,8 +184,8 @@ struct Block {
     a = low;
   }
 
-  // Moves `count` right-hand sides from B into a panel or back. Beside the left side a vector is a column
-  // of B: square pieces are turned in registers.
+  // Moves `count` right-hand sides from B into a panel or back. Beside the left side a vector is a
+  // column of B: square pieces are turned in registers.
   template <int V, bool kIn>
   INLINE void move(const Triangular<T>& t, int64_t first, int64_t count, Real* x) {
     int64_t row = kRow<V>;
@@ -238,8 +238,8 @@ struct Block {
     move_single<V, kIn>(b, ldb, x, row, 0, t.order, v, count);
   }
   template <int V, bool kIn>
-  INLINE void move_single(Real* b, int64_t ldb, Real* x, int64_t row, int64_t i_begin, int64_t i_end,
-                          int64_t v_begin, int64_t v_end) {
+  INLINE void move_single(Real* b, int64_t ldb, Real* x, int64_t row, int64_t i_begin,
+                          int64_t i_end, int64_t v_begin, int64_t v_end) {
     for (int64_t v = v_begin; v < v_end; ++v) {
       for (int64_t i = i_begin; i < i_end; ++i) {
         UNROLL for (int p = 0; p < kParts; ++p) {
@@ -330,23 +330,24 @@ void triangular(const Triangular<T>& t, T alpha) {
                      : path == kAvx2 ? block_avx2<kSolve, T>
                                      : block_baseline<kSolve, T>;
   const auto multiply = [](auto... arguments) { gemm(arguments...); };
-  by_halves<kSolve>(t, alpha, 16, [](int64_t order) { return order > kBlock; }, multiply, block);
+  by_halves<kSolve>(
+      t, alpha, 16, [](int64_t order) { return order > kBlock; }, multiply, block);
 }
 
 }  // namespace
 }  // namespace dod::core
 
-#define EXPORT(p, T)                                                                                \
-  void dod_blas_x##p##trsm(const char* side, const char* uplo, const char* transa, const char* diag, \
-                           const int64_t* m, const int64_t* n, const T* alpha, const T* a,          \
-                           const int64_t* lda, T* b, const int64_t* ldb) {                          \
-    dod::core::triangular<true>(                                                                    \
-        dod::Triangular<T>(side, uplo, transa, diag, *m, *n, a, *lda, b, *ldb), *alpha);            \
-  }                                                                                                 \
-  void dod_blas_x##p##trmm(const char* side, const char* uplo, const char* transa, const char* diag, \
-                           const int64_t* m, const int64_t* n, const T* alpha, const T* a,          \
-                           const int64_t* lda, T* b, const int64_t* ldb) {                          \
-    dod::core::triangular<false>(                                                                   \
-        dod::Triangular<T>(side, uplo, transa, diag, *m, *n, a, *lda, b, *ldb), *alpha);            \
+#define EXPORT(p, T)                                                                             \
+  void dod_blas_x##p##trsm(const char* side, const char* uplo, const char* transa,               \
+                           const char* diag, const int64_t* m, const int64_t* n, const T* alpha, \
+                           const T* a, const int64_t* lda, T* b, const int64_t* ldb) {           \
+    dod::core::triangular<true>(                                                                 \
+        dod::Triangular<T>(side, uplo, transa, diag, *m, *n, a, *lda, b, *ldb), *alpha);         \
+  }                                                                                              \
+  void dod_blas_x##p##trmm(const char* side, const char* uplo, const char* transa,               \
+                           const char* diag, const int64_t* m, const int64_t* n, const T* alpha, \
+                           const T* a, const int64_t* lda, T* b, const int64_t* ldb) {           \
+    dod::core::triangular<false>(                                                                \
+        dod::Triangular<T>(side, uplo, transa, diag, *m, *n, a, *lda, b, *ldb), *alpha);         \
   }
 DOD_FOR_EACH_TYPE(EXPORT)

@@ -1,5 +1,5 @@
-// A triangle beside the matrix that it is solved for or multiplied into. One description serves both
-// sides, triangles, letters and diagonals, and every walk over the order of the triangle.
+// A triangle beside the matrix that it is solved for or multiplied into. One description serves
+// both sides, triangles, letters and diagonals, and every walk over the order of the triangle.
 #pragma once
 
 #include <algorithm>
@@ -10,8 +10,8 @@
 
 namespace dod {
 
-// op(A) of order `order`, beside `vectors` right-hand sides in B: its columns where A stands on the left,
-// its rows where it stands on the right.
+// op(A) of order `order`, beside `vectors` right-hand sides in B: its columns where A stands on the
+// left, its rows where it stands on the right.
 template <class T>
 struct Triangular {
   bool left, upper, unit;  // upper: op(A) is
@@ -28,7 +28,9 @@ struct Triangular {
       : left(is_letter(*side, 'L')),
         upper(is_letter(*uplo, 'U') == is_letter(*transa, 'N')),
         unit(is_letter(*diag, 'U')),
-        trans(is_letter(*transa, 'N') ? 'N' : is_letter(*transa, 'C') ? 'C' : 'T'),
+        trans(is_letter(*transa, 'N')   ? 'N'
+              : is_letter(*transa, 'C') ? 'C'
+                                        : 'T'),
         order(left ? m : n),
         vectors(left ? n : m),
         a(a),
@@ -37,7 +39,9 @@ struct Triangular {
         ldb(ldb) {}
 
   // Element (i, j) of op(A), before conjugation.
-  const T* a_at(int64_t i, int64_t j) const { return trans == 'N' ? a + i + j * lda : a + j + i * lda; }
+  const T* a_at(int64_t i, int64_t j) const {
+    return trans == 'N' ? a + i + j * lda : a + j + i * lda;
+  }
   // Element i of vector v.
   T* b_at(int64_t i, int64_t v) const { return left ? b + i + v * ldb : b + v + i * ldb; }
 
@@ -72,22 +76,24 @@ void clear(const Triangular<T>& t) {
 }
 
 // Applies what the elements `from` of the vectors contribute to the elements `to`:
-// B(to) = alpha op(A)(to, from) B(from) + beta B(to), or its mirror image for a triangle on the right.
+// B(to) = alpha op(A)(to, from) B(from) + beta B(to), or its mirror image for a triangle on the
+// right.
 template <class T, class Gemm>
 void apply_block(const Triangular<T>& t, Range to, Range from, T alpha, T beta, Gemm gemm) {
   if (t.left) {
-    gemm(t.trans, 'N', to.length, t.vectors, from.length, alpha, t.a_at(to.start, from.start), t.lda,
-         t.b_at(from.start, 0), t.ldb, beta, t.b_at(to.start, 0), t.ldb);
+    gemm(t.trans, 'N', to.length, t.vectors, from.length, alpha, t.a_at(to.start, from.start),
+         t.lda, t.b_at(from.start, 0), t.ldb, beta, t.b_at(to.start, 0), t.ldb);
   } else {
     gemm('N', t.trans, t.vectors, to.length, from.length, alpha, t.b_at(from.start, 0), t.ldb,
          t.a_at(from.start, to.start), t.lda, beta, t.b_at(to.start, 0), t.ldb);
   }
 }
 
-// One step of a solve or of a product with the triangle cut into two ranges, of which `first` is the one
-// that a solve must know before the other. steps(range, alpha) does the same for a range alone.
+// A solve or a product with the triangle cut into two ranges, of which `first` is the one that a
+// solve must know before the other. step(range, alpha) does the same for a range alone.
 template <bool kSolve, class T, class Gemm, class Step>
-void in_two_steps(const Triangular<T>& t, Range first, Range second, T alpha, Gemm gemm, Step step) {
+void in_two_steps(const Triangular<T>& t, Range first, Range second, T alpha, Gemm gemm,
+                  Step step) {
   if constexpr (kSolve) {
     step(first, alpha);
     apply_block(t, second, first, T(-1), alpha, gemm);
@@ -100,10 +106,11 @@ void in_two_steps(const Triangular<T>& t, Range first, Range second, T alpha, Ge
   }
 }
 
-// Solves or multiplies by halves until splits(order) says no; leaf(part, alpha) does the rest. The upper
-// left half is a multiple of granule.
+// Solves or multiplies by halves until splits(order) says no; leaf(part, alpha) does the rest. The
+// upper left half is a multiple of granule.
 template <bool kSolve, class T, class Splits, class Gemm, class Leaf>
-void by_halves(const Triangular<T>& t, T alpha, int64_t granule, Splits splits, Gemm gemm, Leaf leaf) {
+void by_halves(const Triangular<T>& t, T alpha, int64_t granule, Splits splits, Gemm gemm,
+               Leaf leaf) {
   if (t.order <= granule || !splits(t.order)) return leaf(t, alpha);
   const int64_t half = (t.order / 2 + granule - 1) / granule * granule;
   const Range low{0, half}, high{half, t.order - half};
@@ -117,8 +124,8 @@ void by_halves(const Triangular<T>& t, T alpha, int64_t granule, Splits splits, 
   }
 }
 
-// The same block by block, from one end of the order to the other. The first block of the order, or the
-// last one in an upward walk, holds what is left beyond whole blocks.
+// The same block by block, from one end of the order to the other. The first block of the order, or
+// the last one in an upward walk, holds what is left beyond whole blocks.
 template <bool kSolve, class T, class Gemm, class Leaf>
 void by_panels(const Triangular<T>& t, T alpha, int64_t width, Gemm gemm, Leaf leaf) {
   const bool upwards = t.solved_upwards() == kSolve;

@@ -1,5 +1,5 @@
-// B = alpha op(A) B or alpha B op(A) with a packed triangle, on all cores: every thread takes some of the
-// vectors beside the triangle.
+// B = alpha op(A) B or alpha B op(A) with a packed triangle, on all cores: every thread takes some
+// of the vectors beside the triangle.
 #include <dod/blas.h>
 #include <dod/core/blas.h>
 
@@ -9,7 +9,8 @@
 namespace dod {
 namespace {
 
-// The additions of one thread's vectors that make up for a fork, with the triangle on the left and on the right.
+// The additions of one thread's vectors that make up for a fork, with the triangle on the left and
+// on the right.
 constexpr double kLeastWork[] = {12000, 200000};
 
 template <class T, class Kernel>
@@ -32,12 +33,12 @@ void ptrmm(const char* side, int64_t m, int64_t n, T* b, int64_t ldb, Kernel ker
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(p, T)                                                                                 \
-  void dod_blas_##p##ptrmm(const char* side, const char* uplo, const char* transa, const char* diag, \
-                           const int64_t* m, const int64_t* n, const T* alpha, const T* ap, T* b,    \
-                           const int64_t* ldb) {                                                     \
-    dod::ptrmm(side, *m, *n, b, *ldb, [=](int64_t rows, int64_t columns, T* part) {                  \
-      dod_blas_x##p##ptrmm(side, uplo, transa, diag, &rows, &columns, alpha, ap, part, ldb);         \
-    });                                                                                              \
+#define EXPORT(p, T)                                                                             \
+  void dod_blas_##p##ptrmm(const char* side, const char* uplo, const char* transa,               \
+                           const char* diag, const int64_t* m, const int64_t* n, const T* alpha, \
+                           const T* ap, T* b, const int64_t* ldb) {                              \
+    dod::ptrmm(side, *m, *n, b, *ldb, [=](int64_t rows, int64_t columns, T* part) {              \
+      dod_blas_x##p##ptrmm(side, uplo, transa, diag, &rows, &columns, alpha, ap, part, ldb);     \
+    });                                                                                          \
   }
 DOD_FOR_EACH_REAL(EXPORT)

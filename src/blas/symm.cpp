@@ -13,22 +13,23 @@ namespace dod {
 namespace {
 
 // What the elements `block` of B give to the same elements of C, by the sequential kernel.
-#define OVERLOAD(p, T, routine, hermitian)                                                              \
-  void run_diagonal(const SymmetricProduct<T, hermitian>& product, Range block, T beta) {              \
-    if (block.length <= 0 || product.vectors <= 0) return;                                             \
-    const int64_t m = product.left ? block.length : product.vectors;                                   \
-    const int64_t n = product.left ? product.vectors : block.length;                                   \
-    dod_blas_x##p##routine(product.left ? "L" : "R", product.upper ? "U" : "L", &m, &n,                \
-                           &product.alpha, product.a + block.start * (product.lda + 1), &product.lda,  \
-                           product.b_at(block.start, 0), &product.ldb, &beta,                          \
-                           product.c_at(block.start, 0), &product.ldc);                                \
+#define OVERLOAD(p, T, routine, hermitian)                                                  \
+  void run_diagonal(const SymmetricProduct<T, hermitian>& product, Range block, T beta) {   \
+    if (block.length <= 0 || product.vectors <= 0) return;                                  \
+    const int64_t m = product.left ? block.length : product.vectors;                        \
+    const int64_t n = product.left ? product.vectors : block.length;                        \
+    dod_blas_x##p##routine(product.left ? "L" : "R", product.upper ? "U" : "L", &m, &n,     \
+                           &product.alpha, product.a + block.start * (product.lda + 1),     \
+                           &product.lda, product.b_at(block.start, 0), &product.ldb, &beta, \
+                           product.c_at(block.start, 0), &product.ldc);                     \
   }
 #define SYMM_OVERLOAD(p, T) OVERLOAD(p, T, symm, false)
 #define HEMM_OVERLOAD(p, T) OVERLOAD(p, T, hemm, true)
 DOD_FOR_EACH_TYPE(SYMM_OVERLOAD)
 DOD_FOR_EACH_COMPLEX(HEMM_OVERLOAD)
 
-// From this many vectors for each thread on, the kernel works as well on a thread's share of them as on all.
+// From this many vectors for each thread on, the kernel works as well on a thread's share of them
+// as on all.
 constexpr int64_t kManyVectors = 320;
 
 // The sizes from which the many-core road pays.
@@ -43,7 +44,8 @@ void divide_vectors(const Product& p, Range block, T beta, int threads) {
   });
 }
 
-// Every thread takes all vectors and some of their elements, for which it needs a whole row of blocks of A.
+// Every thread takes all vectors and some of their elements, for which it needs a whole row of
+// blocks of A.
 template <class Product, class T>
 void divide_order(const Product& p, T beta, int threads) {
   run_team(threads, [&](Member member) {
@@ -98,11 +100,12 @@ void symmetric_product(char side, char uplo, int64_t m, int64_t n, T alpha, cons
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(p, T, name, hermitian)                                                                 \
-  void dod_blas_##p##name(const char* side, const char* uplo, const int64_t* m, const int64_t* n,     \
-                          const T* alpha, const T* a, const int64_t* lda, const T* b,                 \
-                          const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {              \
-    dod::symmetric_product<hermitian>(*side, *uplo, *m, *n, *alpha, a, *lda, b, *ldb, *beta, c, *ldc); \
+#define EXPORT(p, T, name, hermitian)                                                             \
+  void dod_blas_##p##name(const char* side, const char* uplo, const int64_t* m, const int64_t* n, \
+                          const T* alpha, const T* a, const int64_t* lda, const T* b,             \
+                          const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {          \
+    dod::symmetric_product<hermitian>(*side, *uplo, *m, *n, *alpha, a, *lda, b, *ldb, *beta, c,   \
+                                      *ldc);                                                      \
   }
 #define SYMM(p, T) EXPORT(p, T, symm, false)
 #define HEMM(p, T) EXPORT(p, T, hemm, true)

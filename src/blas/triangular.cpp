@@ -1,5 +1,5 @@
-// Solves with a triangle and products with one, on all cores. The vectors beside the triangle do not depend
-// on one another, so every thread takes some of them through the whole triangle.
+// Solves with a triangle and products with one, on all cores. The vectors beside the triangle do
+// not depend on one another, so every thread takes some of them through the whole triangle.
 #include "core/blas/triangular.hpp"
 
 #include <dod/blas.h>
@@ -26,8 +26,8 @@ void run_kernel(const Triangular<T>& t, T alpha) {
   }
 }
 
-// A single vector beside the triangle is a matter for the matrix-vector routines. The row beside a triangle on
-// the right meets its transpose; they have no plain conjugate.
+// A single vector beside the triangle is a matter for the matrix-vector routines. The row beside a
+// triangle on the right meets its transpose; they have no plain conjugate.
 template <bool kSolve, class T>
 bool run_single_vector(const Triangular<T>& t, T alpha) {
   if (t.vectors != 1 || alpha != T(1) || (!t.left && t.trans == 'C')) return false;
@@ -58,7 +58,8 @@ void divide_vectors(const Triangular<T>& t, T alpha, int threads) {
 // The multiplications that one thread does while a team gathers and parts.
 constexpr double kLeastWork = 300000;
 
-// A triangle of at least this order is cut where the vectors are few, so that all threads share its updates.
+// A triangle of at least this order is cut where the vectors are few, so that all threads share its
+// updates.
 template <class T>
 constexpr int64_t kCutOrder = std::is_same_v<T, float> ? 1536 : 768;
 constexpr int64_t kFewVectors = 64;  // for each thread
@@ -93,23 +94,23 @@ void triangular(const Triangular<T>& t, T alpha) {
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(p, T)                                                                                  \
-  void dod_blas_##p##trsm(const char* side, const char* uplo, const char* transa, const char* diag,   \
-                          const int64_t* m, const int64_t* n, const T* alpha, const T* a,             \
-                          const int64_t* lda, T* b, const int64_t* ldb) {                             \
-    dod::triangular<true>(dod::Triangular<T>(side, uplo, transa, diag, *m, *n, a, *lda, b, *ldb),     \
-                          *alpha);                                                                    \
-  }                                                                                                   \
-  void dod_blas_##p##trsm_direct(const char* side, const char* uplo, const char* transa,              \
-                                 const char* diag, const int64_t* m, const int64_t* n,                \
-                                 const T* alpha, const T* a, const int64_t* lda, T* b,                \
-                                 const int64_t* ldb) {                                                \
-    dod_blas_x##p##trsm(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);                       \
-  }                                                                                                   \
-  void dod_blas_##p##trmm(const char* side, const char* uplo, const char* transa, const char* diag,   \
-                          const int64_t* m, const int64_t* n, const T* alpha, const T* a,             \
-                          const int64_t* lda, T* b, const int64_t* ldb) {                             \
-    dod::triangular<false>(dod::Triangular<T>(side, uplo, transa, diag, *m, *n, a, *lda, b, *ldb),    \
-                           *alpha);                                                                   \
+#define EXPORT(p, T)                                                                               \
+  void dod_blas_##p##trsm(const char* side, const char* uplo, const char* transa,                  \
+                          const char* diag, const int64_t* m, const int64_t* n, const T* alpha,    \
+                          const T* a, const int64_t* lda, T* b, const int64_t* ldb) {              \
+    dod::triangular<true>(dod::Triangular<T>(side, uplo, transa, diag, *m, *n, a, *lda, b, *ldb),  \
+                          *alpha);                                                                 \
+  }                                                                                                \
+  void dod_blas_##p##trsm_direct(const char* side, const char* uplo, const char* transa,           \
+                                 const char* diag, const int64_t* m, const int64_t* n,             \
+                                 const T* alpha, const T* a, const int64_t* lda, T* b,             \
+                                 const int64_t* ldb) {                                             \
+    dod_blas_x##p##trsm(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);                    \
+  }                                                                                                \
+  void dod_blas_##p##trmm(const char* side, const char* uplo, const char* transa,                  \
+                          const char* diag, const int64_t* m, const int64_t* n, const T* alpha,    \
+                          const T* a, const int64_t* lda, T* b, const int64_t* ldb) {              \
+    dod::triangular<false>(dod::Triangular<T>(side, uplo, transa, diag, *m, *n, a, *lda, b, *ldb), \
+                           *alpha);                                                                \
   }
 DOD_FOR_EACH_TYPE(EXPORT)

@@ -1,4 +1,5 @@
-// The product with a packed triangle gives what the unpacked one gives, also without memory to unpack it.
+// The product with a packed triangle gives what the unpacked one gives, also without memory to
+// unpack it.
 #include <dod/blas.h>
 #include <dod/serv.h>
 #include <gtest/gtest.h>
@@ -52,8 +53,8 @@ TYPED_TEST(PackedTest, EqualsPlainProduct) {
         auto x = b;
         {
           const FailingAllocation failing(without_memory ? 1 : 0, without_memory);
-          Packed<T>::run(left ? "L" : "R", upper ? "U" : "L", plain ? "N" : "T", unit ? "U" : "N", &m, &n,
-                         &alpha, ap.data(), x.data(), &ldb);
+          Packed<T>::run(left ? "L" : "R", upper ? "U" : "L", plain ? "N" : "T", unit ? "U" : "N",
+                         &m, &n, &alpha, ap.data(), x.data(), &ldb);
           EXPECT_EQ(failing.failed(), without_memory);
         }
         EXPECT_LE(max_difference(x, expected), 2 * tolerance<T>(order)) << letters << ' ' << order;

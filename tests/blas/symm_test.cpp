@@ -1,5 +1,5 @@
-// Products with a symmetric or Hermitian matrix: A expanded to full gives the same, for every side and
-// triangle and on every road.
+// Products with a symmetric or Hermitian matrix: A expanded to full gives the same, for every side
+// and triangle and on every road.
 #include <dod/blas.h>
 #include <gtest/gtest.h>
 
@@ -15,19 +15,19 @@ using namespace test;
 
 template <class T, bool kHermitian>
 struct Symm;
-#define SYMM(p, T)                                                      \
-  template <>                                                           \
-  struct Symm<T, false> {                                               \
-    using Type = T;                                                     \
-    static constexpr bool hermitian = false;                            \
-    static constexpr auto* run = dod_blas_##p##symm;                    \
+#define SYMM(p, T)                                   \
+  template <>                                        \
+  struct Symm<T, false> {                            \
+    using Type = T;                                  \
+    static constexpr bool hermitian = false;         \
+    static constexpr auto* run = dod_blas_##p##symm; \
   };
-#define HEMM(p, T)                                                      \
-  template <>                                                           \
-  struct Symm<T, true> {                                                \
-    using Type = T;                                                     \
-    static constexpr bool hermitian = true;                             \
-    static constexpr auto* run = dod_blas_##p##hemm;                    \
+#define HEMM(p, T)                                   \
+  template <>                                        \
+  struct Symm<T, true> {                             \
+    using Type = T;                                  \
+    static constexpr bool hermitian = true;          \
+    static constexpr auto* run = dod_blas_##p##hemm; \
   };
 DOD_FOR_EACH_TYPE(SYMM)
 DOD_FOR_EACH_COMPLEX(HEMM)
@@ -59,7 +59,8 @@ void expect_right(char side, char uplo, int64_t m, int64_t n, typename Routine::
   }
 
   auto result = c;
-  Routine::run(&side, &uplo, &m, &n, &alpha, a.data(), &lda, b.data(), &ldb, &beta, result.data(), &ldc);
+  Routine::run(&side, &uplo, &m, &n, &alpha, a.data(), &lda, b.data(), &ldb, &beta, result.data(),
+               &ldc);
 
   const int64_t count = side == 'L' ? n : m;
   const auto input = Vectors::beside(side, order, count, ldb).combine(b);
@@ -82,9 +83,9 @@ void expect_right(char side, char uplo, int64_t m, int64_t n, typename Routine::
 
 template <class Routine>
 class SymmTest : public ThreadedTest {};
-using Routines = testing::Types<Symm<float, false>, Symm<double, false>, Symm<dod_complex_float, false>,
-                                Symm<dod_complex_double, false>, Symm<dod_complex_float, true>,
-                                Symm<dod_complex_double, true>>;
+using Routines = testing::Types<Symm<float, false>, Symm<double, false>,
+                                Symm<dod_complex_float, false>, Symm<dod_complex_double, false>,
+                                Symm<dod_complex_float, true>, Symm<dod_complex_double, true>>;
 TYPED_TEST_SUITE(SymmTest, Routines);
 
 TYPED_TEST(SymmTest, EqualsProductWithFullMatrix) {
@@ -113,7 +114,8 @@ TYPED_TEST(SymmTest, ScalesForZeroAlphaWithoutReadingAB) {
     for (int64_t j = 0; j < n; ++j) {
       for (int64_t i = 0; i < m; ++i) expected[i + j * ldc] *= beta;
     }
-    TypeParam::run("L", "U", &m, &n, &zero, unread.data(), &m, unread.data(), &m, &beta, c.data(), &ldc);
+    TypeParam::run("L", "U", &m, &n, &zero, unread.data(), &m, unread.data(), &m, &beta, c.data(),
+                   &ldc);
     EXPECT_EQ(max_difference(c, expected), 0);
   }
 }
@@ -128,7 +130,8 @@ TEST_F(SymmThreadsTest, RunsOnAllThreadsFromSomeSizeOn) {
   }
 }
 
-// Beside few vectors the threads share the order of A, but not where sums must be strictly reproducible.
+// Beside few vectors the threads share the order of A, but not where sums must be strictly
+// reproducible.
 TEST_F(SymmThreadsTest, GivesStrictlyTheSameOnAnyTeam) {
   dod::processor_profile().mode |= dod::kStrict;
   const int64_t m = 800, n = 80;

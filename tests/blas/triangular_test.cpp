@@ -1,5 +1,5 @@
-// Triangular solves and products: every side, triangle, letter and diagonal, multiplied back or held against
-// the plain product, on as many threads as there is work for.
+// Triangular solves and products: every side, triangle, letter and diagonal, multiplied back or
+// held against the plain product, on as many threads as there is work for.
 #include <dod/blas.h>
 #include <dod/core/blas.h>
 #include <gtest/gtest.h>
@@ -79,15 +79,16 @@ struct Problem {
   template <class Routine>
   std::vector<T> run(Routine routine, T alpha) const {
     std::vector<T> x = b;
-    routine(&letters.side, &letters.uplo, &letters.trans, &letters.diag, &m, &n, &alpha, a.data(), &lda,
-            x.data(), &ldb);
+    routine(&letters.side, &letters.uplo, &letters.trans, &letters.diag, &m, &n, &alpha, a.data(),
+            &lda, x.data(), &ldb);
     return x;
   }
 
   // A combination of the vectors of alpha op(A) X or alpha X op(A), from that of X.
   std::vector<Wide<T>> multiply(const std::vector<Wide<T>>& x, T alpha) const {
     std::vector<Wide<T>> result(order);
-    const bool conjugated = letters.trans == 'C', by_column = (letters.side == 'L') == (letters.trans == 'n');
+    const bool conjugated = letters.trans == 'C',
+               by_column = (letters.side == 'L') == (letters.trans == 'n');
     for (int64_t j = 0; j < order; ++j) {
       for (int64_t i = 0; i < order; ++i) {
         const auto element = Wide<T>(conj_if(conjugated, full[i + j * lda])) * Wide<T>(alpha);
@@ -140,13 +141,14 @@ TYPED_TEST(TriangularTest, SolvesAndMultipliesInEveryForm) {
   }
 }
 
-// Each way through a large triangle, on either side of the sizes where it is cut: by halves, in panels, and
-// whole where the core library has no kernel interface for more.
+// Each way through a large triangle, on either side of the sizes where it is cut: by halves, in
+// panels, and whole where the core library has no kernel interface for more.
 TYPED_TEST(TriangularTest, TakesLargeTrianglesOnEveryProcessor) {
   using T = TypeParam;
   const std::pair<int32_t, int32_t> roads[] = {
       {dod::kAvx512, 2}, {dod::kManyCore, 2}, {dod::kAvx2, 2}, {dod::kAvx512, 1}};
-  const Shape shapes[] = {{767, 5}, {768, 100}, {2000, 1}, {16, 3000}, {2000, 100}, {513, 700}, {300, 3000}};
+  const Shape shapes[] = {{767, 5},    {768, 100}, {2000, 1},  {16, 3000},
+                          {2000, 100}, {513, 700}, {300, 3000}};
   int turn = 0;
   for (auto [code_path, kernel_api] : roads) {
     this->pretend(code_path, kernel_api);
@@ -174,14 +176,15 @@ TYPED_TEST(TriangularTest, ClearsBForZeroAlphaWithoutReadingA) {
 
 class TriangularThreadsTest : public ThreadedTest {};
 
-// How often the sequential solve runs and on how many threads: alone for small problems, on each thread's
-// vectors, and once for each half of a large triangle beside few vectors.
+// How often the sequential solve runs and on how many threads: alone for small problems, on each
+// thread's vectors, and once for each half of a large triangle beside few vectors.
 TEST_F(TriangularThreadsTest, SharesVectorsAndCutsLargeTriangles) {
   struct Case {
     Shape shape;
     int calls, threads;
   };
-  for (const Case& c : {Case{{16, 16}, 1, 1}, {{300, 300}, 8, 8}, {{767, 16}, 2, 2}, {{768, 16}, 4, 2}}) {
+  for (const Case& c :
+       {Case{{16, 16}, 1, 1}, {{300, 300}, 8, 8}, {{767, 16}, 2, 2}, {{768, 16}, 4, 2}}) {
     for (char side : {'L', 'R'}) {
       reset_kernel_calls();
       Problem<double>({side, 'U', 'n', 'N'}, c.shape).run(dod_blas_dtrsm, 1);

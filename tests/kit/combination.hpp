@@ -1,12 +1,13 @@
-// Checks on large matrices at the price of a matrix-vector product: a random combination of the vectors of a
-// result shows a fault in any of its elements.
+// Checks on large matrices at the price of a matrix-vector product: a random combination of the
+// vectors of a result shows a fault in any of its elements.
 #pragma once
 
 #include "tests/kit/data.hpp"
 
 namespace test {
 
-// Random values that repeat after a while: drawing each element of a large matrix would take most of a test.
+// Random values that repeat after a while: drawing each element of a large matrix would take most
+// of a test.
 template <class T>
 std::vector<T> repeating_vector(int64_t count, uint64_t seed = 1) {
   const auto pool = random_vector<T>(9973, seed);
@@ -19,7 +20,8 @@ std::vector<T> repeating_vector(int64_t count, uint64_t seed = 1) {
 struct Vectors {
   int64_t length, count, step, jump;
 
-  // What stands beside a square matrix of order `length` on the left (columns) or on the right (rows).
+  // What stands beside a square matrix of order `length` on the left (columns) or on the right
+  // (rows).
   static Vectors beside(char side, int64_t length, int64_t count, int64_t ld) {
     return side == 'L' ? Vectors{length, count, 1, ld} : Vectors{length, count, ld, 1};
   }

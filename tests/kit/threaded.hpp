@@ -1,4 +1,5 @@
-// The fixture for threaded routines: eight threads, and afterwards the processor that the machine has.
+// The fixture for threaded routines: eight threads, and afterwards the processor that the machine
+// has.
 #pragma once
 
 #include <dod/serv.h>
