@@ -85,7 +85,7 @@ class BlockColumns {
     int64_t choice = blocks_, fewest = panels_;
     for (int64_t j = ready; j < blocks_; ++j) {
       if (state_[j].taken.load(std::memory_order_relaxed) || !can_go_on(j, ready)) continue;
-      if (j < ready + kGroup) return j;
+      if (j < ready + kGroup) return j;  // soon a panel
       const int64_t step = state_[j].steps.load(std::memory_order_relaxed);
       if (step < fewest) choice = j, fewest = step;
     }

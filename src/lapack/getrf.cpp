@@ -158,15 +158,18 @@ bool factor_tall(PivotedLu<T>& lu, int threads) {
 // the other threads.
 bool is_tall(int64_t m, int64_t n) { return m >= 4 * n && n <= 640; }
 
-// The elements from which a crew makes up for its meetings.
-constexpr int64_t kTallElements = 1 << 16;
+int threads_for_tall(int64_t m, int64_t n) {
+  constexpr int64_t kElements = 1 << 16;  // from here on a crew makes up for its meetings
+  return m * n >= kElements ? dod_serv_get_max_threads() : 1;
+}
 
 template <class T>
 int64_t getrf(const RoutineName& name, int64_t m, int64_t n, T* a, int64_t lda, int64_t* ipiv) {
   if (m == 0 || n == 0) return 0;
   const bool tall = is_tall(m, n);
-  const bool worth_a_team = tall ? m * n >= kTallElements : std::min(m, n) >= tuning(3, name, m, n);
-  const int threads = worth_a_team ? dod_serv_get_max_threads() : 1;
+  const int threads = tall                                      ? threads_for_tall(m, n)
+                      : std::min(m, n) >= tuning(3, name, m, n) ? dod_serv_get_max_threads()
+                                                                : 1;
   if (threads > 1) {
     PivotedLu<T> lu{{m, a, lda}, n, ipiv};
     if (tall) {
@@ -182,8 +185,9 @@ int64_t getrf(const RoutineName& name, int64_t m, int64_t n, T* a, int64_t lda, 
 template <class T>
 int64_t getrf_tall(int64_t m, int64_t n, T* a, int64_t lda, int64_t* ipiv) {
   if (m == 0 || n == 0) return 0;
+  const int threads = threads_for_tall(m, n);
   PivotedLu<T> lu{{m, a, lda}, n, ipiv};
-  return factor_tall(lu, dod_serv_get_max_threads()) ? lu.info : core::getrf(m, n, a, lda, ipiv);
+  return threads > 1 && factor_tall(lu, threads) ? lu.info : core::getrf(m, n, a, lda, ipiv);
 }
 
 }  // namespace

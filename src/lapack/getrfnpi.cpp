@@ -1,8 +1,11 @@
 // LU factorization without interchanges, complete or stopped after nfact steps.
 #include <dod/lapack.h>
 
+#include <algorithm>
+
 #include "src/blas/team.hpp"
 #include "src/lapack/arguments.hpp"
+#include "src/lapack/block_columns.hpp"
 #include "src/lapack/lu_matrix.hpp"
 
 namespace dod {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/lapack/kernels.hpp"
-#include "src/lapack/block_columns.hpp"
+#include "core/service/share.hpp"
 
 namespace dod {
 

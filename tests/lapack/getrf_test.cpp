@@ -88,7 +88,7 @@ TYPED_TEST(GetrfTest, FactorsMultiplyBackAndPivotsAreThoseOfTheSequentialKernel)
                              {5, 17},
                              {130, 130},
                              {301, 301},
-                             {150, 400},
+                             {170, 400},
                              {400, 150},
                              {801, 100},
                              {900, 17},
