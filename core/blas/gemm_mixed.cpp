@@ -13,42 +13,55 @@ namespace {
 // Blocks small enough for the stack: a failed allocation cannot happen.
 constexpr int64_t kRows = 256, kColumns = 32, kDepth = 256;
 
+// The real parts of a block of op(B), then the imaginary ones; element (l, j) is b[l * down + j *
+// right].
+template <class R>
+void take_apart(int64_t depth, int64_t columns, const std::complex<R>* b, int64_t down,
+                int64_t right, bool conjugate, R* parts) {
+  for (int64_t j = 0; j < columns; ++j) {
+    R *re = parts + j * kDepth, *im = re + columns * kDepth;
+    for (int64_t l = 0; l < depth; ++l) {
+      const std::complex<R> value = b[l * down + j * right];
+      re[l] = value.real();
+      im[l] = conjugate ? -value.imag() : value.imag();
+    }
+  }
+}
+
+// c += alpha times a product of such parts.
+template <class R>
+void put_together(int64_t rows, int64_t columns, std::complex<R> alpha, const R* product,
+                  std::complex<R>* c, int64_t ldc) {
+  for (int64_t j = 0; j < columns; ++j) {
+    const R *re = product + j * kRows, *im = re + columns * kRows;
+    for (int64_t i = 0; i < rows; ++i) {
+      c[i + j * ldc] += std::complex<R>(alpha.real() * re[i] - alpha.imag() * im[i],
+                                        alpha.real() * im[i] + alpha.imag() * re[i]);
+    }
+  }
+}
+
 template <class R>
 void mixed_gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, std::complex<R> alpha,
                 const R* a, int64_t lda, const std::complex<R>* b, int64_t ldb,
                 std::complex<R> beta, std::complex<R>* c, int64_t ldc) {
-  using T = std::complex<R>;
   if (m <= 0 || n <= 0) return;
-  gemm('N', 'N', m, n, 0, T{}, c, ldc, c, ldc, beta, c, ldc);
-  if (alpha == T{}) return;
+  gemm('N', 'N', m, n, 0, 0, c, ldc, c, ldc, beta, c, ldc);
+  if (alpha == std::complex<R>{}) return;
   const bool plain_a = is_letter(transa, 'N'), plain_b = is_letter(transb, 'N');
-  const R sign = is_letter(transb, 'C') ? -1 : 1;
+  const int64_t down = plain_b ? 1 : ldb, right = plain_b ? ldb : 1;
   alignas(64) R parts[2 * kColumns * kDepth], product[2 * kColumns * kRows];
-  for (int64_t j0 = 0; j0 < n; j0 += kColumns) {
-    const int64_t columns = std::min(n - j0, kColumns);
-    for (int64_t l0 = 0; l0 < k; l0 += kDepth) {
-      const int64_t depth = std::min(k - l0, kDepth);
-      for (int64_t j = 0; j < columns; ++j) {
-        R *re = parts + j * kDepth, *im = re + columns * kDepth;
-        for (int64_t l = 0; l < depth; ++l) {
-          const T value = plain_b ? b[l0 + l + (j0 + j) * ldb] : b[j0 + j + (l0 + l) * ldb];
-          re[l] = value.real();
-          im[l] = sign * value.imag();
-        }
-      }
-      for (int64_t i0 = 0; i0 < m; i0 += kRows) {
-        const int64_t rows = std::min(m - i0, kRows);
-        gemm(plain_a ? 'N' : 'T', 'N', rows, 2 * columns, depth, R(1),
-             a + (plain_a ? i0 + l0 * lda : l0 + i0 * lda), lda, parts, kDepth, R(0), product,
-             kRows);
-        for (int64_t j = 0; j < columns; ++j) {
-          const R *re = product + j * kRows, *im = re + columns * kRows;
-          T* out = c + i0 + (j0 + j) * ldc;
-          for (int64_t i = 0; i < rows; ++i) {
-            out[i] += T(alpha.real() * re[i] - alpha.imag() * im[i],
-                        alpha.real() * im[i] + alpha.imag() * re[i]);
-          }
-        }
+  for (int64_t j = 0; j < n; j += kColumns) {
+    const int64_t columns = std::min(n - j, kColumns);
+    for (int64_t l = 0; l < k; l += kDepth) {
+      const int64_t depth = std::min(k - l, kDepth);
+      take_apart(depth, columns, b + l * down + j * right, down, right, is_letter(transb, 'C'),
+                 parts);
+      for (int64_t i = 0; i < m; i += kRows) {
+        const int64_t rows = std::min(m - i, kRows);
+        gemm(plain_a ? 'N' : 'T', 'N', rows, 2 * columns, depth, 1,
+             a + (plain_a ? i + l * lda : l + i * lda), lda, parts, kDepth, 0, product, kRows);
+        put_together(rows, columns, alpha, product, c + i + j * ldc, ldc);
       }
     }
   }

@@ -37,9 +37,7 @@ struct PanelKernel {
   }
 
   // Panels are cut at multiples of it.
-  Tile tile() const {
-    return {info.block_rows, info.block_cols};
-  }
+  Tile tile() const { return {info.block_rows, info.block_cols}; }
 };
 
 // One operand of a product, panel by panel. "Across" runs over the rows of op(A) or the columns of
@@ -101,8 +99,7 @@ class PanelSource {
   PanelSource(const PanelKernel<T>& kernel, bool is_a)
       : is_a_(is_a),
         pack_(is_a ? kernel.info.pack_a : kernel.info.pack_b),
-        unit_(is_a ? kernel.info.block_rows
-                   : kernel.info.block_cols),
+        unit_(is_a ? kernel.info.block_rows : kernel.info.block_cols),
         panel_(is_a ? kernel.buffers.desc_a : kernel.buffers.desc_b) {}
 
   bool is_a_;
