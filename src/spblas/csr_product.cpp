@@ -5,6 +5,7 @@
 
 #include "core/service/arithmetic.hpp"
 #include "core/service/buffer.hpp"
+#include "src/spblas/long_rows.hpp"
 #include "src/spblas/threads.hpp"
 
 namespace dod {
@@ -107,6 +108,10 @@ void multiply(const Variant& variant, const Csr<T, I>& a, T alpha, const Dense<c
     });
   }
   if (!scatters(variant)) {
+    if (variant.type == 'g') {
+      const LongRows<T, I> rows(a, c.columns, threads);
+      if (rows) return rows.multiply(variant, alpha, b, beta, c);
+    }
     return run_team(threads, [&](Member member) {
       core::csr_gather(a, variant, rows_of(a, member), alpha, b, beta, c);
     });

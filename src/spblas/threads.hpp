@@ -19,26 +19,30 @@ inline int threads_for_entries(double work) {
   return int(std::clamp(work / kWorkForThread, 1.0, double(threads)));
 }
 
+// The first row of the index-th of `parts` parts that all have as much to read, for a contiguous
+// matrix.
+template <class T, class I>
+int64_t first_row(const Csr<T, I>& a, int64_t index, int64_t parts) {
+  if (index == parts) return a.rows;
+  const int64_t before = (a.entries() + a.rows) * index / parts;
+  int64_t low = 0, high = a.rows;
+  while (low < high) {
+    const int64_t row = low + (high - low) / 2;
+    if (a.begin(row) - a.begin(0) + row < before)
+      low = row + 1;
+    else
+      high = row;
+  }
+  return low;
+}
+
 // The rows of one member, so that all have as much to read. Rows that do not follow each other in
 // memory are counted instead.
 template <class T, class I>
 Range rows_of(const Csr<T, I>& a, Member member) {
   if (!a.contiguous()) return balanced_range(a.rows, member.index, member.size);
-  const auto first_row = [&](int64_t share) {
-    const int64_t before = (a.entries() + a.rows) * share / member.size;
-    int64_t low = 0, high = a.rows;
-    while (low < high) {
-      const int64_t row = low + (high - low) / 2;
-      if (a.begin(row) - a.begin(0) + row < before)
-        low = row + 1;
-      else
-        high = row;
-    }
-    return low;
-  };
-  const int64_t start = first_row(member.index);
-  const int64_t end = member.index + 1 == member.size ? a.rows : first_row(member.index + 1);
-  return {start, end - start};
+  const int64_t start = first_row(a, member.index, member.size);
+  return {start, first_row(a, member.index + 1, member.size) - start};
 }
 
 }  // namespace dod

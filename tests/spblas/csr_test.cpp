@@ -6,7 +6,9 @@
 #include <dod/serv.h>
 #include <dod/spblas.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <map>
 #include <mutex>
 
 #include "tests/kit/memory.hpp"
@@ -16,12 +18,12 @@
 namespace {
 
 std::mutex shares_lock;
-std::vector<int64_t> shares;  // entries and rows of each call since the last reset
+std::map<pid_t, int64_t> shares;  // entries and rows by thread since the last reset
 
 template <class A>
 void note_share(const A& a, const dod::Range& rows) {
   std::lock_guard guard(shares_lock);
-  shares.push_back(rows.length ? a.end(rows.end() - 1) - a.begin(rows.start) + rows.length : 0);
+  shares[gettid()] += rows.length ? a.end(rows.end() - 1) - a.begin(rows.start) + rows.length : 0;
 }
 
 }  // namespace
@@ -249,7 +251,7 @@ TEST(Csr, ScalesResultOfMatrixWithoutRows) {
   }
 }
 
-// y = op(A) x on a general matrix in which one row holds a tenth of all entries.
+// y = op(A) x on a general matrix in which one row holds a sixth of all entries.
 class CsrThreads : public testing::TestWithParam<char> {
  protected:
   void run(int64_t order) {
@@ -273,8 +275,9 @@ TEST_P(CsrThreads, ShareEntriesRatherThanRows) {
   run(20000);
   ASSERT_EQ(shares.size(), 8);
   const int64_t fair = (entries + 20000) / 8;
-  EXPECT_LE(*std::max_element(shares.begin(), shares.end()), fair + 20001);
-  EXPECT_GE(*std::min_element(shares.begin(), shares.end()), fair - 20001);
+  // Threads that gather share the long row too.
+  const int64_t uneven = GetParam() == 'N' ? 100 : 20001;
+  for (const auto& [thread, share] : shares) EXPECT_NEAR(share, fair, uneven);
 }
 
 TEST_P(CsrThreads, AreAsManyAsTheWorkDeserves) {
@@ -291,7 +294,7 @@ TEST_P(CsrThreads, DoWithoutMemory) {
   use_threads(8);
   const FailingAllocation failing(1, true);
   run(1000);
-  EXPECT_EQ(failing.failed(), GetParam() == 'T');
+  EXPECT_TRUE(failing.failed());
 }
 
 }  // namespace
