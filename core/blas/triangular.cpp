@@ -46,12 +46,8 @@ struct Block {
   typedef Real Vec __attribute__((vector_size(Isa::bytes)));
 
   // A vector in memory has no alignment of its own.
-  INLINE Vec read(const Real* from) {
-    Vec value;
-    __builtin_memcpy(&value, from, sizeof value);
-    return value;
-  }
-  INLINE void write(const Vec& value, Real* to) { __builtin_memcpy(to, &value, sizeof value); }
+  INLINE void read(const Real* from, Vec& to) { __builtin_memcpy(&to, from, sizeof to); }
+  INLINE void write(const Vec& from, Real* to) { __builtin_memcpy(to, &from, sizeof from); }
 
   // The triangle is packed by groups of kRows rows, column by column up to the diagonal.
   static constexpr int64_t group_start(int64_t group) {
@@ -84,7 +80,7 @@ struct Block {
   template <int V>
   INLINE void load(const Real* row, Vec (&x)[kParts][V]) {
     UNROLL for (int p = 0; p < kParts; ++p) {
-      UNROLL for (int v = 0; v < V; ++v) x[p][v] = read(row + (p * V + v) * kLanes);
+      UNROLL for (int v = 0; v < V; ++v) read(row + (p * V + v) * kLanes, x[p][v]);
     }
   }
 
@@ -198,7 +194,7 @@ struct Block {
         int64_t v = 0;
         if constexpr (kParts == 1) {
           for (; v + kLanes <= count; v += kLanes) {
-            kIn ? write(read(b + v), x + v) : write(read(x + v), b + v);
+            __builtin_memcpy(kIn ? x + v : b + v, kIn ? b + v : x + v, sizeof(Vec));
           }
         }
         for (; v < count; ++v) {
@@ -217,7 +213,7 @@ struct Block {
         Vec turned[kLanes];
         Real* corner = b + v * ldb + i * kParts;
         if constexpr (kIn) {
-          UNROLL for (int l = 0; l < kLanes; ++l) turned[l] = read(corner + l * ldb);
+          UNROLL for (int l = 0; l < kLanes; ++l) read(corner + l * ldb, turned[l]);
           transpose(turned);
         }
         UNROLL for (int l = 0; l < kLanes; ++l) {
@@ -225,7 +221,7 @@ struct Block {
           if constexpr (kIn) {
             write(turned[l], in_panel);
           } else {
-            turned[l] = read(in_panel);
+            read(in_panel, turned[l]);
           }
         }
         if constexpr (!kIn) {
