@@ -10,6 +10,7 @@
 #include <cstdio>
 #include <string>
 
+#include "core/service/profile.hpp"
 #include "core/service/spin.hpp"
 
 namespace dod {
@@ -128,7 +129,7 @@ void dod_serv_print_verbose_info(int32_t interface_code, const char* description
   dod::Text state;
   dod::append_time(state, seconds);
   dod::append_branch(state, dod_serv_cbwr_get(1));
-  if (dod_serv_cbwr_get(-1) & 0x10000) state.append(",STRICT");
+  if (dod_serv_cbwr_get(-1) & dod::kStrict) state.append(",STRICT");
   state.append(" Dyn:%d FastMM:%d TID:%-2d", dod_serv_get_dynamic(),
                dod_serv_get_fast_mm_status() == 0, omp_get_thread_num());
   dod::append_thread_counts(state);
