@@ -58,11 +58,18 @@ void divide_vectors(const Triangular<T>& t, T alpha, int threads) {
 // The multiplications that one thread does while a team gathers and parts.
 constexpr double kLeastWork = 300000;
 
-// A triangle of at least this order is cut where the vectors are few, so that all threads share its
-// updates.
+// Cut into halves, a triangle leaves most of the work to products that all threads share. That pays
+// from this order on where the vectors are too few to occupy the threads, and from twice the order
+// on, where the triangle no longer stays in a thread's cache, beside somewhat more.
 template <class T>
 constexpr int64_t kCutOrder = std::is_same_v<T, float> ? 1536 : 768;
-constexpr int64_t kFewVectors = 64;  // for each thread
+constexpr int64_t kIdleVectors = 4, kFewVectors = 64;  // for each thread
+
+template <class T>
+bool pays_to_cut(const Triangular<T>& t, int threads) {
+  const int64_t each = t.vectors / threads;
+  return each <= kIdleVectors || (each <= kFewVectors && t.order >= 2 * kCutOrder<T>);
+}
 
 template <bool kSolve, class T>
 void triangular(const Triangular<T>& t, T alpha) {
@@ -85,8 +92,8 @@ void triangular(const Triangular<T>& t, T alpha) {
   } else if (code_path == kManyCore) {
     by_panels<kSolve>(t, alpha, panel_depth<T>(code_path), gemm, team);
   } else {
-    const bool few = t.vectors / threads <= kFewVectors;
-    const auto cut = [=](int64_t order) { return few && order >= kCutOrder<T>; };
+    const bool pays = pays_to_cut(t, threads);
+    const auto cut = [=](int64_t order) { return pays && order >= kCutOrder<T>; };
     by_halves<kSolve>(t, alpha, kGranule<T>, cut, gemm, team);
   }
 }

@@ -183,8 +183,11 @@ TEST_F(TriangularThreadsTest, SharesVectorsAndCutsLargeTriangles) {
     Shape shape;
     int calls, threads;
   };
-  for (const Case& c :
-       {Case{{16, 16}, 1, 1}, {{300, 300}, 8, 8}, {{767, 16}, 2, 2}, {{768, 16}, 4, 2}}) {
+  for (const Case& c : {Case{{16, 16}, 1, 1},
+                        {{300, 300}, 8, 8},
+                        {{767, 16}, 2, 2},
+                        {{768, 16}, 4, 2},
+                        {{1536, 200}, 32, 8}}) {
     for (char side : {'L', 'R'}) {
       reset_kernel_calls();
       Problem<double>({side, 'U', 'n', 'N'}, c.shape).run(dod_blas_dtrsm, 1);
