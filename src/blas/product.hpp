@@ -130,7 +130,7 @@ double work_of(const Product<T, A>& p) {
 // The threads that so much work deserves when each computes a block of the result.
 inline int threads_for_work(double work) {
   constexpr double kForkWorth = 45 * 45 * 45;  // what one thread does while a team starts and ends
-  constexpr double kThreadWorth = 20 * 20 * 20;  // the least share that occupies a thread
+  constexpr double kThreadWorth = 40 * 40 * 40;  // the least share that occupies a thread
   if (work < kForkWorth) return 1;
   return std::min<double>(work / kThreadWorth, dod_serv_domain_get_max_threads(DOD_DOMAIN_BLAS));
 }

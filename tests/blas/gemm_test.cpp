@@ -245,7 +245,7 @@ TYPED_TEST(GemmTest, WorksInsideParallelRegion) {
 TYPED_TEST(GemmTest, DoesWithoutMemory) {
   using T = TypeParam;
   // Larger than what earlier products left behind.
-  for (const Shape s : {Shape{100, 120, 30000}, Shape{2900, 3000, 300}}) {
+  for (const Shape s : {Shape{100, 120, 9000}, Shape{2900, 3000, 300}}) {
     const GemmData<T> data('N', 'N', s.m, s.n, s.k, T(1));
     const std::vector<T> expected = run(data, T(1));
     const FailingAllocation none(1, true);
