@@ -27,7 +27,7 @@ constexpr int64_t kFewColumns = 32, kFewRows = 48;
 // What a thread packs of B for itself alone stays within its part of the third-level cache.
 constexpr int64_t kWideBytes = 2 << 20;
 
-PanelMemory panel_memory;
+constinit PanelMemory panel_memory(64);  // for as many threads at once
 
 // op(X) of a matrix stored by columns: element (i, j) is x[i * down + j * right].
 template <class T>

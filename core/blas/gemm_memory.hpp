@@ -6,18 +6,21 @@
 
 #include <atomic>
 #include <cstdint>
+#include <span>
 
 namespace dod {
 
 class PanelMemory {
  public:
+  // Keeps at most that many blocks.
+  constexpr explicit PanelMemory(int blocks) : blocks_(blocks) {}
   ~PanelMemory() {
-    for (auto& slot : kept_) dod_serv_deallocate(slot.exchange(nullptr));
+    for (auto& slot : slots()) dod_serv_deallocate(slot.exchange(nullptr));
   }
 
   // A block of at least that many bytes, or null.
   void* take(uint64_t bytes) {
-    for (auto& slot : kept_) {
+    for (auto& slot : slots()) {
       void* block = slot.load(std::memory_order_relaxed) ? slot.exchange(nullptr) : nullptr;
       if (!block) continue;
       if (dod_serv_block_size(block) >= bytes) return block;
@@ -28,7 +31,7 @@ class PanelMemory {
   }
 
   void give_back(void* block) {
-    for (auto& slot : kept_) {
+    for (auto& slot : slots()) {
       void* none = nullptr;
       if (slot.compare_exchange_strong(none, block)) return;
     }
@@ -36,7 +39,12 @@ class PanelMemory {
   }
 
  private:
-  std::atomic<void*> kept_[8] = {};
+  static constexpr int kMostBlocks = 64;
+
+  std::span<std::atomic<void*>> slots() { return {kept_, size_t(blocks_)}; }
+
+  const int blocks_;
+  std::atomic<void*> kept_[kMostBlocks] = {};
 };
 
 // Room for count elements for the length of a product.

@@ -15,7 +15,8 @@
 
 namespace dod {
 
-inline PanelMemory panel_memory;
+// Panels of a whole team are large, and few teams work at once.
+inline constinit PanelMemory panel_memory(2);
 
 // The list runs through rounds. A round multiplies one block of the inner dimension into one region
 // of C; in its middle the panels of the next round are packed into the other half of the memory. A
@@ -45,8 +46,8 @@ class PanelQueue {
     rounds_ = second ? 2 * blocks_ : blocks_;
     const int64_t rows = parts(p.m, region_rows_), cols = parts(p.n, region_cols_);
     tile_rows_ = parts(rows, sizes.block_m);
-    // As many columns of tiles as share the tiles of a round evenly.
-    // A triangle has about half of them, so it takes them half as wide.
+    // As many columns of tiles as share the tiles of a round evenly. A triangle has about half of
+    // them, so it takes them half as wide.
     const int64_t even = (triangle ? 2 : 1) * threads / std::gcd(tile_rows_, int64_t(threads));
     tile_cols_ = parts(parts(cols, kTileCols<T>), even) * even;
 
