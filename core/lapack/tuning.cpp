@@ -2,7 +2,6 @@
 #include <dod/core/lapack.h>
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 
 namespace {
@@ -33,12 +32,9 @@ int64_t dod_lapack_ilaenv(const int64_t* ispec, const char* name, const char*, c
                           const int64_t* n2, const int64_t*, const int64_t*) {
   const Tuning& tuning = tuning_of(name);
   switch (*ispec) {
-    case 1: {
-      // As deep as products like it, while one thread still factors a panel in the time that the
-      // others need for the rest: both grow with the square root of the order.
-      const int64_t even = int64_t(std::sqrt(std::max<int64_t>(0, std::min(*n1, *n2)))) / 8 * 8;
-      return std::clamp(even, tuning.least_block, tuning.block);
-    }
+    case 1:
+      // Fifty blocks keep eight threads busy while one of them factors the next panel.
+      return std::clamp(std::min(*n1, *n2) / 50 / 8 * 8, tuning.least_block, tuning.block);
     case 2:
       return tuning.least_block;
     case 3:

@@ -36,8 +36,12 @@ class BlockColumns {
   template <class Apply, class Factor, class Settle>
   void run(Apply apply, Factor factor, Settle settle) {
     const auto finished = [&] { return finished_.load(std::memory_order_acquire) == blocks_; };
-    while (!finished())
-      spin_until([&] { return advance_one(apply, factor, settle) || finished(); });
+    while (!finished()) {
+      const int64_t ready = ready_.load(std::memory_order_acquire);
+      if (advance_one(ready, apply, factor, settle)) continue;
+      // Only a new panel gives work to a thread that found none.
+      spin_until([&] { return ready_.load(std::memory_order_acquire) != ready || finished(); });
+    }
     for (int64_t k; (k = next_panel_.fetch_add(1, std::memory_order_relaxed)) < panels_;) {
       if (const int64_t end = group_end(k); end < panels_)
         settle(columns(k, k + 1), columns(end, panels_));
@@ -94,8 +98,8 @@ class BlockColumns {
 
   // False when no block can go on now.
   template <class Apply, class Factor, class Settle>
-  bool advance_one(Apply& apply, Factor& factor, Settle& settle) {
-    const int64_t ready = ready_.load(std::memory_order_acquire), j = choose(ready);
+  bool advance_one(int64_t ready, Apply& apply, Factor& factor, Settle& settle) {
+    const int64_t j = choose(ready);
     if (j == blocks_) return false;
     State& block = state_[j];
     if (!block.taken.exchange(true, std::memory_order_acquire)) {
