@@ -9,7 +9,7 @@ namespace {
 struct Tuning {
   const char* routine;         // without its precision letter
   int64_t least_block, block;  // the smallest and the largest
-  int64_t crossover;           // the smaller dimension from which blocks and threads pay
+  int64_t crossover;           // the order from which blocks and threads pay
 };
 
 constexpr Tuning kTuning[] = {

@@ -154,9 +154,9 @@ bool factor_tall(PivotedLu<T>& lu, int threads) {
          });
 }
 
-// Whether the matrix is best taken as one panel: wider ones have enough work beside each panel for
-// the other threads.
-bool is_tall(int64_t m, int64_t n) { return m >= 4 * n && n <= 640; }
+// Whether the matrix is best taken as one panel: others have enough work beside each panel for the
+// other threads.
+bool is_tall(int64_t m, int64_t n) { return m >= 32 * n && n <= 640; }
 
 int threads_for_tall(int64_t m, int64_t n) {
   constexpr int64_t kElements = 1 << 16;  // from here on a crew makes up for its meetings
@@ -167,9 +167,10 @@ template <class T>
 int64_t getrf(const RoutineName& name, int64_t m, int64_t n, T* a, int64_t lda, int64_t* ipiv) {
   if (m == 0 || n == 0) return 0;
   const bool tall = is_tall(m, n);
-  const int threads = tall                                      ? threads_for_tall(m, n)
-                      : std::min(m, n) >= tuning(3, name, m, n) ? dod_serv_get_max_threads()
-                                                                : 1;
+  const int64_t crossover = tuning(3, name, m, n);
+  const int threads = tall                             ? threads_for_tall(m, n)
+                      : m * n >= crossover * crossover ? dod_serv_get_max_threads()
+                                                       : 1;
   if (threads > 1) {
     PivotedLu<T> lu{{m, a, lda}, n, ipiv};
     if (tall) {

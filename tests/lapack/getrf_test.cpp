@@ -116,11 +116,11 @@ TYPED_TEST(GetrfTest, FactorsMultiplyBackAndPivotsAreThoseOfTheSequentialKernel)
 TYPED_TEST(GetrfTest, FindsTheFirstZeroPivotAndGoesOn) {
   using T = TypeParam;
   dod_serv_set_num_threads(4);
-  for (int64_t m : {int64_t{300}, int64_t{1500}}) {
-    const int64_t n = 300;
-    auto a = random_vector<T>(m * n);
-    for (int64_t column : {251, 290}) std::fill_n(a.begin() + column * m, m, T{});
-    const auto f = factor<T>(Routines<T>::factor, m, n, a, m);
+  const int64_t m = 500, n = 300;
+  auto a = random_vector<T>(m * n);
+  for (int64_t column : {251, 290}) std::fill_n(a.begin() + column * m, m, T{});
+  for (const auto& f : {factor<T>(Routines<T>::factor, m, n, a, m),
+                        factor<T>(Routines<T>::factor_tall, m, n, a, m)}) {
     EXPECT_EQ(f.info, 252);
     EXPECT_LT(residual(m, n, a, m, f), 1);
   }
@@ -145,7 +145,7 @@ TYPED_TEST(GetrfTest, SharesTheWork) {
 TYPED_TEST(GetrfTest, WorksInsideAParallelRegion) {
   using T = TypeParam;
   dod_serv_set_num_threads(4);
-  const int64_t n = 200;
+  const int64_t n = 260;
   const auto a = random_vector<T>(n * n);
   const auto expected = factor<T>(Routines<T>::reference, n, n, a, n);
   int equal = 0;
@@ -160,7 +160,7 @@ TYPED_TEST(GetrfTest, WorksInsideAParallelRegion) {
 TYPED_TEST(GetrfTest, RunsTheSequentialKernelWithoutMemory) {
   using T = TypeParam;
   dod_serv_set_num_threads(4);
-  for (auto [m, n] : {std::pair{300, 300}, {1500, 200}}) {
+  for (auto [m, n] : {std::pair{300, 300}, {6400, 20}}) {
     const auto a = random_vector<T>(m * n);
     reset_kernel_calls();
     FailingAllocation failing(1, true);

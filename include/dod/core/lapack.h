@@ -112,8 +112,8 @@ DOD_LAPACK_KERNELS(DOD_DECLARE_KERNEL)
 DOD_FOR_EACH_TYPE(DOD_DECLARE)
 #undef DOD_DECLARE
 
-/* Tuning values for a routine, named in capitals, and a matrix of n1 x n2. ispec 1 asks for the block
-   size, 2 for the smallest one, 3 for the smaller dimension from which blocks and threads pay. */
+/* Tuning values for a routine, named in capitals, and a matrix of n1 x n2. ispec 1 asks for the
+   block size, 2 for the smallest one, 3 for the order from which blocks and threads pay. */
 DOD_EXPORT int64_t dod_lapack_ilaenv(const int64_t* ispec, const char* name, const char* options,
                                      const int64_t* n1, const int64_t* n2, const int64_t* n3,
                                      const int64_t* n4);
