@@ -72,7 +72,7 @@ bool multiply(const GemmKernel<T>& kernel, int64_t m, int64_t n, int64_t k, T al
     // What all blocks of C have in common; plain operands first.
     Product<T> block{m,          n,       deep,   alpha,       a.at(0, l),           a.right,
                      b.at(l, 0), b.right, b.down, b.conjugate, l == 0 ? beta : T(1), c,
-                     ldc,        0,       0};
+                     ldc};
     if (plain_a) {
       kernel.multiply_plain(block);
       continue;

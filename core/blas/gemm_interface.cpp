@@ -69,12 +69,9 @@ struct Hooks {
                      b->flags == kConjugated, elements<T>(*packed), packed->ld});
   }
 
-  static void compute_packed(const T* alpha, Panel a, Panel b, const T* beta, Panel c,
-                             const int64_t* diagonal) {
-    const int triangle = c->flags & kUpper ? 1 : c->flags & kLower ? -1 : 0;
+  static void compute_packed(const T* alpha, Panel a, Panel b, const T* beta, Panel c) {
     kernel().multiply({c->rows, c->cols, a->rows, *alpha, elements<T>(*a), a->ld, elements<T>(*b),
-                       b->ld, 1, false, *beta, elements<T>(*c), c->ld, triangle,
-                       diagonal ? *diagonal : 0});
+                       b->ld, 1, false, *beta, elements<T>(*c), c->ld});
   }
 };
 

@@ -52,10 +52,6 @@ struct Product {
   T beta;
   T* c;
   int64_t ldc;
-  // Where not 0, and both operands are packed, only the elements with column - row >= diagonal (1)
-  // or <= diagonal (-1) are computed.
-  int triangle;
-  int64_t diagonal;
 };
 
 template <class T>

@@ -29,9 +29,7 @@ struct blas_matrix_desc {
 enum DescFlags : uint32_t {
   kPlain = 1,
   kTransposed = 2,
-  kConjugated = 4,  // and transposed
-  kLower = 8,
-  kUpper = 16
+  kConjugated = 4  // and transposed
 };
 
 inline char* elem_addr_n(int64_t i, int64_t j, const blas_matrix_desc* x) {
@@ -112,10 +110,8 @@ struct blas_kernel_info {
   // Copies alpha op(X) into a panel.
   void (*pack_a)(Panel a, Panel packed, const T* alpha);
   void (*pack_b)(Panel b, Panel packed, const T* alpha);
-  // C = alpha A B + beta C from packed panels. Where c's flags name a triangle, only elements in it
-  // are computed: the diagonal holds those with column - row = *diagonal.
-  void (*compute_packed)(const T* alpha, Panel a, Panel b, const T* beta, Panel c,
-                         const int64_t* diagonal);
+  // C = alpha A B + beta C from packed panels.
+  void (*compute_packed)(const T* alpha, Panel a, Panel b, const T* beta, Panel c);
   // The rows and columns of C that one kernel step computes; panels are cut at multiples of them.
   int64_t block_rows, block_cols;
 };

@@ -6,16 +6,10 @@
 
 #include "core/service/profile.hpp"
 #include "src/blas/gemm_depth.hpp"
-#include "src/blas/gemm_queue.hpp"
 #include "src/blas/gemm_strategy.hpp"
 
 namespace dod {
 namespace {
-
-// From so many multiplications of doubles on, and with so many rows and columns, it pays that the team
-// packs A and B together: a narrow C uses them too little.
-constexpr double kQueueWorth = 300 * 300 * 300;
-constexpr int64_t kQueueSide = 250;
 
 // So small a C, and so long an inner dimension, that blocks of C would be packed for little use.
 template <class T>
@@ -66,9 +60,6 @@ void gemm(Product<T> p) {
   }
   const int threads = threads_for_work(work_of(p));
   if (threads > 1 && !strict && is_deep(p, threads) && split_depth(p, threads)) return;
-  const bool packs_together =
-      threads > 1 && p.k > 0 && std::min(p.m, p.n) >= kQueueSide && work_of(p) >= kQueueWorth;
-  if (packs_together && run_queue(p, threads)) return;
   run_grid(p, square_grid(p.m, p.n, threads), run_kernel<T>);
 }
 

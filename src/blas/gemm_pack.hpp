@@ -140,8 +140,8 @@ void multiply_panels(const PanelKernel<T>& kernel, const PanelSource<T>& a, cons
         const auto panel_a = a.panel(now, across_a);
         if (across_a.length <= 0 || across_b.length <= 0) continue;
         const auto part = view(c, across_a.start, across_b.start, across_a.length, across_b.length);
-        kernel.info.compute_packed(&one, &panel_a, &panel_b, l == inner.start ? &beta : &one, &part,
-                                   nullptr);
+        kernel.info.compute_packed(&one, &panel_a, &panel_b, l == inner.start ? &beta : &one,
+                                   &part);
       }
     }
   }

@@ -2,16 +2,12 @@
 #include "src/blas/rank_update.hpp"
 
 #include "core/service/profile.hpp"
-#include "src/blas/gemm_queue.hpp"
 
 namespace dod {
 namespace {
 
 // A triangle this narrow, with an inner dimension this many times its order, is shared by depth.
 constexpr int64_t kNarrow = 450, kLong = 8;
-
-// From so many multiplications of doubles on the team packs A and B together.
-constexpr double kQueueWorth = 300 * 300 * 300;
 
 // Column strips of equal area: no memory, no waiting.
 template <class T>
@@ -54,22 +50,6 @@ bool share_depth(const RankUpdate<T>& update, int parts) {
   return true;
 }
 
-template <class T>
-void share(const RankUpdate<T>& update) {
-  const int64_t n = update.order(), k = update.first.k;
-  const double work = work_of(update.first) * (update.twofold() ? 1 : 0.5);
-  const int threads = threads_for_work(work);
-  const bool strict = dod_serv_cbwr_get(-1) & kStrict;
-  if (threads > 1 && !strict && n <= kNarrow && k >= kLong * n && share_depth(update, threads))
-    return;
-  if (threads > 1 && k > 0 && work >= kQueueWorth && dod_blas_get_kernel_api_version() == 2 &&
-      run_queue(update.first, threads, update.upper ? kUpper : kLower,
-                update.twofold() ? &update.second : nullptr)) {
-    return;
-  }
-  share_columns(update, threads);
-}
-
 }  // namespace
 
 template <class T>
@@ -77,9 +57,14 @@ void update_triangle(RankUpdate<T> update) {
   if (update.order() <= 0) return;
   // Without a product nothing of A and B may reach C, not even NaN.
   if (update.first.alpha == T{}) update.first.k = update.second.k = 0;
-  if (update.first.k <= 0 && update.first.beta == T(1)) return;
+  const int64_t n = update.order(), k = update.first.k;
+  if (k <= 0 && update.first.beta == T(1)) return;
   if (update.hermitian) update.make_diagonal_real();
-  share(update);
+
+  const int threads = threads_for_work(work_of(update.first) * (update.twofold() ? 1 : 0.5));
+  const bool strict = dod_serv_cbwr_get(-1) & kStrict;
+  const bool by_depth = threads > 1 && !strict && n <= kNarrow && k >= kLong * n;
+  if (!by_depth || !share_depth(update, threads)) share_columns(update, threads);
   if (update.hermitian) update.make_diagonal_real();
 }
 

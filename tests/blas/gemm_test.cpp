@@ -10,8 +10,9 @@
 #include <thread>
 
 #include "core/service/profile.hpp"
-#include "tests/blas/packed_calls.hpp"
+#include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
+#include "tests/kit/process.hpp"
 
 namespace {
 
@@ -32,7 +33,6 @@ struct Routine;
     static constexpr auto* gemm = dod_blas_##p##gemm;               \
     static constexpr auto* jit = dod_blas_dod_##p##gemm_direct_jit; \
     static constexpr const char* block = #p "gemm";                 \
-    static constexpr const char* tile = #p "packed";                \
   };
 DOD_FOR_EACH_TYPE(ROUTINE)
 
@@ -141,8 +141,7 @@ TYPED_TEST(GemmTest, ReadsNothingThatMustNotCount) {
   EXPECT_TRUE(run(empty, T(1))[0] != T(0));
 }
 
-// Each shape is shared in another way: few columns, few rows, small and deep, tiles of several
-// regions.
+// Few columns, few rows, a small and deep product, and large ones.
 TYPED_TEST(GemmTest, SharesEveryShapeAmongAnyNumberOfThreads) {
   using T = TypeParam;
   for (int threads : {2, 6, 8}) {
@@ -156,13 +155,11 @@ TYPED_TEST(GemmTest, SharesEveryShapeAmongAnyNumberOfThreads) {
 
 TYPED_TEST(GemmTest, RunsOnSeveralThreads) {
   using T = TypeParam;
-  for (const auto& [s, kernel] : {std::pair{Shape{100, 100, 100}, Routine<T>::block},
-                                  std::pair{Shape{60, 60, 20000}, Routine<T>::block},
-                                  std::pair{Shape{1500, 1500, 600}, Routine<T>::tile}}) {
+  for (const Shape s : {Shape{100, 100, 100}, Shape{60, 60, 20000}, Shape{1500, 1500, 600}}) {
     const GemmData<T> data('N', 'N', s.m, s.n, s.k, T(0));
     reset_kernel_calls();
     run(data, T(1));
-    EXPECT_GT(kernel_calls(kernel).threads, 1) << s;
+    EXPECT_GT(kernel_calls(Routine<T>::block).threads, 1) << s;
   }
 }
 
@@ -242,16 +239,26 @@ TYPED_TEST(GemmTest, WorksInsideParallelRegion) {
   EXPECT_LT(worst, kMostError);
 }
 
-TYPED_TEST(GemmTest, DoesWithoutMemory) {
+TYPED_TEST(GemmTest, SplitsNoDepthWithoutMemory) {
   using T = TypeParam;
-  // Larger than what earlier products left behind.
-  for (const Shape s : {Shape{100, 120, 9000}, Shape{2900, 3000, 300}}) {
-    const GemmData<T> data('N', 'N', s.m, s.n, s.k, T(1));
-    const std::vector<T> expected = run(data, T(1));
-    const FailingAllocation none(1, true);
-    EXPECT_LT(max_difference(run(data, T(1)), expected), 4 * tolerance<T>(s.k)) << s;
-    EXPECT_TRUE(none.failed()) << s;
-  }
+  const GemmData<T> data('N', 'N', 100, 120, 9000, T(1));
+  const std::vector<T> expected = run(data, T(1));
+  const FailingAllocation none(1, true);
+  EXPECT_LT(max_difference(run(data, T(1)), expected), 4 * tolerance<T>(9000));
+  EXPECT_TRUE(none.failed());
 }
+
+// In a process that has no panels left from earlier products.
+FRESH_CASE(product_without_panels) {
+  const GemmData<double> data('N', 'N', 2900, 3000, 300, 1.0);
+  std::vector<double> result;
+  {
+    const FailingAllocation none(1, true);
+    result = run(data, 1.0);
+    if (!none.failed()) std::exit(1);
+  }
+  if (max_difference(result, run(data, 1.0)) > 4 * tolerance<double>(300)) std::exit(2);
+}
+TEST(Gemm, DoesWithoutPanels) { EXPECT_EQ(run_fresh("product_without_panels").status, 0); }
 
 }  // namespace
