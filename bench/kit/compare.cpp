@@ -80,6 +80,8 @@ class Process {
       dup2(down[0], STDIN_FILENO);
       dup2(up[1], STDOUT_FILENO);
       setenv(kVariable, subject.c_str(), 1);
+      // The one peer that would stay on one thread unless it is told.
+      setenv("BLIS_NUM_THREADS", std::to_string(std::thread::hardware_concurrency()).c_str(), 0);
       execl("/proc/self/exe", subject.c_str(), nullptr);
       _exit(127);
     }

@@ -13,7 +13,7 @@ struct Tuning {
 };
 
 constexpr Tuning kTuning[] = {
-    {"GETRF", 16, 128, 128},
+    {"GETRF", 16, 192, 128},
     {"GBTRF", 32, 32, 32},
 };
 // What a routine without a line of its own gets.
