@@ -8,10 +8,12 @@
 #include <cstdint>
 
 #include "core/service/share.hpp"
+#include "src/service/system.hpp"
 
 namespace dod {
 
-// One thread of a team. OpenMP may grant fewer threads than asked for, so shares are computed from size.
+// One thread of a team. OpenMP may grant fewer threads than asked for, so shares are computed from
+// size.
 struct Member {
   int index, size;
 };
@@ -19,8 +21,13 @@ struct Member {
 // Runs work(member) on every thread of a parallel region, which exists even for one thread.
 template <class Work>
 void run_region(int threads, Work work) {
+  const int leader = current_processor();
 #pragma omp parallel num_threads(threads)
-  work(Member{omp_get_thread_num(), omp_get_num_threads()});
+  {
+    const Member member{omp_get_thread_num(), omp_get_num_threads()};
+    if (member.index > 0) leave_leader(leader, member.index);
+    work(member);
+  }
 }
 
 // Runs work(member) on every thread of a team; with one thread it is called here, without a fork.
@@ -50,15 +57,16 @@ void split(int64_t n, int threads, Work work) {
   });
 }
 
-// The threads that a vector of n deserves: one for each chunk, from two chunks on. A chunk is what makes
-// up for a fork, in bytes of the vector.
+// The threads that a vector of n deserves: one for each chunk, from two chunks on. A chunk is what
+// makes up for a fork, in bytes of the vector.
 constexpr int64_t kVectorChunk = 16 << 10;
 
 template <class T>
 int threads_for(int64_t n, int64_t chunk_bytes = kVectorChunk) {
   const int64_t chunk = chunk_bytes / int64_t(sizeof(T));
   if (n < 2 * chunk) return 1;
-  return std::min<int64_t>((n + chunk - 1) / chunk, dod_serv_domain_get_max_threads(DOD_DOMAIN_BLAS));
+  return std::min<int64_t>((n + chunk - 1) / chunk,
+                           dod_serv_domain_get_max_threads(DOD_DOMAIN_BLAS));
 }
 
 }  // namespace dod

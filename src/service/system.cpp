@@ -34,10 +34,11 @@ std::vector<int> allowed_processors() {
   return processors;
 }
 
-// A processor's siblings, as the text of its topology file; the same for all processors of one core.
+// A processor's siblings, as the text of its topology file; the same for all processors of one
+// core.
 std::string siblings_of(int processor) {
-  const std::string path = "/sys/devices/system/cpu/cpu" + std::to_string(processor) +
-                           "/topology/thread_siblings_list";
+  const std::string path =
+      "/sys/devices/system/cpu/cpu" + std::to_string(processor) + "/topology/thread_siblings_list";
   char text[256] = "";
   if (FILE* file = std::fopen(path.c_str(), "r")) {
     if (!std::fgets(text, sizeof text, file)) text[0] = '\0';
@@ -48,8 +49,8 @@ std::string siblings_of(int processor) {
 
 int node_of(int processor) {
   for (int node = 0; node < 256; ++node) {
-    const std::string path = "/sys/devices/system/cpu/cpu" + std::to_string(processor) + "/node" +
-                             std::to_string(node);
+    const std::string path =
+        "/sys/devices/system/cpu/cpu" + std::to_string(processor) + "/node" + std::to_string(node);
     if (access(path.c_str(), F_OK) == 0) return node;
   }
   return 0;
@@ -77,6 +78,27 @@ Topology read_topology() {
   }
   return {static_cast<int32_t>(processors.size()), static_cast<int32_t>(cores.size()) + unknown,
           static_cast<int32_t>(nodes.size())};
+}
+
+int current_processor() { return sched_getcpu(); }
+
+void leave_leader(int leader_processor, int index) {
+  static thread_local bool has_left = false;
+  if (has_left) return;
+  has_left = true;
+  cpu_set_t allowed;
+  if (sched_getaffinity(0, sizeof allowed, &allowed) != 0) return;
+  const int count = CPU_COUNT(&allowed);
+  if (count < 2) return;  // someone has bound it
+  int processor = std::max(leader_processor, 0);
+  for (int steps = index % count; steps > 0;) {
+    processor = (processor + 1) % CPU_SETSIZE;
+    steps -= CPU_ISSET(processor, &allowed) != 0;
+  }
+  cpu_set_t one;
+  CPU_ZERO(&one);
+  CPU_SET(processor, &one);
+  if (sched_setaffinity(0, sizeof one, &one) == 0) sched_setaffinity(0, sizeof allowed, &allowed);
 }
 
 bool ThreadSlot::create() { return pthread_key_create(&key_, nullptr) == 0; }

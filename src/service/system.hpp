@@ -12,6 +12,13 @@ struct Topology {
 // What the process may run on; where Linux does not tell the cores, each processor counts as one.
 Topology read_topology();
 
+int current_processor();
+
+// Once in a thread's life, moves it to the index-th processor after its leader's; it may leave that
+// again. Linux starts a thread beside its parent and can take many milliseconds to part them,
+// during which a region of a few microseconds takes several times as long.
+void leave_leader(int leader_processor, int index);
+
 // A word for each thread, 0 in a thread that never stored one.
 class ThreadSlot {
  public:
