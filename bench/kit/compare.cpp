@@ -39,6 +39,9 @@ double measure(const std::function<void()>& run) {
   using Clock = std::chrono::steady_clock;
   constexpr double kLeastSeconds = 5e-3;
   run();
+  // Threads that were stopped first have to spread over the processors again.
+  constexpr auto kWarmUp = std::chrono::milliseconds(20);
+  for (const auto start = Clock::now(); Clock::now() - start < kWarmUp;) run();
   for (int64_t repeats = 1;; repeats *= 4) {
     const auto start = Clock::now();
     for (int64_t i = 0; i < repeats; ++i) run();
