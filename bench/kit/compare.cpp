@@ -52,10 +52,10 @@ double measure(const std::function<void()>& run) {
 
 // The subject's side of the pipes: a size comes in, the seconds of one run go out.
 void serve(const Subject& subject) {
-  if (!subject.library.empty()) {
+  if (!subject.file.empty()) {
     // Its own dependencies first: another OpenMP runtime with the same functions is in this
     // process.
-    subject_library = dlopen(subject.library.c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_DEEPBIND);
+    subject_library = dlopen(subject.file.c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_DEEPBIND);
     if (!subject_library) {
       std::fprintf(stderr, "%s\n", dlerror());
       return;

@@ -25,7 +25,7 @@ struct Subject {
   std::string name;
   // Its shared library, by path or as the linker finds it; empty for what the program itself is
   // linked to.
-  std::string library;
+  std::string file;
   // Makes a problem of the size and returns what is timed, which must bear repetition.
   std::function<std::function<void()>(int64_t size)> prepare;
 };

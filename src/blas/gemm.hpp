@@ -4,7 +4,6 @@
 #include <dod/blas.h>
 
 #include "core/blas/kernels.hpp"
-#include "core/blas/level3.hpp"
 #include "src/blas/product.hpp"
 
 namespace dod {
@@ -16,18 +15,6 @@ namespace dod {
   }
 DOD_FOR_EACH_TYPE(DOD_OVERLOAD)
 #undef DOD_OVERLOAD
-
-// The product's operands as the kernels take them.
-template <class T>
-struct Operands {
-  T alpha;
-  blas_matrix_desc a, b, c;
-  explicit Operands(const Product<T>& p)
-      : alpha(p.alpha),
-        a(describe(p.transa, p.a, p.m, p.k, p.lda)),
-        b(describe(p.transb, p.b, p.k, p.n, p.ldb)),
-        c(describe_result(p.c, p.m, p.n, p.ldc)) {}
-};
 
 // What a lack of memory is reported under.
 template <class T>

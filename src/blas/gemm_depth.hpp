@@ -15,11 +15,7 @@ bool split_depth(const Product<T>& p, int threads) {
   if (dod_serv_check_ptr_and_warn(partial.get(), kGemmName<T>)) return false;
   run_team(threads, [&](Member member) {
     for (int64_t part = member.index; part < parts; part += member.size) {
-      const Range depth = balanced_range(p.k, part, parts);
-      Product<T> piece = p;
-      piece.k = depth.length;
-      piece.a = p.a_at(0, depth.start);
-      piece.b = p.b_at(depth.start, 0);
+      Product<T> piece = p.depth_part(balanced_range(p.k, part, parts));
       if (part > 0) {
         piece.beta = T{};
         piece.c = partial.get() + (part - 1) * size;

@@ -45,6 +45,15 @@ struct Product {
     return part;
   }
 
+  // The same with a part of the inner dimension alone.
+  Product depth_part(Range depth) const {
+    Product part = *this;
+    part.k = depth.length;
+    part.a = a_at(0, depth.start);
+    part.b = b_at(depth.start, 0);
+    return part;
+  }
+
   // Hands the product to a sequential kernel.
   template <class Kernel>
   void run(Kernel kernel) const {
@@ -134,8 +143,6 @@ inline int threads_for_work(double work) {
   if (work < kForkWorth) return 1;
   return std::min<double>(work / kThreadWorth, dod_serv_domain_get_max_threads(DOD_DOMAIN_BLAS));
 }
-
-inline int threads_for_blocks(double m, double n, double k) { return threads_for_work(m * n * k); }
 
 // Runs work(block) on blocks of C, in as many threads as the product deserves.
 template <class P, class Work>

@@ -48,11 +48,8 @@ struct RankUpdate {
   // The same update with a part of the inner dimension, of which the first alone applies beta.
   RankUpdate depth_part(Range depth) const {
     RankUpdate part = *this;
-    for (Product<T>* p : {&part.first, &part.second}) {
-      p->a = p->a_at(0, depth.start);
-      p->b = p->b_at(depth.start, 0);
-      p->k = depth.length;
-    }
+    part.first = first.depth_part(depth);
+    if (twofold()) part.second = second.depth_part(depth);
     return part;
   }
 
