@@ -18,9 +18,17 @@ struct Member {
   int index, size;
 };
 
+// What a thread's regions asked for: the threads of the last one, which the runtime keeps at hand,
+// and how many smaller teams have had the use of them since.
+struct Standing {
+  int threads, smaller_teams;
+};
+inline thread_local Standing standing = {0, 0};
+
 // Runs work(member) on every thread of a parallel region, which exists even for one thread.
 template <class Work>
 void run_region(int threads, Work work) {
+  standing.threads = threads;
   const int leader = current_processor();
 #pragma omp parallel num_threads(threads)
   {
@@ -37,6 +45,22 @@ void run_team(int threads, Work work) {
   run_region(threads, work);
 }
 
+// The same for members that never meet at an OpenMP barrier. The runtime takes microseconds to drop
+// threads from a region and to gather them again, so a few smaller teams in a row leave the others
+// idle instead.
+template <class Work>
+void run_independently(int threads, Work work) {
+  constexpr int kPatience = 16;
+  if (threads <= 1) return work(Member{0, 1});
+  const bool smaller = threads < standing.threads;
+  standing.smaller_teams = smaller ? standing.smaller_teams + 1 : 0;
+  const bool keeps = smaller && standing.smaller_teams <= kPatience;
+  run_region(keeps ? standing.threads : threads, [=](Member member) {
+    member.size = std::min(member.size, threads);
+    if (member.index < member.size) work(member);
+  });
+}
+
 // A run of consecutive logical elements of a vector of n.
 struct Slice {
   int64_t start, length, n;
@@ -51,7 +75,7 @@ struct Slice {
 // Runs work(slice) on every thread's balanced slice of a vector of n.
 template <class Work>
 void split(int64_t n, int threads, Work work) {
-  run_team(threads, [&](Member member) {
+  run_independently(threads, [=](Member member) {
     const Range share = balanced_range(n, member.index, member.size);
     work(Slice{share.start, share.length, n});
   });
