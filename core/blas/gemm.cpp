@@ -57,8 +57,10 @@ template <class T>
 bool multiply(const GemmKernel<T>& kernel, int64_t m, int64_t n, int64_t k, T alpha, Operand<T> a,
               Operand<T> b, T beta, T* c, int64_t ldc) {
   const int64_t depth = std::min(kDepth<T>, k), block_m = std::min(m, block_rows<T>(kernel.rows));
-  const bool plain_a = a.down == 1 && (m * k * int64_t(sizeof(T)) <= kPlainBytes ||
-                                       n <= kFewColumns || m <= kFewRows);
+  // Only packing conjugates A.
+  const bool plain_a =
+      a.down == 1 && !a.conjugate &&
+      (m * k * int64_t(sizeof(T)) <= kPlainBytes || n <= kFewColumns || m <= kFewRows);
   const bool plain_b = plain_a || m <= block_m;
   const int64_t block_cols = plain_b ? n : std::min(n, kWideBytes / int64_t(depth * sizeof(T)));
   const int64_t room_a = plain_a ? 0 : round_up(block_m, kernel.rows) * depth;

@@ -10,8 +10,11 @@
 namespace dod::core {
 namespace {
 
-// Blocks small enough for the stack: a failed allocation cannot happen.
-constexpr int64_t kRows = 256, kColumns = 32, kDepth = 256;
+// Blocks small enough for the stack, also for a caller's thread that has little of it: a failed
+// allocation cannot happen.
+constexpr int64_t kRows = 256, kDepth = 256;
+template <class R>
+constexpr int64_t kColumns = 128 / sizeof(R);
 
 // The real parts of a block of op(B), then the imaginary ones; element (l, j) is b[l * down + j *
 // right].
@@ -50,9 +53,9 @@ void mixed_gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, std::
   if (alpha == std::complex<R>{}) return;
   const bool plain_a = is_letter(transa, 'N'), plain_b = is_letter(transb, 'N');
   const int64_t down = plain_b ? 1 : ldb, right = plain_b ? ldb : 1;
-  alignas(64) R parts[2 * kColumns * kDepth], product[2 * kColumns * kRows];
-  for (int64_t j = 0; j < n; j += kColumns) {
-    const int64_t columns = std::min(n - j, kColumns);
+  alignas(64) R parts[2 * kColumns<R> * kDepth], product[2 * kColumns<R> * kRows];
+  for (int64_t j = 0; j < n; j += kColumns<R>) {
+    const int64_t columns = std::min(n - j, kColumns<R>);
     for (int64_t l = 0; l < k; l += kDepth) {
       const int64_t depth = std::min(k - l, kDepth);
       take_apart(depth, columns, b + l * down + j * right, down, right, is_letter(transb, 'C'),

@@ -25,6 +25,9 @@ void ptrmm(const char* side, const char* uplo, const char* transa, const char* d
   if (m <= 0 || n <= 0) return;
   const bool left = is_letter(*side, 'L'), upper = is_letter(*uplo, 'U');
   const int64_t order = left ? m : n, vectors = left ? n : m;
+  if (alpha == T{}) {  // clears B and reads no triangle
+    return trmm(*side, *uplo, *transa, *diag, m, n, alpha, ap, order, b, ldb);
+  }
   // Unpacked, the triangle serves many vectors at the speed of a matrix product.
   const Buffer<T> square = allocate<T>(order * order);
   if (square) {

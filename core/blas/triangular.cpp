@@ -322,8 +322,8 @@ void triangular(const Triangular<T>& t, T alpha) {
   if (t.order <= 0 || t.vectors <= 0) return;
   if (alpha == T{}) return clear(t);
   const int path = processor_profile().code_path;
-  const auto block = path > kAvx2    ? block_avx512<kSolve, T>
-                     : path == kAvx2 ? block_avx2<kSolve, T>
+  const auto block = path >= kAvx512 ? block_avx512<kSolve, T>
+                     : path >= kAvx2 ? block_avx2<kSolve, T>
                                      : block_baseline<kSolve, T>;
   const auto multiply = [](auto... arguments) { gemm(arguments...); };
   by_halves<kSolve>(

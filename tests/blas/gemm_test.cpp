@@ -141,6 +141,16 @@ TYPED_TEST(GemmTest, ReadsNothingThatMustNotCount) {
   EXPECT_TRUE(run(empty, T(1))[0] != T(0));
 }
 
+// With one row and no padding, an operand looks the same transposed.
+TYPED_TEST(GemmTest, TellsLettersOfSingleRowsApart) {
+  using T = TypeParam;
+  for (char transa : {'T', 'C'}) {
+    GemmData<T> data(transa, 'N', 17, 34, 1, T(1));
+    data.lda = data.ldb = 1;
+    EXPECT_LT(data.error(T(2), run(data, T(2))), kMostError) << transa;
+  }
+}
+
 // Few columns, few rows, a small and deep product, and large ones.
 TYPED_TEST(GemmTest, SharesEveryShapeAmongAnyNumberOfThreads) {
   using T = TypeParam;

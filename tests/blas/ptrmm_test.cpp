@@ -63,4 +63,17 @@ TYPED_TEST(PackedTest, EqualsPlainProduct) {
   }
 }
 
+TYPED_TEST(PackedTest, ClearsBForZeroAlpha) {
+  using T = TypeParam;
+  const int64_t n = 10;
+  const T alpha(0);
+  const std::vector<T> ap(n * (n + 1) / 2, T(NAN));
+  for (bool without_memory : {false, true}) {
+    std::vector<T> b(n * n, T(NAN));
+    const FailingAllocation failing(without_memory ? 1 : 0, without_memory);
+    Packed<T>::run("L", "U", "N", "N", &n, &n, &alpha, ap.data(), b.data(), &n);
+    EXPECT_EQ(b, std::vector<T>(n * n));
+  }
+}
+
 }  // namespace

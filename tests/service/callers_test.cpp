@@ -44,6 +44,23 @@ bool works() {
   return all(y, 7) && all(c, 2 * order) && all(a, 1) && info == 0;
 }
 
+// The routines that take the most stack, with whole numbers again.
+bool large_frames_work() {
+  using Complex = dod_complex_double;
+  const int64_t order = 130;
+  const Complex one(1), zero(0);
+  const std::vector<double> real(order * order, 1);
+  const std::vector<Complex> ones(order * order, 1);
+  std::vector<Complex> product(order * order), solution = ones;
+  dod_blas_dzgemm("N", "N", &order, &order, &order, &one, real.data(), &order, ones.data(), &order,
+                  &zero, product.data(), &order);
+  dod_blas_ztrsm("L", "L", "N", "N", &order, &order, &one, ones.data(), &order, solution.data(),
+                 &order);
+  std::vector<Complex> first_row(order * order);
+  for (int64_t j = 0; j < order; ++j) first_row[j * order] = 1;
+  return product == std::vector<Complex>(order * order, double(order)) && solution == first_row;
+}
+
 class Callers : public testing::Test {
  protected:
   void SetUp() override { dod_serv_set_num_threads(8); }
@@ -96,7 +113,7 @@ TEST_F(Callers, ThreadWithLittleStack) {
   pthread_t thread;
   bool right = false;
   const auto body = [](void* result) -> void* {
-    *static_cast<bool*>(result) = works();
+    *static_cast<bool*>(result) = works() && large_frames_work();
     return nullptr;
   };
   ASSERT_EQ(pthread_create(&thread, &attributes, body, &right), 0);
