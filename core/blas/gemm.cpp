@@ -5,6 +5,7 @@
 #include "core/blas/gemm_memory.hpp"
 #include "core/blas/kernels.hpp"
 #include "core/blas/level3.hpp"
+#include "core/service/arithmetic.hpp"
 #include "core/service/profile.hpp"
 
 // What serves when there is no memory for panels.
@@ -48,7 +49,7 @@ template <class T>
 void scale(int64_t m, int64_t n, T beta, T* c, int64_t ldc) {
   if (beta == T(1)) return;
   for (int64_t j = 0; j < n; ++j, c += ldc) {
-    for (int64_t i = 0; i < m; ++i) c[i] = beta == T{} ? T{} : beta * c[i];
+    for (int64_t i = 0; i < m; ++i) c[i] = beta == T{} ? T{} : scaled(beta, c[i]);
   }
 }
 

@@ -6,6 +6,7 @@
 
 #include "core/blas/kernels.hpp"
 #include "core/blas/level3.hpp"
+#include "core/service/arithmetic.hpp"
 
 namespace dod::core {
 namespace {
@@ -38,8 +39,7 @@ void put_together(int64_t rows, int64_t columns, std::complex<R> alpha, const R*
   for (int64_t j = 0; j < columns; ++j) {
     const R *re = product + j * kRows, *im = re + columns * kRows;
     for (int64_t i = 0; i < rows; ++i) {
-      c[i + j * ldc] += std::complex<R>(alpha.real() * re[i] - alpha.imag() * im[i],
-                                        alpha.real() * im[i] + alpha.imag() * re[i]);
+      c[i + j * ldc] += scaled(alpha, std::complex<R>(re[i], im[i]));
     }
   }
 }

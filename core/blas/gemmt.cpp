@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/blas/kernels.hpp"
+#include "core/service/arithmetic.hpp"
 #include "core/service/letter.hpp"
 
 namespace dod::core {
@@ -44,7 +45,7 @@ struct TriangleProduct {
       const int64_t first = upper ? 0 : j, last = upper ? j + 1 : n;
       for (int64_t i = first; i < last; ++i) {
         T& out = c[i + j * ldc];
-        out = beta == T{} ? product[i + j * n] : product[i + j * n] + beta * out;
+        out = beta == T{} ? product[i + j * n] : product[i + j * n] + scaled(beta, out);
       }
     }
   }

@@ -16,6 +16,18 @@ std::complex<R> times(std::complex<R> a, std::complex<R> b) {
   return {a.real() * b.real() - a.imag() * b.imag(), a.real() * b.imag() + a.imag() * b.real()};
 }
 
+// An element of a matrix that alpha or beta scales. A real factor leaves the parts of a complex one
+// apart: an infinite part must not make the other NaN.
+template <class R>
+R scaled(R factor, R element) {
+  return factor * element;
+}
+
+template <class R>
+std::complex<R> scaled(std::complex<R> factor, std::complex<R> element) {
+  return factor.imag() == 0 ? factor.real() * element : times(factor, element);
+}
+
 // Leaves a value as it is or conjugates it, without a branch.
 template <class T>
 struct Conjugation {

@@ -74,11 +74,8 @@ template <bool kHermitian, class T>
 void symmetric_product(char side, char uplo, int64_t m, int64_t n, T alpha, const T* a, int64_t lda,
                        const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
   if (m <= 0 || n <= 0 || (alpha == T{} && beta == T(1))) return;
-  if (alpha == T{}) {  // A and B are not read, and a zero beta also clears NaN
-    for (int64_t j = 0; j < n; ++j, c += ldc) {
-      for (int64_t i = 0; i < m; ++i) c[i] = beta == T{} ? T{} : beta * c[i];
-    }
-    return;
+  if (alpha == T{}) {  // only scales C
+    return core::gemm('N', 'N', m, n, 0, alpha, a, lda, b, ldb, beta, c, ldc);
   }
   const SymmetricProduct<T, kHermitian> p(side, uplo, m, n, alpha, a, lda, b, ldb, c, ldc);
   const int threads = threads_for_work(double(p.order) * p.order * p.vectors);

@@ -141,6 +141,21 @@ TYPED_TEST(GemmTest, ReadsNothingThatMustNotCount) {
   EXPECT_TRUE(run(empty, T(1))[0] != T(0));
 }
 
+TYPED_TEST(GemmTest, KeepsInfinitePartsApart) {
+  using T = TypeParam;
+  if constexpr (is_complex<T>) {
+    for (int64_t size : {5, 200}) {
+      for (int64_t depth : {int64_t(0), size}) {
+        GemmData<T> data('N', 'N', size, size, depth, T(0.5));
+        data.c[0] = {INFINITY, 1};
+        const T result = run(data, T(1))[0];
+        EXPECT_EQ(result.real(), INFINITY) << size << ' ' << depth;
+        EXPECT_TRUE(std::isfinite(result.imag())) << size << ' ' << depth;
+      }
+    }
+  }
+}
+
 // With one row and no padding, an operand looks the same transposed.
 TYPED_TEST(GemmTest, TellsLettersOfSingleRowsApart) {
   using T = TypeParam;
