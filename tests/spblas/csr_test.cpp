@@ -11,6 +11,7 @@
 #include <map>
 #include <mutex>
 
+#include "core/service/profile.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/spblas/matrix.hpp"
 
@@ -117,7 +118,10 @@ std::vector<T> plain_product(const Triplets<Wide<T>>& op, int64_t n, T alpha,
   return result;
 }
 
+// One thread also stands for a processor without new instructions.
 void use_threads(int count, bool dynamic = false) {
+  static const int32_t machine = dod::processor_profile().code_path;
+  dod::processor_profile().code_path = count == 1 ? dod::kBaseline : machine;
   dod_serv_set_num_threads(count);
   dod_serv_set_dynamic(dynamic);
   shares.clear();
