@@ -3,91 +3,128 @@
 #include <dod/blas_reductions.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "core/blas/magnitude.hpp"
 #include "core/service/isa.hpp"
 #include "core/service/profile.hpp"
 
+// Functions with such wide vectors are all inlined, so no call depends on how they are passed.
+#pragma clang diagnostic ignored "-Wpsabi"
+#define INLINE [[gnu::always_inline]] inline
+
 namespace dod::core {
 namespace {
 
-// What is done to many lanes at once, which the compiler turns into vectors.
+// Magnitudes that are compared at once: several registers full, whose steps do not wait for each other.
 template <class R>
 constexpr int kLanes = 128 / sizeof(R);
+template <class R>
+using Lanes = R __attribute__((ext_vector_type(kLanes<R>)));
 
-// The extreme of a block, or NaN where there is one. The block has room for whole lanes.
-template <class Extreme, class R>
-[[gnu::always_inline]] inline R extreme_of(R* block, int length) {
-  for (; length % kLanes<R>; ++length) block[length] = block[0];
-  R extreme[kLanes<R>], nan[kLanes<R>];
-  for (int lane = 0; lane < kLanes<R>; ++lane) extreme[lane] = nan[lane] = block[lane];
-  for (int i = kLanes<R>; i < length; i += kLanes<R>) {
-    for (int lane = 0; lane < kLanes<R>; ++lane) {
-      const R value = block[i + lane];
-      extreme[lane] = Extreme::wins(value, extreme[lane]) ? value : extreme[lane];
-      nan[lane] = value == value ? nan[lane] : value;
-    }
-  }
-  R found = extreme[0];
-  for (int lane = 0; lane < kLanes<R>; ++lane) {
-    if (nan[lane] != nan[lane]) return nan[lane];
-    if (Extreme::wins(extreme[lane], found)) found = extreme[lane];
-  }
-  return found;
+template <class R>
+INLINE Lanes<R> load(const R* x) {
+  Lanes<R> lanes;
+  __builtin_memcpy(&lanes, x, sizeof lanes);
+  return __builtin_elementwise_abs(lanes);
 }
 
-// The first element from start on whose magnitude is value or NaN; there is one.
-template <class T, class R>
-[[gnu::always_inline]] inline int64_t search(int64_t start, int64_t n, const T* x, int64_t incx, R value) {
-  const auto is_found = [=](int64_t i) {
-    const R here = magnitude(x[i * incx]);
-    return here == value || here != here;
-  };
-  for (bool any = false; incx == 1 && start + kLanes<R> <= n; start += kLanes<R>) {
-    for (int lane = 0; lane < kLanes<R>; ++lane) any |= is_found(start + lane);
-    if (any) break;
-  }
-  while (!is_found(start)) ++start;
-  return start;
+template <class R, int... pair>
+INLINE Lanes<R> add_pairs(Lanes<R> a, Lanes<R> b, std::integer_sequence<int, pair...>) {
+  return __builtin_shufflevector(a, b, 2 * pair...) + __builtin_shufflevector(a, b, 2 * pair + 1 ...);
 }
 
-// Goes through x in blocks, and searches only the one that holds the answer for its position.
+template <class R>
+INLINE Lanes<R> load(const std::complex<R>* x) {
+  const R* const parts = reinterpret_cast<const R*>(x);
+  return add_pairs<R>(load(parts), load(parts + kLanes<R>), std::make_integer_sequence<int, kLanes<R>>());
+}
+
+template <class Extreme, class V>
+INLINE auto extreme_of(V lanes) {
+  if constexpr (std::is_floating_point_v<V>) {
+    return lanes;
+  } else {
+    const auto low = lanes.lo, high = lanes.hi;
+    return extreme_of<Extreme>(Extreme::wins(high, low) ? high : low);
+  }
+}
+
+// Goes through x, of at least kLanes elements, in blocks, and searches only the one that holds the answer
+// for its position; -1 where x has a NaN.
 template <class Extreme, class T>
-[[gnu::always_inline]] inline int64_t find(int64_t n, const T* x, int64_t incx) {
+INLINE int64_t find(int64_t n, const T* x) {
   using R = decltype(magnitude(*x));
-  constexpr int kBlock = 2048 / sizeof(R);
-  int64_t where = 0;
-  R best = 0;
-  for (int64_t start = 0; start < n && best == best; start += kBlock) {
-    const int length = std::min<int64_t>(kBlock, n - start);
-    const T* const first = x + start * incx;
-    R block[kBlock];
-    if (incx == 1) {
-      for (int i = 0; i < length; ++i) block[i] = magnitude(first[i]);
-    } else {
-      for (int i = 0; i < length; ++i) block[i] = magnitude(first[i * incx]);
+  constexpr int64_t kBlock = 4096 / sizeof(R);
+  auto nan = load(x) != load(x);
+  int64_t found = 0;
+  R best = magnitude(*x);
+  for (int64_t start = 0; start < n; start += kBlock) {
+    // The last lanes of x may be looked at twice.
+    const int64_t last = std::min(start + kBlock, n) - kLanes<R>;
+    int64_t i = std::min(start, last);
+    Lanes<R> extreme = load(x + i);
+    for (;; i = std::min(i + kLanes<R>, last)) {
+      const Lanes<R> lanes = load(x + i);
+      extreme = Extreme::wins(lanes, extreme) ? lanes : extreme;
+      nan |= lanes != lanes;
+      if (i == last) break;
     }
-    const R found = extreme_of<Extreme>(block, length);
-    if (start == 0 || found != found || Extreme::wins(found, best)) {
-      best = found;
-      where = start;
+    if (const R value = extreme_of<Extreme>(extreme); Extreme::wins(value, best)) {
+      best = value;
+      found = start;
     }
   }
-  return search(where, n, x, incx, best) + 1;
+  if (__builtin_reduce_or(nan)) return -1;
+  while (found + kLanes<R> <= n && !__builtin_reduce_or(load(x + found) == best)) found += kLanes<R>;
+  while (magnitude(x[found]) != best) ++found;
+  return found;
 }
 
 DOD_TARGET_AVX2
 template <class Extreme, class T>
-int64_t find_avx2(int64_t n, const T* x, int64_t incx) {
-  return find<Extreme>(n, x, incx);
+int64_t find_avx2(int64_t n, const T* x) {
+  return find<Extreme>(n, x);
+}
+DOD_TARGET_END
+
+DOD_TARGET_AVX512
+template <class Extreme, class T>
+int64_t find_avx512(int64_t n, const T* x) {
+  return find<Extreme>(n, x);
 }
 DOD_TARGET_END
 
 template <class Extreme, class T>
+int64_t find(int64_t n, const T* x, int64_t incx) {
+  using R = decltype(magnitude(*x));
+  const auto value = [=](int64_t i) { return magnitude(x[i * incx]); };
+  if (n < kLanes<R>) return choose<Extreme>(n, value);
+  if (incx == 1) {
+    const int32_t code_path = processor_profile().code_path;
+    const int64_t found = code_path >= kAvx512 ? find_avx512<Extreme>(n, x)
+                          : code_path >= kAvx2 ? find_avx2<Extreme>(n, x)
+                                               : find<Extreme>(n, x);
+    return found >= 0 ? found : choose<Extreme>(n, value);
+  }
+  constexpr int kBlock = 256;
+  R block[kBlock], best = value(0);
+  int64_t found = 0;
+  for (int64_t start = 0; start < n && best == best; start += kBlock) {
+    const int length = std::min<int64_t>(kBlock, n - start);
+    for (int i = 0; i < length; ++i) block[i] = value(start + i);
+    const int64_t here = find<Extreme>(length, block, 1);
+    if (Extreme::wins(block[here], best) || block[here] != block[here]) {
+      best = block[here];
+      found = start + here;
+    }
+  }
+  return found;
+}
+
+template <class Extreme, class T>
 int64_t position(int64_t n, const T* x, int64_t incx) {
-  if (n <= 0 || incx <= 0) return 0;
-  return processor_profile().code_path >= kAvx2 ? find_avx2<Extreme>(n, x, incx)
-                                                : find<Extreme>(n, x, incx);
+  return n > 0 && incx > 0 ? find<Extreme>(n, x, incx) + 1 : 0;
 }
 
 }  // namespace

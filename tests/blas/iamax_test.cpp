@@ -55,7 +55,7 @@ TYPED_TEST(IamaxTest, FindsTheFirst) {
       auto x = random_vector<T>(span(n, incx));
       const auto check = [&](const char* what) {
         const int64_t largest = first_extreme(x, n, incx, true), smallest = first_extreme(x, n, incx, false);
-        for (int32_t code_path : {dod::kBaseline, dod::kAvx512}) {
+        for (int32_t code_path : {dod::kBaseline, dod::kAvx2, dod::kAvx512}) {
           this->pretend(code_path);
           EXPECT_EQ(Search<T>::largest(&n, x.data(), &incx), largest) << what << " n " << n << " step " << incx;
           EXPECT_EQ(Search<T>::smallest(&n, x.data(), &incx), smallest) << what << " n " << n << " step " << incx;
