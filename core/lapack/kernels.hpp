@@ -13,6 +13,10 @@ namespace dod::core {
     dod_lapack_x##p##getrf(&m, &n, a, &lda, ipiv, &info);                                          \
     return info;                                                                                   \
   }                                                                                                \
+  inline int64_t getrf_column(int64_t m, int64_t count, T* l, int64_t lda, const T* u,             \
+                              Plain<T> pivot, T* x) {                                              \
+    return dod_lapack_x##p##getrf_column(&m, &count, l, &lda, u, &pivot, x);                       \
+  }                                                                                                \
   inline int64_t getrfnpi(int64_t m, int64_t n, int64_t nfact, T* a, int64_t lda) {                \
     int64_t info = 0;                                                                              \
     dod_lapack_x##p##getrfnpi(&m, &n, &nfact, a, &lda, &info);                                     \

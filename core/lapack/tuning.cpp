@@ -1,19 +1,18 @@
 // The tuning values of the threaded routines, chosen by measurement.
 #include <dod/core/lapack.h>
 
-#include <algorithm>
 #include <cstring>
 
 namespace {
 
 struct Tuning {
   const char* routine;         // without its precision letter
-  int64_t least_block, block;  // the smallest and the largest
+  int64_t least_block, block;  // columns, at least and at most
   int64_t crossover;           // the order from which blocks and threads pay
 };
 
 constexpr Tuning kTuning[] = {
-    {"GETRF", 16, 192, 128},
+    {"GETRF", 16, 160, 128},
     {"GBTRF", 32, 32, 32},
 };
 // What a routine without a line of its own gets.
@@ -28,13 +27,12 @@ const Tuning& tuning_of(const char* name) {
 
 }  // namespace
 
-int64_t dod_lapack_ilaenv(const int64_t* ispec, const char* name, const char*, const int64_t* n1,
-                          const int64_t* n2, const int64_t*, const int64_t*) {
+int64_t dod_lapack_ilaenv(const int64_t* ispec, const char* name, const char*, const int64_t*,
+                          const int64_t*, const int64_t*, const int64_t*) {
   const Tuning& tuning = tuning_of(name);
   switch (*ispec) {
     case 1:
-      // Fifty blocks keep eight threads busy while one of them factors the next panel.
-      return std::clamp(std::min(*n1, *n2) / 50 / 8 * 8, tuning.least_block, tuning.block);
+      return tuning.block;
     case 2:
       return tuning.least_block;
     case 3:

@@ -1,6 +1,6 @@
-// A factorization by block columns without a common step: threads first see to the next panels, so
-// that nobody waits for them, and then to the blocks that lag behind most, so that all use the same
-// panels while these are in the cache.
+// A factorization by block columns without a common step: threads first see to the next panel, so
+// that nobody waits for it, and then to the blocks that lag behind most. Each has blocks of its
+// own, which its cache holds, and helps with others only when those are done.
 #pragma once
 
 #include <algorithm>
@@ -11,126 +11,130 @@
 #include "core/service/buffer.hpp"
 #include "core/service/share.hpp"
 #include "core/service/spin.hpp"
+#include "src/blas/team.hpp"
 
 namespace dod {
 
 class BlockColumns {
  public:
-  // Cuts n columns into blocks of the given width; the panels end after the first factored columns.
-  BlockColumns(int64_t n, int64_t factored, int64_t width)
-      : n_(n),
-        factored_(factored),
-        width_(width),
-        panels_((factored + width - 1) / width),
-        blocks_(panels_ + (n - factored + width - 1) / width),
-        state_(allocate<State>(blocks_)) {
-    if (state_) std::uninitialized_value_construct_n(state_.get(), blocks_);
+  // Cuts n columns into blocks, of which those of the first factored columns become panels.
+  BlockColumns(int64_t n, int64_t factored, int64_t least_width, int64_t most_width) {
+    const auto cut = [&](auto add) {
+      for (int64_t start = 0, width; start < n; start += width) {
+        // The others wait for the first panel, and at the end there must be blocks for everybody.
+        width = std::min({start + least_width, (n - start) / 16, most_width}) / 8 * 8;
+        width = std::min(std::max(width, least_width), (start < factored ? factored : n) - start);
+        add(Range{start, width});
+      }
+    };
+    cut([&](Range) { ++blocks_; });
+    state_ = allocate<State>(blocks_);
+    if (!state_) return;
+    std::uninitialized_value_construct_n(state_.get(), blocks_);
+    int64_t j = 0;
+    cut([&](Range columns) {
+      panels_ += columns.start < factored;
+      most_width_ = std::max(most_width_, columns.length);
+      state_[j++].columns = columns;
+    });
   }
 
   explicit operator bool() const { return state_ != nullptr; }
 
-  // Every thread of a team calls this. apply(panels, block) brings factored columns to a block,
-  // factor(block) makes the block a panel, settle(panel, later) brings the interchanges of columns
-  // that were factored later to a panel. For one block they come in order, for different blocks at
-  // the same time; panels are factored one after the other.
+  int64_t most_width() const { return most_width_; }
+  Range columns(int64_t block) const { return state_[block].columns; }
+  // All columns that were factored after those of a panel.
+  Range columns_after(int64_t panel) const {
+    const int64_t start = columns(panel).end();
+    return {start, columns(panels_ - 1).end() - start};
+  }
+
+  // The panels whose copies are in use at a time: when a panel is factored, no block needs the one
+  // any more that came so many before.
+  static constexpr int64_t kPanelsInUse = 4;
+
+  // Every thread of a team calls this. apply(panel, block) brings a panel to a block, factor(block)
+  // makes the block a panel, settle(panel) brings the interchanges of columns that were factored
+  // later to a panel. For one block they come in order, for different blocks at the same time;
+  // panels are factored one after the other.
   template <class Apply, class Factor, class Settle>
-  void run(Apply apply, Factor factor, Settle settle) {
+  void run(Member me, Apply apply, Factor factor, Settle settle) {
     const auto finished = [&] { return finished_.load(std::memory_order_acquire) == blocks_; };
     while (!finished()) {
       const int64_t ready = ready_.load(std::memory_order_acquire);
-      if (advance_one(ready, apply, factor, settle)) continue;
+      if (advance_one(me, ready, apply, factor)) continue;
       // Only a new panel gives work to a thread that found none.
       spin_until([&] { return ready_.load(std::memory_order_acquire) != ready || finished(); });
     }
-    for (int64_t k; (k = next_panel_.fetch_add(1, std::memory_order_relaxed)) < panels_;) {
-      if (const int64_t end = group_end(k); end < panels_)
-        settle(columns(k, k + 1), columns(end, panels_));
+    for (int64_t k; (k = next_panel_.fetch_add(1, std::memory_order_relaxed)) < panels_ - 1;) {
+      settle(k);
     }
   }
 
  private:
-  // Panels that blocks outside their group take at once, after they have settled among themselves:
-  // one deep product is quicker than several. The first come one by one, lest everybody waits for a
-  // group.
-  static constexpr int64_t kGroup = 3;
-  int64_t group_start(int64_t k) const { return k < kGroup ? k : k / kGroup * kGroup; }
-  int64_t group_end(int64_t k) const {
-    return k < kGroup ? k + 1 : std::min(panels_, group_start(k) + kGroup);
-  }
-
   struct alignas(64) State {
-    std::atomic<int64_t> steps;  // panels applied, and one more once the block is a panel itself
+    Range columns;
+    std::atomic<int64_t> steps;    // panels applied, and one more once the block is a panel itself
+    std::atomic<int64_t> waiting;  // blocks to which the panel has still to be applied
     std::atomic<bool> taken;
   };
 
-  // The columns of the blocks j to end.
-  Range columns(int64_t j, int64_t end) const {
-    const int64_t start = first_column(j);
-    return {start, first_column(end) - start};
-  }
-  int64_t first_column(int64_t j) const {
-    return j < panels_ ? j * width_ : std::min(n_, factored_ + (j - panels_) * width_);
-  }
+  // The steps of block j in all.
+  int64_t steps_of(int64_t j) const { return std::min(j + 1, panels_); }
 
-  int64_t steps_of(int64_t j) const { return j < panels_ ? j + 1 : panels_; }
-
-  // Where block j stands after its next step.
-  int64_t after(int64_t j, int64_t step) const {
-    return j < panels_ && step >= group_start(j) ? step + 1 : group_end(step);
-  }
-
+  // Whether block j has something to do when so many panels are ready.
   bool can_go_on(int64_t j, int64_t ready) const {
     const int64_t step = state_[j].steps.load(std::memory_order_relaxed);
-    return step < steps_of(j) && (step == j || after(j, step) <= ready);
+    if (step == steps_of(j) || step > ready) return false;
+    if (step < j) return step < ready;
+    return j < kPanelsInUse ||
+           state_[j - kPanelsInUse].waiting.load(std::memory_order_acquire) == 0;
   }
 
-  // The block to work on when so many panels are ready, or blocks_ when none can go on.
-  int64_t choose(int64_t ready) const {
-    int64_t choice = blocks_, fewest = panels_;
+  // The block to work on, or blocks_ when none can go on.
+  int64_t choose(Member me, int64_t ready) const {
+    int64_t choice = blocks_, fewest = 2 * blocks_;
     for (int64_t j = ready; j < blocks_; ++j) {
       if (state_[j].taken.load(std::memory_order_relaxed) || !can_go_on(j, ready)) continue;
-      if (j < ready + kGroup) return j;  // soon a panel
-      const int64_t step = state_[j].steps.load(std::memory_order_relaxed);
+      if (j == ready) return j;  // the next panel
+      const int64_t step =
+          state_[j].steps.load(std::memory_order_relaxed) + (j % me.size == me.index ? 0 : blocks_);
       if (step < fewest) choice = j, fewest = step;
     }
     return choice;
   }
 
   // False when no block can go on now.
-  template <class Apply, class Factor, class Settle>
-  bool advance_one(int64_t ready, Apply& apply, Factor& factor, Settle& settle) {
-    const int64_t j = choose(ready);
+  template <class Apply, class Factor>
+  bool advance_one(Member me, int64_t ready, Apply& apply, Factor& factor) {
+    const int64_t j = choose(me, ready);
     if (j == blocks_) return false;
     State& block = state_[j];
     if (!block.taken.exchange(true, std::memory_order_acquire)) {
-      // Others may have moved it before it was taken.
-      if (can_go_on(j, ready)) advance(j, apply, factor, settle);
+      // Others may have moved it before it was taken. A block that is now up to date becomes a
+      // panel while the cache holds it.
+      for (int turn = 0; turn < 2 && can_go_on(j, ready); ++turn) advance(j, apply, factor);
       block.taken.store(false, std::memory_order_release);
     }
     return true;
   }
 
-  template <class Apply, class Factor, class Settle>
-  void advance(int64_t j, Apply& apply, Factor& factor, Settle& settle) {
-    int64_t step = state_[j].steps.load(std::memory_order_relaxed);
+  template <class Apply, class Factor>
+  void advance(int64_t j, Apply& apply, Factor& factor) {
+    const int64_t step = state_[j].steps.load(std::memory_order_relaxed);
     if (step < j) {
-      const int64_t end = after(j, step);
-      apply(columns(step, end), columns(j, j + 1));
-      step = end;
+      apply(step, j);
+      state_[step].waiting.fetch_sub(1, std::memory_order_acq_rel);
+    } else {
+      factor(j);
+      state_[j].waiting.store(blocks_ - j - 1, std::memory_order_relaxed);
+      ready_.store(j + 1, std::memory_order_release);
     }
-    if (step == j && j < panels_) {
-      factor(columns(j, j + 1));
-      if (++step == group_end(j)) {
-        for (int64_t k = group_start(j); k < j; ++k)
-          settle(columns(k, k + 1), columns(k + 1, step));
-      }
-      ready_.store(step, std::memory_order_release);
-    }
-    state_[j].steps.store(step, std::memory_order_relaxed);
-    if (step == steps_of(j)) finished_.fetch_add(1, std::memory_order_acq_rel);
+    state_[j].steps.store(step + 1, std::memory_order_relaxed);
+    if (step + 1 == steps_of(j)) finished_.fetch_add(1, std::memory_order_acq_rel);
   }
 
-  int64_t n_, factored_, width_, panels_, blocks_;
+  int64_t panels_ = 0, blocks_ = 0, most_width_ = 0;
   Buffer<State> state_;
   alignas(64) std::atomic<int64_t> ready_{0};  // panels factored so far
   alignas(64) std::atomic<int64_t> finished_{0}, next_panel_{0};

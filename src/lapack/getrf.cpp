@@ -1,36 +1,26 @@
 // LU factorization with partial pivoting. A matrix with many columns is cut into blocks that the
 // threads take one by one; a tall and narrow one is a single panel, whose rows the whole team
 // shares.
-#include <dod/blas_reductions.h>
 #include <dod/lapack.h>
 
 #include <algorithm>
-#include <limits>
 
 #include "core/blas/magnitude.hpp"
 #include "core/lapack/kernels.hpp"
+#include "core/lapack/pivot.hpp"
 #include "src/blas/team.hpp"
 #include "src/lapack/arguments.hpp"
-#include "src/lapack/block_columns.hpp"
+#include "src/lapack/block_lu.hpp"
 #include "src/lapack/crew.hpp"
-#include "src/lapack/lu_matrix.hpp"
 
 namespace dod {
 namespace {
 
-#define OVERLOAD(p, T)                            \
-  int64_t largest(int64_t n, const T* x) {        \
-    const int64_t one = 1;                        \
-    return dod_blas_xi##p##amax(&n, x, &one) - 1; \
-  }
-DOD_FOR_EACH_TYPE(OVERLOAD)
-
 template <class T>
 struct PivotedLu : LuMatrix<T> {
-  int64_t n;
   int64_t* ipiv;
 
-  int64_t steps() const { return std::min(this->m, n); }
+  int64_t steps() const { return std::min(this->m, this->n); }
 
   // The interchanges of the factored columns, on others.
   void interchange(Range factored, Range others) const {
@@ -40,21 +30,17 @@ struct PivotedLu : LuMatrix<T> {
 };
 
 template <class T>
-void factor_by_blocks(PivotedLu<T>& lu, BlockColumns& blocks, int threads) {
-  const auto apply = [&](Range panels, Range block) {
-    lu.interchange(panels, block);
-    lu.solve(panels, block);
-    lu.subtract_product(panels, block, lu.rows_below(panels));
-  };
-  const auto factor = [&](Range block) {
-    const int64_t start = block.start;
+bool factor_by_blocks(const RoutineName& name, PivotedLu<T>& lu, int threads) {
+  const auto factor = [&](Range columns) {
+    const int64_t start = columns.start;
     const int64_t zero =
-        core::getrf(lu.m - start, block.length, lu.at(start, start), lu.lda, lu.ipiv + start);
-    for (int64_t i = start; i < block.end(); ++i) lu.ipiv[i] += start;
-    if (zero) lu.note_zero_pivot(start + zero);
+        core::getrf(lu.m - start, columns.length, lu.at(start, start), lu.lda, lu.ipiv + start);
+    for (int64_t i = start; i < columns.end(); ++i) lu.ipiv[i] += start;
+    return zero;
   };
-  const auto settle = [&](Range panel, Range later) { lu.interchange(later, panel); };
-  run_team(threads, [&](Member) { blocks.run(apply, factor, settle); });
+  const auto interchange = [&](Range factored, Range others) { lu.interchange(factored, others); };
+  return factor_by_blocks(lu, lu.steps(), tuning(2, name, lu.m, lu.n), tuning(1, name, lu.m, lu.n),
+                          threads, factor, interchange);
 }
 
 // Columns that are factored one at a time before others are updated by a product.
@@ -65,7 +51,7 @@ template <class T>
 class TallLu {
  public:
   TallLu(PivotedLu<T>& lu, Crew& crew, Range* candidates)
-      : lu_(lu), crew_(crew), pivots_(candidates) {}
+      : lu_(lu), crew_(crew), candidates_(candidates) {}
 
   void factor(Range columns) {
     if (columns.length <= kNarrow) return factor_narrow(columns);
@@ -83,64 +69,71 @@ class TallLu {
       lu_.solve(factored, share(others, me));
     });
     crew_.each([&](Member me) {
-      lu_.subtract_product(factored, others,
-                           balanced_range(lu_.m - factored.end(), me.index, me.size));
+      const Range rows = rows_below(factored.end(), me);
+      core::gemm('N', 'N', rows.length, others.length, factored.length, -1,
+                 lu_.at(rows.start, factored.start), lu_.lda, lu_.at(factored.start, others.start),
+                 lu_.lda, 1, lu_.at(rows.start, others.start), lu_.lda);
     });
   }
 
  private:
-  using Real = decltype(magnitude(T{}));
-
   static Range share(Range columns, Member me) {
     const Range mine = balanced_range(columns.length, me.index, me.size);
     return {columns.start + mine.start, mine.length};
   }
 
-  // The crew meets once for each column: it divides the column before by its pivot, brings this one
-  // up to date and looks for the largest element.
+  // The crew meets once for each column.
   void factor_narrow(Range columns) {
-    const int64_t j = columns.start, width = columns.length;
-    for (int64_t c = 0; c <= width; ++c) {
+    const int64_t j = columns.start;
+    T pivot(1);
+    for (int64_t c = 0; c < columns.length; ++c) {
       T* const column = lu_.at(0, j + c);
-      const T* const pivot = c > 0 ? lu_.at(j + c - 1, j + c - 1) : nullptr;
-      if (c < width)
-        core::trsm('L', 'L', 'N', 'U', c, 1, 1, lu_.at(j, j), lu_.lda, column + j, lu_.lda);
+      core::trsm('L', 'L', 'N', 'U', c, 1, 1, lu_.at(j, j), lu_.lda, column + j, lu_.lda);
       crew_.each([&](Member me) {
-        const Range rows = balanced_range(lu_.m - j - c, me.index, me.size);
-        const int64_t first = j + c + rows.start;
-        if (pivot && *pivot != T{}) divide(rows.length, lu_.at(first, j + c - 1), *pivot);
-        if (c == width) return;
-        core::gemv('N', rows.length, c, -1, lu_.at(first, j), lu_.lda, column + j, 1, 1,
-                   column + first, 1);
-        pivots_[me.index] = {first + largest(rows.length, column + first), rows.length};
+        const Range rows = rows_below(j + c, me);
+        candidates_[me.index] = {
+            rows.start + core::getrf_column(rows.length, c, lu_.at(rows.start, j), lu_.lda,
+                                            column + j, pivot, column + rows.start),
+            rows.length};
       });
-      if (c < width) choose_pivot(columns, c);
+      choose_pivot(columns, c);
+      pivot = column[j + c];
+      if (pivot == T{}) lu_.note_zero_pivot(j + c + 1);
     }
+    crew_.each([&](Member me) {
+      const Range rows = rows_below(columns.end(), me);
+      core::divide_by_pivot(rows.length, lu_.at(rows.start, columns.end() - 1), pivot);
+    });
   }
 
   void choose_pivot(Range columns, int64_t c) {
-    const int64_t j = columns.start, width = columns.length;
-    const T* const column = lu_.at(0, j + c);
-    int64_t row = j + c;
+    const int64_t j = columns.start + c;
+    const T* const column = lu_.at(0, j);
+    int64_t row = j;
     for (int i = 0; i < crew_.size(); ++i) {
-      if (pivots_[i].length == 0) continue;
-      const Real value = magnitude(column[pivots_[i].start]), best = magnitude(column[row]);
-      if (value > best || (value != value && best == best)) row = pivots_[i].start;
+      const Range candidate = candidates_[i];
+      if (candidate.length > 0 && magnitude(column[candidate.start]) > magnitude(column[row])) {
+        row = candidate.start;
+      }
     }
-    lu_.ipiv[j + c] = row + 1;
-    if (row != j + c) core::swap(width, lu_.at(j + c, j), lu_.lda, lu_.at(row, j), lu_.lda);
-    if (column[j + c] == T{}) lu_.note_zero_pivot(j + c + 1);
+    lu_.ipiv[j] = row + 1;
+    if (row != j) {
+      core::swap(columns.length, lu_.at(j, columns.start), lu_.lda, lu_.at(row, columns.start),
+                 lu_.lda);
+    }
   }
 
-  static void divide(int64_t count, T* x, T pivot) {
-    if (magnitude(pivot) >= std::numeric_limits<Real>::min())
-      return core::scal(count, T(1) / pivot, x, 1);
-    for (int64_t i = 0; i < count; ++i) x[i] /= pivot;  // its reciprocal would overflow
+  // A member's rows from the first one on. They stay the same from step to step, and so in its
+  // caches.
+  Range rows_below(int64_t first, Member me) const {
+    const Range mine = balanced_range(lu_.m, me.index, me.size, 64 / sizeof(T));
+    const int64_t start = std::max(first, mine.start);
+    return {start, std::max<int64_t>(mine.end() - start, 0)};
   }
 
   PivotedLu<T>& lu_;
   Crew& crew_;
-  Range* pivots_;
+  Range* candidates_;  // the row of each member's largest element, and how many rows it had
 };
 
 template <class T>
@@ -171,14 +164,9 @@ int64_t getrf(const RoutineName& name, int64_t m, int64_t n, T* a, int64_t lda, 
   const int threads = tall                             ? threads_for_tall(m, n)
                       : m * n >= crossover * crossover ? dod_serv_get_max_threads()
                                                        : 1;
-  if (threads > 1) {
-    PivotedLu<T> lu{{m, a, lda}, n, ipiv};
-    if (tall) {
-      if (factor_tall(lu, threads)) return lu.info;
-    } else if (BlockColumns blocks(n, lu.steps(), tuning(1, name, m, n)); blocks) {
-      factor_by_blocks(lu, blocks, threads);
-      return lu.info;
-    }
+  PivotedLu<T> lu{{m, n, a, lda}, ipiv};
+  if (threads > 1 && (tall ? factor_tall(lu, threads) : factor_by_blocks(name, lu, threads))) {
+    return lu.info;
   }
   return core::getrf(m, n, a, lda, ipiv);
 }
@@ -187,7 +175,7 @@ template <class T>
 int64_t getrf_tall(int64_t m, int64_t n, T* a, int64_t lda, int64_t* ipiv) {
   if (m == 0 || n == 0) return 0;
   const int threads = threads_for_tall(m, n);
-  PivotedLu<T> lu{{m, a, lda}, n, ipiv};
+  PivotedLu<T> lu{{m, n, a, lda}, ipiv};
   return threads > 1 && factor_tall(lu, threads) ? lu.info : core::getrf(m, n, a, lda, ipiv);
 }
 

@@ -5,8 +5,7 @@
 
 #include "src/blas/team.hpp"
 #include "src/lapack/arguments.hpp"
-#include "src/lapack/block_columns.hpp"
-#include "src/lapack/lu_matrix.hpp"
+#include "src/lapack/block_lu.hpp"
 
 namespace dod {
 namespace {
@@ -17,22 +16,14 @@ int64_t getrfnpi(const RoutineName& getrf, int64_t m, int64_t n, int64_t nfact, 
   if (m == 0 || n == 0 || nfact == 0) return 0;
   const bool worth_a_team = nfact >= tuning(3, getrf, m, n) && nfact <= std::min(m, n);
   const int threads = worth_a_team ? dod_serv_get_max_threads() : 1;
-  if (threads > 1) {
-    if (BlockColumns blocks(n, nfact, tuning(1, getrf, m, n)); blocks) {
-      LuMatrix<T> lu{m, a, lda};
-      const auto apply = [&](Range panels, Range block) {
-        lu.solve(panels, block);
-        lu.subtract_product(panels, block, lu.rows_below(panels));
-      };
-      const auto factor = [&](Range block) {
-        const int64_t start = block.start;
-        const int64_t zero =
-            core::getrfnpi(m - start, block.length, block.length, lu.at(start, start), lda);
-        if (zero) lu.note_zero_pivot(start + zero);
-      };
-      run_team(threads, [&](Member) { blocks.run(apply, factor, [](Range, Range) {}); });
-      return lu.info;
-    }
+  LuMatrix<T> lu{m, n, a, lda};
+  const auto factor = [&](Range columns) {
+    const int64_t start = columns.start, width = columns.length;
+    return core::getrfnpi(m - start, width, width, lu.at(start, start), lda);
+  };
+  if (threads > 1 && factor_by_blocks(lu, nfact, tuning(2, getrf, m, n), tuning(1, getrf, m, n),
+                                      threads, factor, [](Range, Range) {})) {
+    return lu.info;
   }
   return core::getrfnpi(m, n, nfact, a, lda);
 }

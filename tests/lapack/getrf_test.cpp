@@ -1,5 +1,5 @@
 // LU with partial pivoting on every road: the factors multiply back to the matrix, pivots and info
-// are those of the sequential factorization, and several threads take part.
+// are those of a plain loop, and several threads take part.
 #include <dlfcn.h>
 #include <dod/core/lapack.h>
 #include <dod/lapack.h>
@@ -11,6 +11,7 @@
 #include "tests/kit/gemm.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
+#include "tests/kit/threaded.hpp"
 
 #define COUNTED(p, T)                                                                            \
   DOD_COUNT_KERNEL(dod_lapack_x##p##getrf, #p "getrf",                                           \
@@ -30,7 +31,7 @@ struct Routines;
   struct Routines<T> {                                             \
     static constexpr auto* factor = dod_lapack_##p##getrf;         \
     static constexpr auto* factor_tall = dod_lapack_##p##getrf_ts; \
-    static constexpr auto* reference = dod_lapack_x##p##getrf;     \
+    static constexpr auto* factor_alone = dod_lapack_x##p##getrf;  \
     static constexpr const char* kernel = #p "getrf";              \
     static constexpr const char* product = #p "gemm";              \
   };
@@ -48,6 +49,28 @@ Factors<T> factor(Routine routine, int64_t m, int64_t n, std::vector<T> a, int64
   Factors<T> f{std::move(a), std::vector<int64_t>(std::min(m, n))};
   routine(&m, &n, f.a.data(), &lda, f.pivots.data(), &f.info);
   return f;
+}
+
+// The pivots that a plain loop finds.
+template <class T>
+std::vector<int64_t> plain_pivots(int64_t m, int64_t n, const std::vector<T>& matrix, int64_t lda) {
+  std::vector<Wide<T>> a(matrix.begin(), matrix.end());
+  std::vector<int64_t> pivots;
+  const auto size = [](Wide<T> x) { return std::abs(std::real(x)) + std::abs(std::imag(x)); };
+  for (int64_t k = 0; k < std::min(m, n); ++k) {
+    int64_t pivot = k;
+    for (int64_t i = k; i < m; ++i) {
+      if (size(a[i + k * lda]) > size(a[pivot + k * lda])) pivot = i;
+    }
+    pivots.push_back(pivot + 1);
+    for (int64_t j = 0; j < n; ++j) std::swap(a[k + j * lda], a[pivot + j * lda]);
+    for (int64_t i = k + 1; i < m; ++i) a[i + k * lda] /= a[k + k * lda];
+    for (int64_t j = k + 1; j < n; ++j) {
+      const Wide<T> u = a[k + j * lda];
+      for (int64_t i = k + 1; i < m; ++i) a[i + j * lda] -= a[i + k * lda] * u;
+    }
+  }
+  return pivots;
 }
 
 // The largest element of P A - L U in units of the rounding error that its sums can gather.
@@ -71,19 +94,16 @@ double residual(int64_t m, int64_t n, std::vector<T> a, int64_t lda, const Facto
 }
 
 template <class T>
-class GetrfTest : public testing::Test {
- protected:
-  void SetUp() override { dod_serv_set_dynamic(0); }
-};
+class GetrfTest : public ThreadedTest {};
 using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
 TYPED_TEST_SUITE(GetrfTest, Types);
 
-TYPED_TEST(GetrfTest, FactorsMultiplyBackAndPivotsAreThoseOfTheSequentialKernel) {
+TYPED_TEST(GetrfTest, FactorsMultiplyBackAndPivotsAreThoseOfAPlainLoop) {
   using T = TypeParam;
   struct Shape {
     int64_t m, n;
   };
-  for (const auto& [m, n] : {Shape{1, 1},
+  for (const Shape& shape : {Shape{1, 1},
                              {17, 5},
                              {5, 17},
                              {130, 130},
@@ -94,21 +114,23 @@ TYPED_TEST(GetrfTest, FactorsMultiplyBackAndPivotsAreThoseOfTheSequentialKernel)
                              {900, 17},
                              {2000, 1},
                              {1, 300}}) {
-    const int64_t lda = m + 3;
+    const int64_t m = shape.m, n = shape.n, lda = m + 3;
     const auto a = random_vector<T>(lda * n, m);
-    const auto expected = factor<T>(Routines<T>::reference, m, n, a, lda);
+    const auto pivots = plain_pivots(m, n, a, lda);
+    const auto check = [&](auto routine, const char* road, int number) {
+      const auto f = factor<T>(routine, m, n, a, lda);
+      EXPECT_EQ(f.info, 0);
+      EXPECT_EQ(f.pivots, pivots) << m << " x " << n << road << number;
+      EXPECT_LT(residual(m, n, a, lda, f), 1) << m << " x " << n << road << number;
+    };
+    for (int32_t path : {dod::kBaseline, dod::kAvx2, dod::kAvx512}) {
+      this->pretend(path);
+      check(Routines<T>::factor_alone, " by the kernel of path ", path);
+    }
     for (int threads : {1, 2, 3, 8, 48}) {
       dod_serv_set_num_threads(threads);
-      const auto f = factor<T>(Routines<T>::factor, m, n, a, lda);
-      EXPECT_EQ(f.info, 0);
-      EXPECT_EQ(f.pivots, expected.pivots) << m << " x " << n << " on " << threads;
-      EXPECT_LT(residual(m, n, a, lda, f), 1) << m << " x " << n << " on " << threads;
-      if (threads == 3) {
-        const auto tall = factor<T>(Routines<T>::factor_tall, m, n, a, lda);
-        EXPECT_EQ(tall.info, 0);
-        EXPECT_EQ(tall.pivots, expected.pivots) << m << " x " << n << " as one panel";
-        EXPECT_LT(residual(m, n, a, lda, tall), 1) << m << " x " << n << " as one panel";
-      }
+      check(Routines<T>::factor, " on ", threads);
+      if (threads == 3) check(Routines<T>::factor_tall, " as one panel on ", threads);
     }
   }
 }
@@ -119,10 +141,30 @@ TYPED_TEST(GetrfTest, FindsTheFirstZeroPivotAndGoesOn) {
   const int64_t m = 500, n = 300;
   auto a = random_vector<T>(m * n);
   for (int64_t column : {251, 290}) std::fill_n(a.begin() + column * m, m, T{});
-  for (const auto& f : {factor<T>(Routines<T>::factor, m, n, a, m),
-                        factor<T>(Routines<T>::factor_tall, m, n, a, m)}) {
+  for (const auto& f :
+       {factor<T>(Routines<T>::factor, m, n, a, m), factor<T>(Routines<T>::factor_tall, m, n, a, m),
+        factor<T>(Routines<T>::factor_alone, m, n, a, m)}) {
     EXPECT_EQ(f.info, 252);
     EXPECT_LT(residual(m, n, a, m, f), 1);
+  }
+}
+
+TYPED_TEST(GetrfTest, ComesToAnEndWithNanAndInfinity) {
+  using T = TypeParam;
+  dod_serv_set_num_threads(4);
+  const int64_t m = 700, n = 300;
+  for (Real<T> strange :
+       {std::numeric_limits<Real<T>>::quiet_NaN(), std::numeric_limits<Real<T>>::infinity()}) {
+    auto a = random_vector<T>(m * n);
+    for (int64_t i : {int64_t{0}, 100 + 100 * m, 650 + 200 * m}) a[i] = strange;
+    for (const auto& f : {factor<T>(Routines<T>::factor, m, n, a, m),
+                          factor<T>(Routines<T>::factor_tall, m, n, a, m),
+                          factor<T>(Routines<T>::factor_alone, m, n, a, m)}) {
+      for (int64_t i = 0; i < n; ++i) {
+        EXPECT_GT(f.pivots[i], i);
+        EXPECT_LE(f.pivots[i], m);
+      }
+    }
   }
 }
 
@@ -147,12 +189,12 @@ TYPED_TEST(GetrfTest, WorksInsideAParallelRegion) {
   dod_serv_set_num_threads(4);
   const int64_t n = 260;
   const auto a = random_vector<T>(n * n);
-  const auto expected = factor<T>(Routines<T>::reference, n, n, a, n);
+  const auto pivots = plain_pivots(n, n, a, n);
   int equal = 0;
 #pragma omp parallel num_threads(3) reduction(+ : equal)
   {
-    equal += factor<T>(Routines<T>::factor, n, n, a, n).pivots == expected.pivots;
-    equal += factor<T>(Routines<T>::factor_tall, n, n, a, n).pivots == expected.pivots;
+    equal += factor<T>(Routines<T>::factor, n, n, a, n).pivots == pivots;
+    equal += factor<T>(Routines<T>::factor_tall, n, n, a, n).pivots == pivots;
   }
   EXPECT_EQ(equal, 6);
 }
@@ -171,7 +213,7 @@ TYPED_TEST(GetrfTest, RunsTheSequentialKernelWithoutMemory) {
   }
 }
 
-TEST(GetrfTest, LeavesEmptyMatricesAlone) {
+TEST(EmptyGetrfTest, LeavesEmptyMatricesAlone) {
   for (auto [m, n] : {std::pair<int64_t, int64_t>{0, 5}, {5, 0}}) {
     const int64_t lda = 5;
     int64_t info = -1;

@@ -9,9 +9,6 @@
    name, the letter, the routine, parameters, arguments and the number of text arguments: the
    declarations here and the definitions in the core library come from the same lines. */
 #define DOD_LAPACK_KERNELS_OF(K, p, T, R)                                                         \
-  K(void, x, p, getrf,                                                                            \
-    (const int64_t* m, const int64_t* n, T* a, const int64_t* lda, int64_t* ipiv, int64_t* info), \
-    (m, n, a, lda, ipiv, info), 0)                                                                \
   K(void, x, p, getrs,                                                                            \
     (const char* trans, const int64_t* n, const int64_t* nrhs, const T* a, const int64_t* lda,    \
      const int64_t* ipiv, T* b, const int64_t* ldb, int64_t* info),                               \
@@ -90,6 +87,13 @@ DOD_LAPACK_KERNELS(DOD_DECLARE_KERNEL)
 #undef DOD_DECLARE_KERNEL
 
 #define DOD_DECLARE(p, T)                                                                        \
+  DOD_EXPORT void dod_lapack_x##p##getrf(const int64_t* m, const int64_t* n, T* a,               \
+                                         const int64_t* lda, int64_t* ipiv, int64_t* info);      \
+  /* One column of a panel, or some of its rows: x -= L u, where the last of L's count columns   \
+   * is first divided by its pivot. Returns the place of x's largest element, from 0. */         \
+  DOD_EXPORT int64_t dod_lapack_x##p##getrf_column(const int64_t* m, const int64_t* count, T* l, \
+                                                   const int64_t* lda, const T* u,               \
+                                                   const T* pivot, T* x);                        \
   /* The first nfact steps of Gaussian elimination without interchanges; info is the first zero  \
    * pivot. */                                                                                   \
   DOD_EXPORT void dod_lapack_x##p##getrfnpi(const int64_t* m, const int64_t* n,                  \
