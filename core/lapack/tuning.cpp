@@ -2,6 +2,7 @@
 #include <dod/core/lapack.h>
 
 #include <cstring>
+#include <limits>
 
 namespace {
 
@@ -37,6 +38,23 @@ int64_t dod_lapack_ilaenv(const int64_t* ispec, const char* name, const char*, c
       return tuning.least_block;
     case 3:
       return tuning.crossover;
+    case 7:
+      return std::numeric_limits<int32_t>::max();  // all threads are of use
+    default:
+      return 1;
+  }
+}
+
+int64_t dod_lapack_ilaenv_dt(int64_t, int64_t routine, int64_t key, int64_t m, int64_t n) {
+  constexpr const char* kNames[] = {" COMPACT", " GETSQR", " GEQRF", " GETRF", " POTRF"};
+  constexpr int64_t kBlock = 1, kLeastBlock = 2, kNone = -1;
+  switch (key) {
+    case 4:
+      return dod_lapack_ilaenv(&kBlock, kNames[routine], " ", &m, &n, &kNone, &kNone);
+    case 5:
+      return dod_lapack_ilaenv(&kLeastBlock, kNames[routine], " ", &m, &n, &kNone, &kNone);
+    case 9:
+      return -2;
     default:
       return 1;
   }

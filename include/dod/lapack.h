@@ -17,6 +17,12 @@ DOD_BEGIN_C
 DOD_EXPORT void dod_lapack_omp_parallel_enter(void);
 DOD_EXPORT void dod_lapack_omp_parallel_exit(void);
 
+/* The largest usual group of threads, from 32 to 1, that divides the number of threads and the sizes
+   of all their teams. */
+DOD_EXPORT int64_t dod_lapack_common_block_factor(int64_t threads, int64_t least_panel,
+                                                  int64_t least_update, int64_t panel,
+                                                  int64_t update);
+
 /* A = P L U with partial pivoting; info is the first column whose pivot is zero. The second entry
    is for matrices with many more rows than columns and returns 0. getrfnpi takes the first nfact
    steps without interchanges. */

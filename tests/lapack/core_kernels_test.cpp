@@ -4,6 +4,8 @@
 #include <dod/serv.h>
 #include <gtest/gtest.h>
 
+#include <array>
+
 #include "tests/kit/data.hpp"
 
 namespace {
@@ -65,6 +67,30 @@ TEST(ParallelBodyTest, KeepsThreadedRoutinesOnTheirThread) {
   EXPECT_EQ(dod_serv_get_max_threads(), 3);
   dod_serv_set_num_threads_local(0);
   EXPECT_EQ(dod_serv_get_max_threads(), 6);
+}
+
+TEST(TuningTest, NamesAndNumbersGiveTheSameBlocks) {
+  const int64_t m = 3000, n = 2000, none = -1, block = 1, least = 2, most_threads = 7;
+  const auto by_name = [&](const int64_t& ispec) {
+    return dod_lapack_ilaenv(&ispec, "DGETRF", " ", &m, &n, &none, &none);
+  };
+  EXPECT_EQ(dod_lapack_ilaenv_dt(1, 3, 4, m, n), by_name(block));
+  EXPECT_EQ(dod_lapack_ilaenv_dt(1, 3, 5, m, n), by_name(least));
+  EXPECT_GT(by_name(block), 1);
+  EXPECT_GE(by_name(most_threads), 1000);
+}
+
+TEST(TuningTest, GroupsDivideEveryTeam) {
+  for (const auto& [sizes, group] :
+       {std::pair<std::array<int64_t, 5>, int64_t>{{48, 24, 24, 24, 24}, 24},
+        {{36, 18, 18, 18, 18}, 18},
+        {{32, 4, 4, 8, 8}, 4},
+        {{8, 2, 2, 4, 4}, 2},
+        {{8, 1, 1, 1, 1}, 1},
+        {{0, 0, 0, 0, 0}, 32}}) {
+    EXPECT_EQ(dod_lapack_common_block_factor(sizes[0], sizes[1], sizes[2], sizes[3], sizes[4]),
+              group);
+  }
 }
 
 }  // namespace

@@ -117,10 +117,17 @@ DOD_FOR_EACH_TYPE(DOD_DECLARE)
 #undef DOD_DECLARE
 
 /* Tuning values for a routine, named in capitals, and a matrix of n1 x n2. ispec 1 asks for the
-   block size, 2 for the smallest one, 3 for the order from which blocks and threads pay. */
+   block size, 2 for the smallest one, 3 for the order from which blocks and threads pay, 7 for the
+   most threads that are of use. */
 DOD_EXPORT int64_t dod_lapack_ilaenv(const int64_t* ispec, const char* name, const char* options,
                                      const int64_t* n1, const int64_t* n2, const int64_t* n3,
                                      const int64_t* n4);
+/* The same by numbers: precision 0 to 3 for s, d, c and z; routine 0 for the compact ones, 1 for
+   getsqr, 2 geqrf, 3 getrf, 4 potrf. key 4 asks for the block size, 5 for the smallest one, 9 for the
+   most threads that are of use, where -2 sets no limit, 0, 1, 11 and 12 for the threads that share a
+   block. */
+DOD_EXPORT int64_t dod_lapack_ilaenv_dt(int64_t precision, int64_t routine, int64_t key, int64_t m,
+                                        int64_t n);
 DOD_END_C
 
 #endif
