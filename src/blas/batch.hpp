@@ -13,7 +13,8 @@ class Integers {
   Integers(const int64_t* values) : values_(values) {}
   Integers(const void* values, int32_t narrow) : values_(values), narrow_(narrow != 0) {}
   int64_t operator[](int64_t i) const {
-    return narrow_ ? static_cast<const int32_t*>(values_)[i] : static_cast<const int64_t*>(values_)[i];
+    return narrow_ ? static_cast<const int32_t*>(values_)[i]
+                   : static_cast<const int64_t*>(values_)[i];
   }
 
  private:
@@ -41,35 +42,59 @@ struct Groups {
   explicit Groups(const int64_t* batch_size) : count(1), sizes(batch_size) {}
 };
 
-// Runs run(group, problem) for every problem. The groups take their turn; threads(group) threads share the
-// problems of one.
-template <class Threads, class Run>
-void run_groups(const Groups& groups, Threads threads, Run run) {
-  int64_t first = 0;
-  for (int64_t group = 0; group < groups.count; ++group) {
-    const int64_t size = groups.sizes[group];
-    if (size <= 0) continue;
-    // A problem that is alone is not run within a team, so that its routine can have one.
-    split(size, std::min<int64_t>(threads(group), size), [=](Slice problems) {
-      for (int64_t i = 0; i < problems.length; ++i) run(group, first + problems.start + i);
-    });
-    first += size;
-  }
-}
-
-// The same for groups that need not wait for each other: one team deals out all problems in turn.
+// What is done to each problem of a group. It has so many pieces of so many elements, and
+// run(problem, slice) does some of them; all of them where it must stay whole.
 template <class Run>
-void run_together(const Groups& groups, int threads, Run run) {
+struct Task {
+  int64_t pieces, elements;
+  bool whole;
+  Run run;
+
+  // What a problem costs, in elements: those that it has, and the call of a kernel.
+  int64_t cost() const { return pieces > 0 ? pieces * elements + 40 : 0; }
+};
+template <class Run>
+Task(int64_t, int64_t, bool, Run) -> Task<Run>;
+
+// Does the problems of these groups, each as describe(group) says; the first of them has the number
+// `first`. They lie end to end, and a team shares that line evenly: a problem is cut only where one
+// thread's share ends and the next begins.
+template <class T, class Describe>
+void share_problems(const Groups& groups, Range chosen, int64_t first, Describe describe) {
   int64_t total = 0;
-  for (int64_t group = 0; group < groups.count; ++group) total += groups.sizes[group];
+  for (int64_t g = chosen.start; g < chosen.end(); ++g)
+    total += groups.sizes[g] * describe(g).cost();
   if (total <= 0) return;
-  run_team(std::min<int64_t>(threads, total), [=](Member member) {
-    int64_t group = 0, end = groups.sizes[0];
-    for (int64_t problem = member.index; problem < total; problem += member.size) {
-      while (end <= problem) end += groups.sizes[++group];
-      run(group, problem);
+
+  run_team(threads_for<T>(total, 3 * kVectorChunk), [=](Member member) {
+    const Range share = balanced_range(total, member.index, member.size);
+    int64_t problem = first, start = 0;  // of a group on the line
+    for (int64_t g = chosen.start; start < share.end(); ++g) {
+      const auto task = describe(g);
+      const int64_t size = groups.sizes[g], cost = task.cost();
+      // The first piece after a cut so far from the start of a problem.
+      const auto piece = [&](int64_t distance) {
+        return task.whole ? task.pieces : std::min(distance / (cost / task.pieces), task.pieces);
+      };
+      int64_t i = cost > 0 ? std::max<int64_t>(share.start - start, 0) / cost : size;
+      for (int64_t at = start + i * cost; i < size && at < share.end(); ++i, at += cost) {
+        const int64_t from = at < share.start ? piece(share.start - at) : 0;
+        const int64_t to = at + cost > share.end() ? piece(share.end() - at) : task.pieces;
+        task.run(problem + i, Slice{from, to - from, task.pieces});
+      }
+      problem += size;
+      start += size * cost;
     }
   });
+}
+
+// The same for all groups, each after the one before it.
+template <class T, class Describe>
+void run_groups(const Groups& groups, Describe describe) {
+  int64_t first = 0;
+  for (int64_t g = 0; g < groups.count; first += groups.sizes[g++]) {
+    share_problems<T>(groups, {g, 1}, first, describe);
+  }
 }
 
 }  // namespace dod

@@ -14,6 +14,11 @@ namespace dod::threaded {
                    int64_t ldb, std::type_identity_t<T> beta, T* c, int64_t ldc) {              \
     dod_blas_##p##gemm(&transa, &transb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc); \
   }                                                                                             \
+  inline void gemv(char trans, int64_t m, int64_t n, std::type_identity_t<T> alpha, const T* a, \
+                   int64_t lda, const T* x, int64_t incx, std::type_identity_t<T> beta, T* y,   \
+                   int64_t incy) {                                                              \
+    dod_blas_##p##gemv(&trans, &m, &n, &alpha, a, &lda, x, &incx, &beta, y, &incy);             \
+  }                                                                                             \
   inline void trsv(char uplo, char trans, char diag, int64_t n, const T* a, int64_t lda, T* x,  \
                    int64_t incx) {                                                              \
     dod_blas_##p##trsv(&uplo, &trans, &diag, &n, a, &lda, x, &incx);                            \

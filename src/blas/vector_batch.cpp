@@ -1,61 +1,68 @@
 // y = alpha x + y and y = x for many vectors.
 #include <dod/blas.h>
 
+#include "core/blas/kernels.hpp"
 #include "src/blas/batch.hpp"
 
 namespace dod {
 namespace {
 
-// run(group, n, x, incx, y, incy) does one problem. Vectors long enough for a team get one each, in turn;
-// the shorter ones of a group share a team.
-template <class T, class X, class Y, class Run>
-void vector_batch(Integers n, X x, Integers incx, Y y, Integers incy, const Groups& groups, Run run) {
-  const auto threads = [=](int64_t group) {
-    const bool is_short = n[group] < 2 * kVectorChunk / int64_t(sizeof(T));
-    return is_short ? dod_serv_domain_get_max_threads(DOD_DOMAIN_BLAS) : 1;
-  };
-  run_groups(groups, threads, [=](int64_t group, int64_t problem) {
-    const int64_t length = n[group], step_x = incx[group], step_y = incy[group];
-    run(group, &length, x[problem], &step_x, y[problem], &step_y);
+// kernel(group) gives what is done to each problem, or to a slice of it.
+template <class T, class X, class Y, class Kernel>
+void vector_batch(Integers n, X x, Integers incx, Y y, Integers incy, const Groups& groups,
+                  Kernel kernel) {
+  run_groups<T>(groups, [=](int64_t g) {
+    const int64_t length = n[g], step_x = incx[g], step_y = incy[g];
+    const bool whole = step_y == 0;  // only one thread may write one element
+    return Task{length, 1, whole, [=, run = kernel(g)](int64_t problem, Slice s) {
+                  run(s.length, s.of(x[problem], step_x), step_x, s.of(y[problem], step_y), step_y);
+                }};
+  });
+}
+
+template <class T, class X, class Y>
+void axpy_batch(Integers n, const T* alpha, X x, Integers incx, Y y, Integers incy,
+                const Groups& groups) {
+  vector_batch<T>(n, x, incx, y, incy, groups, [=](int64_t g) {
+    return [factor = alpha[g]](int64_t length, auto... vectors) {
+      if (factor != T{}) core::axpy(length, factor, vectors...);
+    };
+  });
+}
+
+template <class T, class X, class Y>
+void copy_batch(Integers n, X x, Integers incx, Y y, Integers incy, const Groups& groups) {
+  vector_batch<T>(n, x, incx, y, incy, groups, [](int64_t) {
+    return [](int64_t length, auto... vectors) { core::copy(length, vectors...); };
   });
 }
 
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(p, T)                                                                                   \
-  static auto p##axpy(const T* alpha) {                                                                \
-    return [=](int64_t group, const int64_t* n, auto... vectors) {                                     \
-      dod_blas_##p##axpy(n, alpha + group, vectors...);                                                \
-    };                                                                                                 \
-  }                                                                                                    \
-  static void p##copy(int64_t, const int64_t* n, const T* x, const int64_t* incx, T* y,                \
-                      const int64_t* incy) {                                                           \
-    dod_blas_##p##copy(n, x, incx, y, incy);                                                           \
-  }                                                                                                    \
-  void dod_blas_##p##axpy_batch(const void* n, const T* alpha, const T* const* x, const void* incx,    \
-                                T* const* y, const void* incy, const void* group_count,                \
-                                const void* group_sizes, int32_t narrow) {                             \
-    dod::vector_batch<T>({n, narrow}, x, {incx, narrow}, y, {incy, narrow},                            \
-                         {group_count, group_sizes, narrow}, p##axpy(alpha));                          \
-  }                                                                                                    \
-  void dod_blas_##p##copy_batch(const void* n, const T* const* x, const void* incx, T* const* y,       \
-                                const void* incy, const void* group_count, const void* group_sizes,    \
-                                int32_t narrow) {                                                      \
-    dod::vector_batch<T>({n, narrow}, x, {incx, narrow}, y, {incy, narrow},                            \
-                         {group_count, group_sizes, narrow}, p##copy);                                 \
-  }                                                                                                    \
-  void dod_blas_##p##axpy_batch_strided(const int64_t* n, const T* alpha, const T* x,                  \
-                                        const int64_t* incx, const int64_t* stridex, T* y,             \
-                                        const int64_t* incy, const int64_t* stridey,                   \
-                                        const int64_t* batch_size) {                                   \
-    dod::vector_batch<T>(n, dod::Strided{x, *stridex}, incx, dod::Strided{y, *stridey}, incy,          \
-                         dod::Groups(batch_size), p##axpy(alpha));                                     \
-  }                                                                                                    \
-  void dod_blas_##p##copy_batch_strided(const int64_t* n, const T* x, const int64_t* incx,             \
-                                        const int64_t* stridex, T* y, const int64_t* incy,             \
-                                        const int64_t* stridey, const int64_t* batch_size) {           \
-    dod::vector_batch<T>(n, dod::Strided{x, *stridex}, incx, dod::Strided{y, *stridey}, incy,          \
-                         dod::Groups(batch_size), p##copy);                                            \
+#define EXPORT(p, T)                                                                               \
+  void dod_blas_##p##axpy_batch(                                                                   \
+      const void* n, const T* alpha, const T* const* x, const void* incx, T* const* y,             \
+      const void* incy, const void* group_count, const void* group_sizes, int32_t narrow) {        \
+    dod::axpy_batch<T>({n, narrow}, alpha, x, {incx, narrow}, y, {incy, narrow},                   \
+                       {group_count, group_sizes, narrow});                                        \
+  }                                                                                                \
+  void dod_blas_##p##copy_batch(const void* n, const T* const* x, const void* incx, T* const* y,   \
+                                const void* incy, const void* group_count,                         \
+                                const void* group_sizes, int32_t narrow) {                         \
+    dod::copy_batch<T>({n, narrow}, x, {incx, narrow}, y, {incy, narrow},                          \
+                       {group_count, group_sizes, narrow});                                        \
+  }                                                                                                \
+  void dod_blas_##p##axpy_batch_strided(                                                           \
+      const int64_t* n, const T* alpha, const T* x, const int64_t* incx, const int64_t* stridex,   \
+      T* y, const int64_t* incy, const int64_t* stridey, const int64_t* batch_size) {              \
+    dod::axpy_batch<T>(n, alpha, dod::Strided{x, *stridex}, incx, dod::Strided{y, *stridey}, incy, \
+                       dod::Groups(batch_size));                                                   \
+  }                                                                                                \
+  void dod_blas_##p##copy_batch_strided(const int64_t* n, const T* x, const int64_t* incx,         \
+                                        const int64_t* stridex, T* y, const int64_t* incy,         \
+                                        const int64_t* stridey, const int64_t* batch_size) {       \
+    dod::copy_batch<T>(n, dod::Strided{x, *stridex}, incx, dod::Strided{y, *stridey}, incy,        \
+                       dod::Groups(batch_size));                                                   \
   }
 DOD_FOR_EACH_TYPE(EXPORT)

@@ -96,21 +96,33 @@ TYPED_TEST(BatchTest, VectorGroups) {
   }
 }
 
-TYPED_TEST(BatchTest, ShortVectorsShareATeamAndLongOnesHaveOneEach) {
+// A team forms where it pays, and cuts long vectors so that all of it has work.
+TYPED_TEST(BatchTest, ATeamSharesWhatIsLargeEnough) {
   using T = TypeParam;
-  const int64_t threshold = 32768 / sizeof(T), one = 1, batch = kProblems;
+  const int64_t one = 1, batch = kProblems, large = 32768;
   const T alpha = 1;
-  Operands<T> x(threshold, 1), y(threshold, 2);
+  Operands<T> x(large, 1), y(large, 2);
   struct Case {
     int64_t n;
     int calls, threads;
   };
-  for (const Case& c : {Case{threshold - 1, kProblems, kProblems}, {threshold, 2 * kProblems, 2}}) {
+  for (const Case& c : {Case{20, kProblems, 1}, {large, kProblems + 7, 8}}) {
     reset_kernel_calls();
-    Batch<T>::axpy_strided(&c.n, &alpha, x[0], &one, &threshold, y[0], &one, &threshold, &batch);
+    Batch<T>::axpy_strided(&c.n, &alpha, x[0], &one, &large, y[0], &one, &large, &batch);
     EXPECT_EQ(kernel_calls(Batch<T>::axpy_kernel).count, c.calls) << c.n;
     EXPECT_EQ(kernel_calls(Batch<T>::axpy_kernel).threads, c.threads) << c.n;
   }
+}
+
+// With an increment of 0 all of a vector is added to one element.
+TYPED_TEST(BatchTest, ZeroIncrementsAddUp) {
+  using T = TypeParam;
+  const int64_t n = 30000, one = 1, zero = 0, batch = kProblems;
+  const T alpha = 1;
+  const std::vector<T> ones(n * kProblems, 1);
+  std::vector<T> y(kProblems, 1);
+  Batch<T>::axpy_strided(&n, &alpha, ones.data(), &one, &n, y.data(), &zero, &one, &batch);
+  EXPECT_EQ(y, std::vector<T>(kProblems, n + 1));
 }
 
 TYPED_TEST(BatchTest, MatrixVectorGroups) {
