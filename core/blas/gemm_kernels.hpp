@@ -2,25 +2,11 @@
 // for each element type and instruction set.
 #pragma once
 
-#include <complex>
 #include <cstdint>
 
-namespace dod::core {
+#include "core/service/arithmetic.hpp"
 
-template <class T>
-struct Parts {
-  using Real = T;
-  static constexpr int count = 1;
-};
-template <class R>
-struct Parts<std::complex<R>> {
-  using Real = R;
-  static constexpr int count = 2;
-};
-template <class T>
-using Real = typename Parts<T>::Real;
-template <class T>
-constexpr int kParts = Parts<T>::count;
+namespace dod::core {
 
 // A piece of an operand to be packed, width x depth: element (i, l) is x[i * across + l * along].
 // The width is cut into panels as wide as a register tile; panel by panel, all i of one l lie

@@ -5,6 +5,8 @@
 
 #include <type_traits>
 
+#include "core/service/share.hpp"
+
 namespace dod::core {
 
 // Scalars come by value; what T is follows from the vectors or the matrices.
@@ -86,6 +88,11 @@ DOD_FOR_EACH_REAL(DOD_OVERLOAD)
   inline void trmv(char uplo, char trans, char diag, int64_t n, const T* a, int64_t lda, T* x,         \
                    int64_t incx) {                                                                     \
     dod_blas_x##p##trmv(&uplo, &trans, &diag, &n, a, &lda, x, &incx);                                  \
+  }                                                                                                    \
+  inline void trmv_columns(char uplo, char trans, char diag, int64_t n, Range columns, const T* a,     \
+                           int64_t lda, const T* x, T* y) {                                            \
+    const int64_t last = columns.end();                                                                \
+    dod_blas_x##p##trmv_columns(&uplo, &trans, &diag, &n, &columns.start, &last, a, &lda, x, y);       \
   }
 DOD_FOR_EACH_TYPE(DOD_OVERLOADS)
 #undef DOD_OVERLOADS
@@ -95,9 +102,10 @@ DOD_FOR_EACH_TYPE(DOD_OVERLOADS)
                    int64_t incx, Plain<T> beta, T* y, int64_t incy) {                                  \
     dod_blas_x##p##symv(&uplo, &n, &alpha, a, &lda, x, &incx, &beta, y, &incy);                        \
   }                                                                                                    \
-  inline void symv_columns(char uplo, int64_t n, int64_t first, int64_t last, Plain<T> alpha,          \
-                           const T* a, int64_t lda, const T* x, T* y) {                                \
-    dod_blas_x##p##symv_columns(&uplo, &n, &first, &last, &alpha, a, &lda, x, y);                      \
+  inline void symv_columns(char uplo, int64_t n, Range columns, Plain<T> alpha, const T* a,            \
+                           int64_t lda, const T* x, T* y) {                                            \
+    const int64_t last = columns.end();                                                                \
+    dod_blas_x##p##symv_columns(&uplo, &n, &columns.start, &last, &alpha, a, &lda, x, y);              \
   }                                                                                                    \
   inline void syr(char uplo, int64_t n, Plain<T> alpha, const T* x, int64_t incx, T* a, int64_t lda) { \
     dod_blas_x##p##syr(&uplo, &n, &alpha, x, &incx, a, &lda);                                          \
@@ -105,6 +113,16 @@ DOD_FOR_EACH_TYPE(DOD_OVERLOADS)
   inline void syr2(char uplo, int64_t n, Plain<T> alpha, const T* x, int64_t incx, const T* y,         \
                    int64_t incy, T* a, int64_t lda) {                                                  \
     dod_blas_x##p##syr2(&uplo, &n, &alpha, x, &incx, y, &incy, a, &lda);                               \
+  }                                                                                                    \
+  inline void syr_columns(char uplo, int64_t n, Range columns, Plain<T> alpha, const T* x, T* a,       \
+                          int64_t lda) {                                                               \
+    const int64_t last = columns.end();                                                                \
+    dod_blas_x##p##syr_columns(&uplo, &n, &columns.start, &last, &alpha, x, a, &lda);                  \
+  }                                                                                                    \
+  inline void syr2_columns(char uplo, int64_t n, Range columns, Plain<T> alpha, const T* x,            \
+                           const T* y, T* a, int64_t lda) {                                            \
+    const int64_t last = columns.end();                                                                \
+    dod_blas_x##p##syr2_columns(&uplo, &n, &columns.start, &last, &alpha, x, y, a, &lda);              \
   }
 DOD_FOR_EACH_REAL(DOD_OVERLOADS)
 #undef DOD_OVERLOADS

@@ -4,6 +4,7 @@
 #include <dod/blas_reductions.h>
 
 #include "core/blas/magnitude.hpp"
+#include "core/blas/vectors.hpp"
 #include "core/service/isa.hpp"
 #include "core/service/profile.hpp"
 #include "core/service/arithmetic.hpp"
@@ -51,12 +52,6 @@ R asum(int64_t n, const T* x, int64_t incx) {
   const int64_t count = n * (sizeof(T) / sizeof(R));
   return processor_profile().code_path >= kAvx2 ? add_magnitudes_avx2(count, parts)
                                                 : add_magnitudes(count, parts);
-}
-
-// Where element 0 of a vector of n lies: a backward vector begins at its far end.
-template <class T>
-const T* first_element(int64_t n, const T* x, int64_t incx) {
-  return incx < 0 ? x - (n - 1) * incx : x;
 }
 
 double dsdot(int64_t n, const float* x, int64_t incx, const float* y, int64_t incy) {

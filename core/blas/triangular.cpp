@@ -37,8 +37,8 @@ struct Avx512 {
 
 template <class T, class Isa, bool kSolve>
 struct Block {
-  using Real = core::Real<T>;
-  static constexpr int kParts = core::kParts<T>;  // complex numbers lie as two planes
+  using Real = dod::Real<T>;
+  static constexpr int kParts = dod::kParts<T>;  // complex numbers lie as two planes
   static constexpr int kLanes = Isa::bytes / sizeof(Real);
   static constexpr int kVectors = 3;
   // Three quarters of the registers hold results.

@@ -1,10 +1,25 @@
-// Products of elements as the kernels need them: complex ones without the checks for infinite parts
-// that std::complex makes on every product.
+// Elements as the kernels need them: by their real parts, and multiplied without the checks for
+// infinite parts that std::complex makes on every product.
 #pragma once
 
 #include <complex>
 
 namespace dod {
+
+template <class T>
+struct Parts {
+  using Real = T;
+  static constexpr int count = 1;
+};
+template <class R>
+struct Parts<std::complex<R>> {
+  using Real = R;
+  static constexpr int count = 2;
+};
+template <class T>
+using Real = typename Parts<T>::Real;
+template <class T>
+constexpr int kParts = Parts<T>::count;
 
 template <class R>
 R times(R a, R b) {

@@ -9,3 +9,6 @@
 #define DOD_TARGET_AVX2 \
   _Pragma("clang attribute push(__attribute__((target(\"avx2,fma\"))), apply_to = function)")
 #define DOD_TARGET_END _Pragma("clang attribute pop")
+
+// For functions and, after their parameters, lambdas that take on the instruction set of their caller.
+#define DOD_INLINED __attribute__((always_inline))

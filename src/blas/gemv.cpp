@@ -3,7 +3,7 @@
 #include <dod/blas.h>
 
 #include "core/blas/kernels.hpp"
-#include "core/blas/level3.hpp"
+#include "core/service/letter.hpp"
 #include "core/service/profile.hpp"
 #include "src/blas/partials.hpp"
 #include "src/blas/reproducibility.hpp"

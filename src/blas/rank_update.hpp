@@ -5,7 +5,7 @@
 #include "core/blas/kernels.hpp"
 #include "core/service/buffer.hpp"
 #include "src/blas/product.hpp"
-#include "src/blas/triangle.hpp"
+#include "core/blas/triangle.hpp"
 
 namespace dod {
 

@@ -4,10 +4,11 @@
 #include <dod/blas.h>
 
 #include "core/blas/kernels.hpp"
-#include "core/blas/level3.hpp"
+#include "core/blas/triangle.hpp"
+#include "core/service/letter.hpp"
+#include "src/blas/contiguous.hpp"
 #include "src/blas/partials.hpp"
 #include "src/blas/reproducibility.hpp"
-#include "src/blas/triangle.hpp"
 
 namespace dod {
 namespace {
@@ -25,21 +26,16 @@ void symv(char uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, in
   if (n <= kSmallOrder<T> || alpha == T{} || !incx || !incy) return run_here();
   const int blocks = std::min<int64_t>(level2_threads(), n / kColumnsForThread);
   if (blocks <= 1) return run_here();
-  const PartialVectors<T> partials(blocks + (incx != 1), n);
-  if (!partials.get()) return run_here();
-  if (incx != 1) {
-    T* const contiguous = partials.start(blocks);
-    core::copy(n, x, incx, contiguous, 1);
-    x = contiguous;
-  }
+  const ContiguousVector<T> factors(n, x, incx);
+  const PartialVectors<T> partials(blocks, n);
+  if (!factors.get() || !partials.get()) return run_here();
 
   const Triangle triangle{is_letter(uplo, 'U'), n};
   run_team(blocks, [&](Member member) {
     // The blocks, and with them the rounding, stay the same where fewer threads come.
     for (int block = member.index; block < blocks; block += member.size) {
-      const Range columns = triangle.part(block, blocks, 64 / sizeof(T));
-      core::symv_columns(uplo, n, columns.start, columns.end(), alpha, a, lda, x,
-                         partials.start(block));
+      core::symv_columns(uplo, n, triangle.part(block, blocks, 64 / sizeof(T)), alpha, a, lda,
+                         factors.get(), partials.start(block));
     }
     partials.add_to(beta, y, incy, blocks, true, member);
   });

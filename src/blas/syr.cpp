@@ -3,36 +3,36 @@
 #include <dod/blas.h>
 
 #include "core/blas/kernels.hpp"
-#include "core/blas/level3.hpp"
+#include "core/blas/triangle.hpp"
+#include "core/service/letter.hpp"
+#include "src/blas/contiguous.hpp"
 #include "src/blas/reproducibility.hpp"
 #include "src/blas/team.hpp"
-#include "src/blas/triangle.hpp"
 
 namespace dod {
 namespace {
 
 constexpr int64_t kSmallOrder = 1499;
 
-// Calls update(rows, column, j) for the stored part of every column.
+// Runs update(columns) for every thread's part of the columns.
 template <class T, class Update>
-void each_column(char uplo, int64_t n, int threads, T* a, int64_t lda, Update update) {
+void each_part(char uplo, int64_t n, int threads, Update update) {
   const Triangle triangle{is_letter(uplo, 'U'), n};
   run_team(threads, [&](Member member) {
-    const Range columns = triangle.part(member.index, member.size, 64 / sizeof(T));
-    for (int64_t j = columns.start; j < columns.end(); ++j) {
-      const Range rows = triangle.stored(j);
-      update(Slice{rows.start, rows.length, n}, a + rows.start + j * lda, Slice{j, 1, n});
-    }
+    update(triangle.part(member.index, member.size, 64 / sizeof(T)));
   });
 }
 
 template <class T>
 void syr(char uplo, int64_t n, T alpha, const T* x, int64_t incx, T* a, int64_t lda) {
   if (n <= 0) return;
+  const auto run_here = [=] { core::syr(uplo, n, alpha, x, incx, a, lda); };
   const int threads = n <= kSmallOrder ? 1 : level2_threads();
-  if (threads <= 1) return core::syr(uplo, n, alpha, x, incx, a, lda);
-  each_column(uplo, n, threads, a, lda, [=](Slice rows, T* column, Slice j) {
-    core::axpy(rows.length, alpha * *j.of(x, incx), rows.of(x, incx), incx, column, 1);
+  if (threads <= 1) return run_here();
+  const ContiguousVector<T> whole(n, x, incx);
+  if (!whole.get()) return run_here();
+  each_part<T>(uplo, n, threads, [&](Range columns) {
+    core::syr_columns(uplo, n, columns, alpha, whole.get(), a, lda);
   });
 }
 
@@ -40,11 +40,13 @@ template <class T>
 void syr2(char uplo, int64_t n, T alpha, const T* x, int64_t incx, const T* y, int64_t incy, T* a,
           int64_t lda) {
   if (n <= 0) return;
+  const auto run_here = [=] { core::syr2(uplo, n, alpha, x, incx, y, incy, a, lda); };
   const int threads = n <= kSmallOrder ? 1 : level2_threads();
-  if (threads <= 1) return core::syr2(uplo, n, alpha, x, incx, y, incy, a, lda);
-  each_column(uplo, n, threads, a, lda, [=](Slice rows, T* column, Slice j) {
-    core::axpy(rows.length, alpha * *j.of(y, incy), rows.of(x, incx), incx, column, 1);
-    core::axpy(rows.length, alpha * *j.of(x, incx), rows.of(y, incy), incy, column, 1);
+  if (threads <= 1) return run_here();
+  const ContiguousVector<T> whole_x(n, x, incx), whole_y(n, y, incy);
+  if (!whole_x.get() || !whole_y.get()) return run_here();
+  each_part<T>(uplo, n, threads, [&](Range columns) {
+    core::syr2_columns(uplo, n, columns, alpha, whole_x.get(), whole_y.get(), a, lda);
   });
 }
 

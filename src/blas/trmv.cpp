@@ -4,11 +4,12 @@
 #include <dod/blas.h>
 
 #include "core/blas/kernels.hpp"
-#include "core/blas/level3.hpp"
+#include "core/blas/triangle.hpp"
+#include "core/service/letter.hpp"
+#include "src/blas/contiguous.hpp"
 #include "src/blas/partials.hpp"
 #include "src/blas/reproducibility.hpp"
 #include "src/blas/team.hpp"
-#include "src/blas/triangle.hpp"
 
 namespace dod {
 namespace {
@@ -43,24 +44,16 @@ void trmv(char uplo, char trans, char diag, int64_t n, const T* a, int64_t lda, 
   const auto run_here = [=] { core::trmv(uplo, trans, diag, n, a, lda, x, incx); };
   const int threads = incx ? threads_for_triangle<T>(n) : 1;
   if (threads <= 1) return run_here();
+  const ContiguousVector<T> old(n, x, incx);
   const PartialVectors<T> partials(threads, n);
-  if (dod_serv_check_ptr_and_warn(partials.get(), kLimits<T>.name)) return run_here();
+  const void* const memory = old.get() ? partials.get() : nullptr;
+  if (dod_serv_check_ptr_and_warn(memory, kLimits<T>.name)) return run_here();
 
   const Triangle triangle{is_letter(uplo, 'U'), n};
   run_team(threads, [&](Member member) {
     const Range columns = triangle.part(member.index, member.size, 64 / sizeof(T));
-    const Range rows = triangle.beside(columns);
-    const T* const diagonal = a + columns.start * (lda + 1);
-    const T* const beside = a + rows.start + columns.start * lda;
-    const T* const x_columns = Slice{columns.start, columns.length, n}.of(x, incx);
-    const T* const x_rows = Slice{rows.start, rows.length, n}.of(x, incx);
-    T* const own = partials.start(member.index);
-
-    core::copy(columns.length, x_columns, incx, own + columns.start, 1);
-    core::trmv(uplo, trans, diag, columns.length, diagonal, lda, own + columns.start, 1);
-    const bool plain = is_letter(trans, 'N');
-    core::gemv(trans, rows.length, columns.length, 1, beside, lda, plain ? x_columns : x_rows, incx,
-               1, own + (plain ? rows : columns).start, 1);
+    core::trmv_columns(uplo, trans, diag, n, columns, a, lda, old.get(),
+                       partials.start(member.index));
     partials.add_to(0, x, incx, member.size, true, member);
   });
 }

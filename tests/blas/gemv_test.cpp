@@ -8,6 +8,7 @@
 #include "core/service/profile.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
+#include "tests/kit/threaded.hpp"
 
 namespace {
 
@@ -24,13 +25,7 @@ struct Gemv;
 DOD_FOR_EACH_TYPE(ROUTINES)
 
 template <class T>
-class GemvTest : public testing::Test {
- protected:
-  void SetUp() override {
-    dod_serv_set_dynamic(0);
-    dod_serv_set_num_threads(8);
-  }
-};
+class GemvTest : public ThreadedTest {};
 using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
 TYPED_TEST_SUITE(GemvTest, Types);
 
@@ -76,6 +71,16 @@ TYPED_TEST(GemvTest, EqualsPlainLoop) {
   large.expect_plain_product('N', 1, 1, 2);
   large.expect_plain_product('T', 1, 1, 1);
   large.expect_plain_product('c', -1, 1, 0);
+}
+
+TYPED_TEST(GemvTest, EqualsPlainLoopWithEveryInstructionSet) {
+  const Matrix<TypeParam> matrix(301, 107);
+  for (int32_t code_path : {dod::kSse4, dod::kAvx2}) {
+    this->pretend(code_path);
+    matrix.expect_plain_product('N', 1, 1, 2);
+    matrix.expect_plain_product('T', 1, 2, 0);
+    matrix.expect_plain_product('C', -1, 1, 1);
+  }
 }
 
 TYPED_TEST(GemvTest, MultipliesWithoutMemoryForPartialSums) {

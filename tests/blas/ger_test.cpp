@@ -6,6 +6,7 @@
 #include "core/service/profile.hpp"
 #include "tests/kit/data.hpp"
 #include "tests/kit/kernels.hpp"
+#include "tests/kit/threaded.hpp"
 
 namespace {
 
@@ -42,23 +43,24 @@ void expect_plain_update(Routine run, const char* name, bool conjugate, T alpha)
   }
 }
 
-TEST(Ger, EqualsPlainLoop) {
-  dod_serv_set_dynamic(0);
-  dod_serv_set_num_threads(8);
+using Ger = ThreadedTest;
+
+TEST_F(Ger, EqualsPlainLoop) {
 #define CHECK(p, T, routine)                                                  \
   expect_plain_update(dod_blas_##p##routine, #p #routine, #routine[3] == 'c', \
                       random_vector<T>(1, 7)[0]);
-  DOD_FOR_EACH_GER(CHECK)
+  for (int32_t code_path : {dod::kSse4, dod::kAvx2, dod::kAvx512}) {
+    pretend(code_path);
+    DOD_FOR_EACH_GER(CHECK)
+  }
 }
 
-TEST(Ger, ThreadsFollowColumnsAndReproducibility) {
-  dod_serv_set_dynamic(0);
+TEST_F(Ger, ThreadsFollowColumnsAndReproducibility) {
   struct Case {
     int64_t n;
     int threads, calls;
     int32_t mode = dod::kBranchOff, automatic = dod::kBranchAvx512, code_path = dod::kAvx512;
   };
-  const dod::ProcessorProfile saved = dod::processor_profile();
   for (const Case& c : {
            Case{0, 8, 0},
            Case{127, 8, 1},
@@ -88,7 +90,6 @@ TEST(Ger, ThreadsFollowColumnsAndReproducibility) {
     EXPECT_EQ(kernel_calls("dger").count, c.calls) << c.n << " columns, mode " << c.mode;
     EXPECT_EQ(kernel_calls("dger").threads, c.calls) << c.n << " columns, mode " << c.mode;
   }
-  dod::processor_profile() = saved;
 }
 
 }  // namespace

@@ -1,6 +1,5 @@
 // The symmetric matrix-vector product and the rank-1 and rank-2 updates: one triangle serves for
 // both, and the other one is never touched.
-#include <dlfcn.h>
 #include <dod/blas.h>
 #include <dod/core/blas.h>
 #include <dod/serv.h>
@@ -9,13 +8,7 @@
 #include "tests/kit/gemv.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
-
-#define COUNTED(p, T)                                                                              \
-  DOD_COUNT_KERNEL(dod_blas_x##p##symv_columns, #p "symv_columns",                                 \
-                   (const char* uplo, const int64_t* n, const int64_t* first, const int64_t* last, \
-                    const T* alpha, const T* a, const int64_t* lda, const T* x, T* y),             \
-                   (uplo, n, first, last, alpha, a, lda, x, y))
-DOD_FOR_EACH_REAL(COUNTED)
+#include "tests/kit/threaded.hpp"
 
 namespace {
 
@@ -23,25 +16,18 @@ using namespace test;
 
 template <class T>
 struct Symmetric;
-#define ROUTINES(p, T)                                        \
-  template <>                                                 \
-  struct Symmetric<T> {                                       \
-    static constexpr auto* symv = dod_blas_##p##symv;         \
-    static constexpr auto* syr = dod_blas_##p##syr;           \
-    static constexpr auto* syr2 = dod_blas_##p##syr2;         \
-    static constexpr const char* axpy = #p "axpy";            \
-    static constexpr const char* columns = #p "symv_columns"; \
+#define ROUTINES(p, T)                                \
+  template <>                                         \
+  struct Symmetric<T> {                               \
+    static constexpr auto* symv = dod_blas_##p##symv; \
+    static constexpr auto* syr = dod_blas_##p##syr;   \
+    static constexpr auto* syr2 = dod_blas_##p##syr2; \
+    static constexpr char prefix[] = #p;              \
   };
 DOD_FOR_EACH_REAL(ROUTINES)
 
 template <class T>
-class SymmetricTest : public testing::Test {
- protected:
-  void SetUp() override {
-    dod_serv_set_dynamic(0);
-    dod_serv_set_num_threads(8);
-  }
-};
+class SymmetricTest : public ThreadedTest {};
 using Types = testing::Types<float, double>;
 TYPED_TEST_SUITE(SymmetricTest, Types);
 
@@ -82,6 +68,10 @@ TYPED_TEST(SymmetricTest, ProductEqualsPlainLoop) {
     expect_plain_product<T>('L', n, 3, -1, 1, -1);
   }
   expect_plain_product<T>('L', 300, 1, 1, 0, 2);
+  for (int32_t code_path : {dod::kSse4, dod::kAvx2}) {
+    this->pretend(code_path);
+    for (char uplo : {'U', 'L'}) expect_plain_product<T>(uplo, 301, 1, 1, 0.75, 2);
+  }
 }
 
 TYPED_TEST(SymmetricTest, MultipliesWithoutMemoryForPartialVectors) {
@@ -92,7 +82,11 @@ TYPED_TEST(SymmetricTest, MultipliesWithoutMemoryForPartialVectors) {
 
 TYPED_TEST(SymmetricTest, UpdatesEqualPlainLoops) {
   using T = TypeParam;
-  for (int64_t n : {1, 101, 1501}) {
+  for (auto [n, code_path] : {std::pair{int64_t{1}, dod::kAvx512},
+                              {101, dod::kSse4},
+                              {207, dod::kAvx2},
+                              {1501, dod::kAvx512}}) {
+    this->pretend(code_path);
     for (auto [uplo, incx, incy] :
          {std::tuple{'U', 1, 1}, {'L', 1, 1}, {'u', -1, 2}, {'l', 3, -1}}) {
       const int64_t lda = n + 3, ix = incx, iy = incy;
@@ -120,6 +114,9 @@ TYPED_TEST(SymmetricTest, UpdatesEqualPlainLoops) {
 
 TYPED_TEST(SymmetricTest, RunsOnThreadsFromTheirThresholds) {
   using T = TypeParam;
+  const auto threads_of = [](const std::string& routine) {
+    return kernel_calls(Symmetric<T>::prefix + routine + "_columns").threads;
+  };
   const int64_t small = sizeof(T) == 4 ? 255 : 143, one = 1;
   const T scalar = 1;
   for (auto [n, threads] : {std::pair{small, 0},
@@ -129,17 +126,17 @@ TYPED_TEST(SymmetricTest, RunsOnThreadsFromTheirThresholds) {
     std::vector<T> y(n);
     reset_kernel_calls();
     Symmetric<T>::symv("U", &n, &scalar, a.data(), &n, x.data(), &one, &scalar, y.data(), &one);
-    EXPECT_EQ(kernel_calls(Symmetric<T>::columns).threads, threads) << n;
+    EXPECT_EQ(threads_of("symv"), threads) << n;
   }
   for (auto [n, threads] : {std::pair{int64_t{1499}, 0}, {int64_t{1500}, 8}}) {
     const std::vector<T> x(n, 1);
     std::vector<T> a(n * n);
     reset_kernel_calls();
     Symmetric<T>::syr("L", &n, &scalar, x.data(), &one, a.data(), &n);
-    EXPECT_EQ(kernel_calls(Symmetric<T>::axpy).threads, threads) << n;
+    EXPECT_EQ(threads_of("syr"), threads) << n;
     reset_kernel_calls();
     Symmetric<T>::syr2("L", &n, &scalar, x.data(), &one, x.data(), &one, a.data(), &n);
-    EXPECT_EQ(kernel_calls(Symmetric<T>::axpy).threads, threads) << n;
+    EXPECT_EQ(threads_of("syr2"), threads) << n;
   }
 }
 

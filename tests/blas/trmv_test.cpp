@@ -6,6 +6,7 @@
 #include "tests/kit/gemv.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
+#include "tests/kit/threaded.hpp"
 
 namespace {
 
@@ -13,24 +14,19 @@ using namespace test;
 
 template <class T>
 struct Triangular;
-#define ROUTINES(p, T)                                \
-  template <>                                         \
-  struct Triangular<T> {                              \
-    static constexpr auto* trmv = dod_blas_##p##trmv; \
-    static constexpr auto* trsv = dod_blas_##p##trsv; \
-    static constexpr const char* kernel = #p "trmv";  \
-    static constexpr const char* solve = #p "trsv";   \
+#define ROUTINES(p, T)                                     \
+  template <>                                              \
+  struct Triangular<T> {                                   \
+    static constexpr auto* trmv = dod_blas_##p##trmv;      \
+    static constexpr auto* trsv = dod_blas_##p##trsv;      \
+    static constexpr const char* part = #p "trmv_columns"; \
+    static constexpr const char* whole = #p "trmv";        \
+    static constexpr const char* solve = #p "trsv";        \
   };
 DOD_FOR_EACH_TYPE(ROUTINES)
 
 template <class T>
-class TriangularTest : public testing::Test {
- protected:
-  void SetUp() override {
-    dod_serv_set_dynamic(0);
-    dod_serv_set_num_threads(8);
-  }
-};
+class TriangularTest : public ThreadedTest {};
 using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
 TYPED_TEST_SUITE(TriangularTest, Types);
 
@@ -84,6 +80,16 @@ TYPED_TEST(TriangularTest, ProductEqualsPlainLoopAndSolveUndoesIt) {
   }
 }
 
+TYPED_TEST(TriangularTest, AgreesWithEveryInstructionSet) {
+  for (int32_t code_path : {dod::kSse4, dod::kAvx2}) {
+    this->pretend(code_path);
+    for (char uplo : {'U', 'L'}) {
+      const Matrix<TypeParam> matrix(uplo, 'N', 301);
+      for (char trans : {'N', 'C'}) matrix.expect_product_and_solution(trans, 1);
+    }
+  }
+}
+
 TYPED_TEST(TriangularTest, MultipliesWithoutMemoryForTheOldVector) {
   const Matrix<TypeParam> matrix('U', 'N', 500);
   testing::internal::CaptureStderr();
@@ -106,13 +112,12 @@ TYPED_TEST(TriangularTest, ProductRunsOnThreadsAndSolveOnOne) {
   reset_kernel_calls();
   Triangular<T>::trmv("U", "N", "N", &n, a.data(), &n, x.data(), &one);
   Triangular<T>::trsv("U", "N", "N", &n, a.data(), &n, x.data(), &one);
-  EXPECT_EQ(kernel_calls(Triangular<T>::kernel).threads, 8);
+  EXPECT_EQ(kernel_calls(Triangular<T>::part).threads, 8);
   EXPECT_EQ(kernel_calls(Triangular<T>::solve).count, 1);
   reset_kernel_calls();
   Triangular<T>::trmv("U", "N", "N", &none, nullptr, &one, nullptr, &one);
   Triangular<T>::trsv("U", "N", "N", &none, nullptr, &one, nullptr, &one);
-  EXPECT_EQ(kernel_calls(Triangular<T>::kernel).count + kernel_calls(Triangular<T>::solve).count,
-            0);
+  EXPECT_EQ(kernel_calls(Triangular<T>::whole).count + kernel_calls(Triangular<T>::solve).count, 0);
 }
 
 }  // namespace

@@ -29,12 +29,17 @@
   K(p, rotm, (const int64_t* n, T* x, const int64_t* incx, T* y, const int64_t* incy, \
               const T* param), (n, x, incx, y, incy, param))
 
+/* The kernels named _columns do a thread's part of a routine: columns first to last, counted from 0 and without
+   the last, of the n that one triangle stores. Their vectors have increment 1. Products are added to y. */
 #define DOD_MATRIX_VECTOR_KERNELS(K, p, T)                                                             \
   K(p, gemv, (const char* trans, const int64_t* m, const int64_t* n, const T* alpha, const T* a,       \
               const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y,                \
               const int64_t* incy), (trans, m, n, alpha, a, lda, x, incx, beta, y, incy))              \
   K(p, trmv, (const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* a,     \
               const int64_t* lda, T* x, const int64_t* incx), (uplo, trans, diag, n, a, lda, x, incx)) \
+  K(p, trmv_columns, (const char* uplo, const char* trans, const char* diag, const int64_t* n,         \
+                      const int64_t* first, const int64_t* last, const T* a, const int64_t* lda,       \
+                      const T* x, T* y), (uplo, trans, diag, n, first, last, a, lda, x, y))            \
   K(p, trsv, (const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* a,     \
               const int64_t* lda, T* x, const int64_t* incx), (uplo, trans, diag, n, a, lda, x, incx))
 
@@ -53,7 +58,16 @@
              T* a, const int64_t* lda), (uplo, n, alpha, x, incx, a, lda))                             \
   K(p, syr2, (const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx,     \
               const T* y, const int64_t* incy, T* a, const int64_t* lda),                              \
-    (uplo, n, alpha, x, incx, y, incy, a, lda))
+    (uplo, n, alpha, x, incx, y, incy, a, lda))                                                        \
+  K(p, symv_columns, (const char* uplo, const int64_t* n, const int64_t* first, const int64_t* last,   \
+                      const T* alpha, const T* a, const int64_t* lda, const T* x, T* y),               \
+    (uplo, n, first, last, alpha, a, lda, x, y))                                                       \
+  K(p, syr_columns, (const char* uplo, const int64_t* n, const int64_t* first, const int64_t* last,    \
+                     const T* alpha, const T* x, T* a, const int64_t* lda),                            \
+    (uplo, n, first, last, alpha, x, a, lda))                                                          \
+  K(p, syr2_columns, (const char* uplo, const int64_t* n, const int64_t* first, const int64_t* last,   \
+                      const T* alpha, const T* x, const T* y, T* a, const int64_t* lda),               \
+    (uplo, n, first, last, alpha, x, y, a, lda))
 
 #define DOD_GEMM_KERNEL(K, p, T)                                                                       \
   K(p, gemm, (const char* transa, const char* transb, const int64_t* m, const int64_t* n,              \
@@ -109,16 +123,16 @@
   DOD_ROT_KERNEL(K, c, dod_complex_float, float, dod_complex_float)                        \
   DOD_ROT_KERNEL(K, z, dod_complex_double, double, dod_complex_double)                     \
   DOD_ROTM_KERNEL(K, s, float) DOD_ROTM_KERNEL(K, d, double)                               \
-  DOD_MATRIX_VECTOR_KERNELS(K, s, float) DOD_MATRIX_VECTOR_KERNELS(K, d, double)           \
-  DOD_MATRIX_VECTOR_KERNELS(K, c, dod_complex_float)                                       \
-  DOD_MATRIX_VECTOR_KERNELS(K, z, dod_complex_double)                                      \
-  DOD_SYMMETRIC_VECTOR_KERNELS(K, s, float) DOD_SYMMETRIC_VECTOR_KERNELS(K, d, double)     \
   DOD_MATRIX_KERNELS(K, s, float) DOD_MATRIX_KERNELS(K, d, double)                         \
   DOD_MATRIX_KERNELS(K, c, dod_complex_float) DOD_MATRIX_KERNELS(K, z, dod_complex_double) \
   DOD_HERMITIAN_KERNELS(K, c, dod_complex_float, float)                                    \
   DOD_HERMITIAN_KERNELS(K, z, dod_complex_double, double)
 #define DOD_BLAS_KERNELS(K)                                                                        \
   DOD_OPENBLAS_KERNELS(K)                                                                          \
+  DOD_MATRIX_VECTOR_KERNELS(K, s, float) DOD_MATRIX_VECTOR_KERNELS(K, d, double)                   \
+  DOD_MATRIX_VECTOR_KERNELS(K, c, dod_complex_float)                                               \
+  DOD_MATRIX_VECTOR_KERNELS(K, z, dod_complex_double)                                              \
+  DOD_SYMMETRIC_VECTOR_KERNELS(K, s, float) DOD_SYMMETRIC_VECTOR_KERNELS(K, d, double)             \
   DOD_GER_KERNEL(K, s, float, ger) DOD_GER_KERNEL(K, d, double, ger)                               \
   DOD_GER_KERNEL(K, c, dod_complex_float, geru) DOD_GER_KERNEL(K, c, dod_complex_float, gerc)      \
   DOD_GER_KERNEL(K, z, dod_complex_double, geru) DOD_GER_KERNEL(K, z, dod_complex_double, gerc)    \
@@ -144,15 +158,6 @@ DOD_BLAS_KERNELS(DOD_DECLARE_KERNEL)
                                        const int64_t* lda, const T* b, const int64_t* ldb,             \
                                        const T* beta, T* c, const int64_t* ldc);
 DOD_FOR_EACH_TYPE(DOD_DECLARE)
-#undef DOD_DECLARE
-/* A symmetric matrix times a vector on some of its columns, of which one triangle is stored: adds to y what
-   columns first to last, counted from 0 and without the last, contribute to alpha A x. */
-#define DOD_DECLARE(p, T)                                                                              \
-  DOD_EXPORT void dod_blas_x##p##symv_columns(const char* uplo, const int64_t* n,                      \
-                                              const int64_t* first, const int64_t* last,               \
-                                              const T* alpha, const T* a, const int64_t* lda,          \
-                                              const T* x, T* y);
-DOD_FOR_EACH_REAL(DOD_DECLARE)
 #undef DOD_DECLARE
 
 /* B = alpha op(A) B or alpha B op(A) with a packed triangle. */

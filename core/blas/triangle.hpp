@@ -21,6 +21,11 @@ struct Triangle {
     return upper ? Range{0, columns.start} : Range{columns.end(), n - columns.end()};
   }
 
+  // The same for column c inside the block on the diagonal, which has `order` columns.
+  Range inside(int64_t c, int64_t order) const {
+    return upper ? Range{0, c} : Range{c + 1, order - c - 1};
+  }
+
   // The index-th of `parts` ranges of columns that store about equally much. Ranges meet at
   // multiples of `unit`, and can be empty.
   Range part(int64_t index, int64_t parts, int64_t unit) const {

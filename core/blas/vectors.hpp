@@ -1,0 +1,44 @@
+// Vectors with increments, for loops that want their elements side by side.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+#include "core/service/arithmetic.hpp"
+#include "core/service/isa.hpp"
+
+namespace dod::core {
+
+// Where element 0 of a vector of n lies: a backward vector begins at its far end.
+template <class T>
+T* first_element(int64_t n, T* x, int64_t inc) {
+  return inc < 0 ? x - (n - 1) * inc : x;
+}
+
+// x = beta x from element 0 on; x is not read where beta is 0.
+template <class T>
+void scale(int64_t n, T beta, T* x, int64_t inc) {
+  if (beta == T(1)) return;
+  for (int64_t i = 0; i < n; ++i) x[i * inc] = beta == T{} ? T{} : scaled(beta, x[i * inc]);
+}
+
+// Calls work(first, length, memory) for pieces of n elements that fit into half of a first-level
+// cache, with room on the stack for as many elements.
+template <class T, class Work>
+DOD_INLINED inline void each_piece(int64_t n, Work work) {
+  constexpr int64_t kLength = (16 << 10) / sizeof(T);
+  alignas(64) char memory[kLength * sizeof(T)];
+  for (int64_t first = 0; first < n; first += kLength) {
+    work(first, std::min(kLength, n - first), reinterpret_cast<T*>(memory));
+  }
+}
+
+// The vector itself if its elements lie side by side, else a copy of them; x is element 0.
+template <class T>
+const T* contiguous(int64_t n, const T* x, int64_t inc, T* copy) {
+  if (inc == 1) return x;
+  for (int64_t i = 0; i < n; ++i) copy[i] = x[i * inc];
+  return copy;
+}
+
+}  // namespace dod::core
