@@ -1,6 +1,7 @@
 // Results that several threads compute as partial vectors and add up afterwards.
 #pragma once
 
+#include "core/service/arithmetic.hpp"
 #include "core/service/buffer.hpp"
 #include "src/blas/team.hpp"
 
@@ -32,7 +33,7 @@ class PartialVectors {
     const Range share = balanced_range(length_, member.index, member.size);
     for (int64_t i = share.start; i < share.end(); ++i) {
       T& out = *Slice{i, 1, length_}.of(y, incy);
-      const T old = beta == T{} ? T{} : beta * out;
+      const T old = beta == T{} ? T{} : scaled(beta, out);
       T sum = start_from_old ? old : T{};
       for (int64_t k = 0; k < count; ++k) sum += memory_[k * stride_ + i];
       out = start_from_old ? sum : old + sum;

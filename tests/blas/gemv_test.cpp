@@ -93,6 +93,19 @@ TYPED_TEST(GemvTest, MultipliesWithoutMemoryForPartialSums) {
   }
 }
 
+TYPED_TEST(GemvTest, KeepsInfinitePartsApart) {
+  using T = TypeParam;
+  const T infinite = Real<T>(INFINITY), alpha = 1, beta = 1;
+  for (auto [letter, m, n] : {std::tuple{'N', 101, 3001}, {'T', 20001, 43}}) {
+    const int64_t rows = m, columns = n, one = 1;
+    const std::vector<T> a(rows * columns, 1), x(std::max(m, n), 1);
+    std::vector<T> y(std::min(m, n), infinite);
+    Gemv<T>::run(&letter, &rows, &columns, &alpha, a.data(), &rows, x.data(), &one, &beta, y.data(),
+                 &one);
+    EXPECT_EQ(y, std::vector<T>(y.size(), infinite)) << letter;
+  }
+}
+
 TYPED_TEST(GemvTest, LeavesResultOfEmptyMatrixAlone) {
   using T = TypeParam;
   const int64_t none = 0, some = 1000, one = 1;
