@@ -33,7 +33,7 @@ struct Column {
 // The work on vectors of kBytes; rows that don't fill one go to vectors half as long.
 template <class T, int kBytes>
 struct Rows {
-  using Real = core::Real<T>;
+  using Real = dod::Real<T>;
   static constexpr bool kComplex = kParts<T> == 2;
   static constexpr int kLanes = kBytes / sizeof(Real), kRows = kBytes / sizeof(T);
   typedef Real Vec __attribute__((ext_vector_type(kLanes)));
