@@ -37,6 +37,11 @@ struct Csr {
   // Whether each row starts where the one before it ends.
   bool contiguous() const { return pntre == pntrb + 1; }
   int64_t entries() const { return rows > 0 ? end(rows - 1) - begin(0) : 0; }
+  // Whether every product has to read the matrix from memory again.
+  bool outgrows_caches() const {
+    constexpr int64_t kCacheBytes = 32 << 20;
+    return contiguous() && entries() * int64_t(sizeof(T) + sizeof(I)) > kCacheBytes;
+  }
 };
 
 // A dense matrix.

@@ -108,12 +108,13 @@ void multiply(const Variant& variant, const Csr<T, I>& a, T alpha, const Dense<c
     });
   }
   if (!scatters(variant)) {
+    const int parts = parts_of(a, threads);
     if (variant.type == 'g') {
-      const LongRows<T, I> rows(a, c.columns, threads);
-      if (rows) return rows.multiply(variant, alpha, b, beta, c);
+      const LongRows<T, I> rows(a, c.columns, parts);
+      if (rows) return rows.multiply(threads, variant, alpha, b, beta, c);
     }
-    return run_team(threads, [&](Member member) {
-      core::csr_gather(a, variant, rows_of(a, member), alpha, b, beta, c);
+    return run_parts(parts, threads, [&](int part) {
+      core::csr_gather(a, variant, rows_of(a, {part, parts}), alpha, b, beta, c);
     });
   }
   const int partials = dod_serv_get_dynamic() ? std::min(threads, kPartialSums) : threads;

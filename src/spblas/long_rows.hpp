@@ -14,22 +14,18 @@ class LongRows {
   LongRows(const Csr<T, I>& a, int64_t columns, int parts)
       : a_(a), columns_(columns), parts_(parts) {
     if (!a.contiguous()) return;
-    for (int i = 1; i < parts; ++i) found_ |= cut(i).entry > 0;
-    if (found_) sums_ = allocate<T>(2 * parts * columns);
+    starts_ = allocate<Cut>(parts + 1);
+    sums_ = allocate<T>(2 * parts * columns);
   }
 
-  // Whether there are such rows, and memory for the sums.
-  explicit operator bool() const { return sums_ != nullptr; }
+  // Whether the rows can be cut, and there is memory for the sums.
+  explicit operator bool() const { return starts_ && sums_; }
 
-  void multiply(const Variant& variant, T alpha, const Dense<const T>& b, T beta,
+  void multiply(int threads, const Variant& variant, T alpha, const Dense<const T>& b, T beta,
                 const Dense<T>& c) const {
-    run_team(parts_, [&](Member member) {
-      for (int part = member.index; part < parts_; part += member.size) {
-        gather(part, variant, alpha, b, beta, c);
-      }
-#pragma omp barrier
-      if (member.index == 0) join(beta, c);
-    });
+    run_parts(parts_, threads, [&](int part) { gather(part, variant, alpha, b, beta, c); });
+    starts_[parts_] = {a_.rows, 0};
+    join(beta, c);
   }
 
  private:
@@ -58,7 +54,7 @@ class LongRows {
       core::csr_gather(entries, variant, Range{0, 1}, alpha, b, T{},
                        Dense<T>{to, c.by_rows ? columns_ : 1, c.by_rows, 1, columns_});
     };
-    const Cut from = cut(part), to = cut(part + 1);
+    const Cut from = starts_[part] = cut(part), to = cut(part + 1);
     if (from.row == to.row) {
       if (to.entry > from.entry) {
         sum(from.row, from.entry, to.entry, from.entry > 0 ? rest(part) : beginning(part));
@@ -76,12 +72,12 @@ class LongRows {
   // Each long row's sums, in the order of the parts.
   void join(T beta, const Dense<T>& c) const {
     for (int part = 0; part < parts_; ++part) {
-      const Cut from = cut(part), to = cut(part + 1);
+      const Cut from = starts_[part], to = starts_[part + 1];
       const bool begins = to.entry > 0 && (from.row != to.row || from.entry == 0);
       if (!begins) continue;
       for (int64_t j = 0; j < columns_; ++j) {
         T total = beginning(part)[j];
-        for (int next = part + 1; next < parts_ && cut(next).row == to.row; ++next) {
+        for (int next = part + 1; next < parts_ && starts_[next].row == to.row; ++next) {
           total += rest(next)[j];
         }
         T& out = c(to.row, j);
@@ -97,7 +93,7 @@ class LongRows {
   const Csr<T, I> a_;
   const int64_t columns_;
   const int parts_;
-  bool found_ = false;
+  Buffer<Cut> starts_;
   Buffer<T> sums_;
 };
 

@@ -284,6 +284,11 @@ TEST_P(CsrThreads, ShareEntriesRatherThanRows) {
   for (const auto& [thread, share] : shares) EXPECT_NEAR(share, fair, uneven);
 }
 
+TEST_P(CsrThreads, HelpEachOtherWithMatricesThatNoCacheHolds) {
+  use_threads(8);
+  run(500000);
+}
+
 TEST_P(CsrThreads, AreAsManyAsTheWorkDeserves) {
   use_threads(8, true);
   run(500);
