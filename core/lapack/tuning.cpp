@@ -13,7 +13,7 @@ struct Tuning {
 };
 
 constexpr Tuning kTuning[] = {
-    {"GETRF", 16, 160, 128},
+    {"GETRF", 16, 160, 192},
     {"GBTRF", 32, 32, 32},
 };
 // What a routine without a line of its own gets.

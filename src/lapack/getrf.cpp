@@ -50,7 +50,13 @@ constexpr int64_t kNarrow = 16;
 template <class T>
 class TallLu {
  public:
-  TallLu(PivotedLu<T>& lu, Crew& crew, Range* candidates)
+  // A member's largest element.
+  struct alignas(64) Candidate {
+    int64_t row = -1;
+    decltype(magnitude(T{})) size = -1;
+  };
+
+  TallLu(PivotedLu<T>& lu, Crew& crew, Candidate* candidates)
       : lu_(lu), crew_(crew), candidates_(candidates) {}
 
   void factor(Range columns) {
@@ -91,10 +97,10 @@ class TallLu {
       core::trsm('L', 'L', 'N', 'U', c, 1, 1, lu_.at(j, j), lu_.lda, column + j, lu_.lda);
       crew_.each([&](Member me) {
         const Range rows = rows_below(j + c, me);
-        candidates_[me.index] = {
-            rows.start + core::getrf_column(rows.length, c, lu_.at(rows.start, j), lu_.lda,
-                                            column + j, pivot, column + rows.start),
-            rows.length};
+        if (rows.length == 0) return void(candidates_[me.index] = {});
+        const int64_t largest = core::getrf_column(rows.length, c, lu_.at(rows.start, j), lu_.lda,
+                                                   column + j, pivot, column + rows.start);
+        candidates_[me.index] = {rows.start + largest, magnitude(column[rows.start + largest])};
       });
       choose_pivot(columns, c);
       pivot = column[j + c];
@@ -108,14 +114,11 @@ class TallLu {
 
   void choose_pivot(Range columns, int64_t c) {
     const int64_t j = columns.start + c;
-    const T* const column = lu_.at(0, j);
-    int64_t row = j;
-    for (int i = 0; i < crew_.size(); ++i) {
-      const Range candidate = candidates_[i];
-      if (candidate.length > 0 && magnitude(column[candidate.start]) > magnitude(column[row])) {
-        row = candidate.start;
-      }
+    Candidate best = candidates_[0];
+    for (int i = 1; i < crew_.size(); ++i) {
+      if (candidates_[i].size > best.size) best = candidates_[i];
     }
+    const int64_t row = best.row < 0 ? j : best.row;
     lu_.ipiv[j] = row + 1;
     if (row != j) {
       core::swap(columns.length, lu_.at(j, columns.start), lu_.lda, lu_.at(row, columns.start),
@@ -133,12 +136,13 @@ class TallLu {
 
   PivotedLu<T>& lu_;
   Crew& crew_;
-  Range* candidates_;  // the row of each member's largest element, and how many rows it had
+  Candidate* candidates_;
 };
 
 template <class T>
 bool factor_tall(PivotedLu<T>& lu, int threads) {
-  const Buffer<Range> candidates = allocate<Range>(threads);
+  using Candidate = typename TallLu<T>::Candidate;
+  const Buffer<Candidate> candidates = allocate<Candidate>(threads);
   return candidates && Crew::run(threads, [&](Crew& crew) {
            TallLu<T> tall(lu, crew, candidates.get());
            const Range panel{0, lu.steps()};
@@ -147,21 +151,25 @@ bool factor_tall(PivotedLu<T>& lu, int threads) {
          });
 }
 
-// Whether the matrix is best taken as one panel: others have enough work beside each panel for the
-// other threads.
-bool is_tall(int64_t m, int64_t n) { return m >= 32 * n && n <= 640; }
+// Whether the matrix is best taken as one panel: with so many bytes in a column, one thread would
+// take too long for each panel.
+template <class T>
+bool is_tall(int64_t m, int64_t n) {
+  return m * int64_t(sizeof(T)) >= 200 * n;
+}
 
+template <class T>
 int threads_for_tall(int64_t m, int64_t n) {
-  constexpr int64_t kElements = 1 << 16;  // from here on a crew makes up for its meetings
-  return m * n >= kElements ? dod_serv_get_max_threads() : 1;
+  constexpr int64_t kWork = 2400000;  // from here on a column makes up for the crew's meeting
+  return m * int64_t(sizeof(T)) * (n + 20) >= kWork ? dod_serv_get_max_threads() : 1;
 }
 
 template <class T>
 int64_t getrf(const RoutineName& name, int64_t m, int64_t n, T* a, int64_t lda, int64_t* ipiv) {
   if (m == 0 || n == 0) return 0;
-  const bool tall = is_tall(m, n);
+  const bool tall = is_tall<T>(m, n);
   const int64_t crossover = tuning(3, name, m, n);
-  const int threads = tall                             ? threads_for_tall(m, n)
+  const int threads = tall                             ? threads_for_tall<T>(m, n)
                       : m * n >= crossover * crossover ? dod_serv_get_max_threads()
                                                        : 1;
   PivotedLu<T> lu{{m, n, a, lda}, ipiv};
@@ -174,7 +182,7 @@ int64_t getrf(const RoutineName& name, int64_t m, int64_t n, T* a, int64_t lda, 
 template <class T>
 int64_t getrf_tall(int64_t m, int64_t n, T* a, int64_t lda, int64_t* ipiv) {
   if (m == 0 || n == 0) return 0;
-  const int threads = threads_for_tall(m, n);
+  const int threads = threads_for_tall<T>(m, n);
   PivotedLu<T> lu{{m, n, a, lda}, ipiv};
   return threads > 1 && factor_tall(lu, threads) ? lu.info : core::getrf(m, n, a, lda, ipiv);
 }

@@ -110,7 +110,7 @@ TYPED_TEST(GetrfTest, FactorsMultiplyBackAndPivotsAreThoseOfAPlainLoop) {
                              {301, 301},
                              {170, 400},
                              {400, 150},
-                             {801, 100},
+                             {10000, 40},
                              {900, 17},
                              {2000, 1},
                              {1, 300}}) {
@@ -138,25 +138,29 @@ TYPED_TEST(GetrfTest, FactorsMultiplyBackAndPivotsAreThoseOfAPlainLoop) {
 TYPED_TEST(GetrfTest, FindsTheFirstZeroPivotAndGoesOn) {
   using T = TypeParam;
   dod_serv_set_num_threads(4);
-  const int64_t m = 500, n = 300;
-  auto a = random_vector<T>(m * n);
-  for (int64_t column : {251, 290}) std::fill_n(a.begin() + column * m, m, T{});
-  for (const auto& f :
-       {factor<T>(Routines<T>::factor, m, n, a, m), factor<T>(Routines<T>::factor_tall, m, n, a, m),
-        factor<T>(Routines<T>::factor_alone, m, n, a, m)}) {
-    EXPECT_EQ(f.info, 252);
-    EXPECT_LT(residual(m, n, a, m, f), 1);
+  struct Case {
+    int64_t m, n, zero;  // the first of two columns of zeros
+  };
+  for (const auto& [m, n, zero] : {Case{500, 300, 251}, {10000, 40, 5}}) {
+    auto a = random_vector<T>(m * n);
+    for (int64_t column : {zero, zero + 30}) std::fill_n(a.begin() + column * m, m, T{});
+    for (const auto& f : {factor<T>(Routines<T>::factor, m, n, a, m),
+                          factor<T>(Routines<T>::factor_tall, m, n, a, m),
+                          factor<T>(Routines<T>::factor_alone, m, n, a, m)}) {
+      EXPECT_EQ(f.info, zero + 1);
+      EXPECT_LT(residual(m, n, a, m, f), 1);
+    }
   }
 }
 
 TYPED_TEST(GetrfTest, ComesToAnEndWithNanAndInfinity) {
   using T = TypeParam;
   dod_serv_set_num_threads(4);
-  const int64_t m = 700, n = 300;
+  const int64_t m = 2000, n = 300;
   for (Real<T> strange :
        {std::numeric_limits<Real<T>>::quiet_NaN(), std::numeric_limits<Real<T>>::infinity()}) {
     auto a = random_vector<T>(m * n);
-    for (int64_t i : {int64_t{0}, 100 + 100 * m, 650 + 200 * m}) a[i] = strange;
+    for (int64_t i : {int64_t{0}, 100 + 100 * m, 1950 + 200 * m}) a[i] = strange;
     for (const auto& f : {factor<T>(Routines<T>::factor, m, n, a, m),
                           factor<T>(Routines<T>::factor_tall, m, n, a, m),
                           factor<T>(Routines<T>::factor_alone, m, n, a, m)}) {
@@ -202,7 +206,7 @@ TYPED_TEST(GetrfTest, WorksInsideAParallelRegion) {
 TYPED_TEST(GetrfTest, RunsTheSequentialKernelWithoutMemory) {
   using T = TypeParam;
   dod_serv_set_num_threads(4);
-  for (auto [m, n] : {std::pair{300, 300}, {6400, 20}}) {
+  for (auto [m, n] : {std::pair{300, 300}, {64000, 20}}) {
     const auto a = random_vector<T>(m * n);
     reset_kernel_calls();
     FailingAllocation failing(1, true);
