@@ -2,6 +2,8 @@
 #include <algorithm>
 
 #include "core/lapack/kernels.hpp"
+#include "core/lapack/pivot.hpp"
+#include "core/service/arithmetic.hpp"
 
 namespace dod {
 namespace {
@@ -12,16 +14,17 @@ constexpr int64_t kNarrow = 8;
 template <class T>
 int64_t eliminate_columns(int64_t m, int64_t n, T* a, int64_t lda) {
   int64_t info = 0;
+  T pivot(1);
   for (int64_t j = 0; j < n; ++j) {
-    T* pivot = a + j * (lda + 1);
-    if (*pivot == T{}) {
-      if (!info) info = j + 1;
-      continue;
+    T* const x = a + j * lda;
+    for (int64_t k = 0; k < j; ++k) {
+      for (int64_t i = k + 1; i < j; ++i) x[i] -= times(a[i + k * lda], x[k]);
     }
-    for (int64_t i = 1; i < m - j; ++i) pivot[i] /= *pivot;
-    core::gemm('N', 'N', m - j - 1, n - j - 1, 1, -1, pivot + 1, lda, pivot + lda, lda, 1,
-               pivot + lda + 1, lda);
+    core::getrf_column(m - j, j, a + j, lda, x, pivot, x + j);
+    pivot = x[j];
+    if (pivot == T{} && !info) info = j + 1;
   }
+  core::divide_by_pivot(m - n, a + n + (n - 1) * lda, pivot);
   return info;
 }
 

@@ -10,7 +10,7 @@ namespace dod {
 
 // The threads that a pass over so many bytes deserves.
 inline int threads_for_bytes(double bytes) {
-  constexpr double kBytesPerThread = 32 << 10;  // what makes up for a fork
+  constexpr double kBytesPerThread = 64 << 10;  // what makes up for a fork
   if (bytes < 2 * kBytesPerThread) return 1;
   return std::min<double>(bytes / kBytesPerThread, dod_serv_get_max_threads());
 }

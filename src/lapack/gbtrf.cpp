@@ -3,6 +3,7 @@
 #include <dod/lapack.h>
 
 #include <algorithm>
+#include <atomic>
 
 #include "core/lapack/kernels.hpp"
 #include "src/lapack/arguments.hpp"
@@ -16,9 +17,10 @@ constexpr int64_t kStopped = -1002;
 template <class T>
 class BandLu {
  public:
-  // panel and far each have room for (kl + block) x block elements.
+  // work has room for four times (kl + block) x block elements: three panels, and what the band
+  // does not hold of the columns that they reach.
   BandLu(const RoutineName& name, int64_t m, int64_t n, int64_t kl, int64_t ku, T* ab, int64_t ldab,
-         int64_t* ipiv, int64_t block, T* panel, T* far)
+         int64_t* ipiv, int64_t block, T* work)
       : name_(name),
         m_(m),
         n_(n),
@@ -28,41 +30,71 @@ class BandLu {
         ld_(ldab - 1),
         ipiv_(ipiv),
         block_(block),
-        panel_(panel),
-        far_(far) {}
+        room_((kl + block) * block),
+        panels_(work),
+        far_(work + 3 * room_) {}
 
   int64_t factor(Crew& crew) {
     crew.each([&](Member me) { clear_fill(balanced_range(n_, me.index, me.size)); });
-    const int64_t steps = std::min(m_, n_), zero = 0;
-    int64_t info = 0, reached = 0;  // columns that the interchanges so far can have filled
-    for (int64_t j = 0; j < steps; j += block_) {
-      const Step step{j, std::min(block_, steps - j),
-                      std::min(kl_ + std::min(block_, steps - j), m_ - j)};
-      load_panel(step);
-      const int64_t found = core::getrf(step.height, step.width, panel_, step.height, ipiv_ + j);
-      if (found && !info) info = j + found;
-      const int64_t lowest = *std::max_element(ipiv_ + j, ipiv_ + j + step.width);
-      reached = std::min(n_, std::max(reached, j + lowest + ku_));
+    const int64_t zero = 0;
+    int64_t reached = 0;  // columns that the interchanges so far can have filled
+    Step before{}, step = step_at(0), next;
+    for (make_panel(step); step.width > 0; before = step, step = next) {
       const int64_t done = step.end();
-      const bool stop = dod_serv_progress(&zero, &done, name_.text, name_.length);
-      if (!stop && reached > step.end()) {
-        crew.each([&](Member me) {
-          const Range mine = balanced_range(reached - step.end(), me.index, me.size);
-          update(step, step.end() + mine.start, step.end() + mine.end());
-        });
+      if (dod_serv_progress(&zero, &done, name_.text, name_.length)) {
+        store_panel(before);
+        store_panel(step);
+        return kStopped;
       }
-      store_panel(step);
-      if (stop) return kStopped;
+      next = step_at(done);
+      const int64_t lowest = *std::max_element(ipiv_ + step.j, ipiv_ + done);
+      reached = std::min(n_, std::max(reached, step.j + lowest + ku_));
+      update_all(crew, before, step, next, reached);
     }
-    return info;
+    store_panel(before);
+    return info_;
   }
 
  private:
-  // Columns j to end() and the rows from j on that they can have entries in.
+  // Columns j to end(), the rows from j on that they can have entries in, and where the panel is
+  // factored.
   struct Step {
     int64_t j, width, height;
+    T* panel;
     int64_t end() const { return j + width; }
   };
+
+  Step step_at(int64_t j) const {
+    const int64_t width = std::min(block_, std::min(m_, n_) - j);
+    return {j, width, std::min(kl_ + width, m_ - j), panels_ + j / block_ % 3 * room_};
+  }
+
+  void make_panel(const Step& step) {
+    load_panel(step);
+    const int64_t zero =
+        core::getrf(step.height, step.width, step.panel, step.height, ipiv_ + step.j);
+    if (zero && !info_) info_ = step.j + zero;
+  }
+
+  // Brings a panel to all columns that it reaches. So that nobody waits for the next panel, the
+  // first thread sees to its columns and factors it meanwhile; the last one stores the panel
+  // before.
+  void update_all(Crew& crew, const Step& before, const Step& step, const Step& next,
+                  int64_t reached) {
+    const int64_t others = std::min(next.end(), reached);
+    const int64_t chunk = std::max<int64_t>(16, (reached - others) / (3 * crew.size()));
+    std::atomic<int64_t> first{others};
+    crew.each([&](Member me) {
+      if (me.index == 0 && next.width > 0) {
+        update(step, step.end(), others);
+        make_panel(next);
+      }
+      if (me.index == me.size - 1) store_panel(before);
+      for (int64_t j; (j = first.fetch_add(chunk, std::memory_order_relaxed)) < reached;) {
+        update(step, j, std::min(reached, j + chunk));
+      }
+    });
+  }
 
   // A rectangle inside the band is a matrix with the leading dimension ld_.
   T* at(int64_t i, int64_t j) const { return band_ + i + j * ld_; }
@@ -77,7 +109,7 @@ class BandLu {
   // The interchanges within a panel leave the band, so that it is factored in a place of its own.
   void load_panel(const Step& step) {
     for (int64_t c = 0; c < step.width; ++c) {
-      T* const column = panel_ + c * step.height;
+      T* const column = step.panel + c * step.height;
       T* const end =
           std::copy_n(at(step.j, step.j + c), std::min(step.height, c + kl_ + 1), column);
       std::fill(end, column + step.height, T{});
@@ -89,10 +121,10 @@ class BandLu {
     for (int64_t c = step.width - 1; c >= 0; --c) {
       const int64_t row = ipiv_[step.j + c] - 1;
       ipiv_[step.j + c] += step.j;
-      if (row != c) core::swap(c, panel_ + c, step.height, panel_ + row, step.height);
+      if (row != c) core::swap(c, step.panel + c, step.height, step.panel + row, step.height);
     }
     for (int64_t c = 0; c < step.width; ++c) {
-      std::copy_n(panel_ + c * step.height, std::min(step.height, c + kl_ + 1),
+      std::copy_n(step.panel + c * step.height, std::min(step.height, c + kl_ + 1),
                   at(step.j, step.j + c));
     }
   }
@@ -119,8 +151,8 @@ class BandLu {
   // Applies the panel to columns whose row j stands at b.
   void update(const Step& step, int64_t columns, T* b, int64_t ldb) {
     core::laswp(columns, b, ldb, 1, step.width, ipiv_ + step.j, 1);
-    core::trsm('L', 'L', 'N', 'U', step.width, columns, 1, panel_, step.height, b, ldb);
-    core::gemm('N', 'N', step.height - step.width, columns, step.width, -1, panel_ + step.width,
+    core::trsm('L', 'L', 'N', 'U', step.width, columns, 1, step.panel, step.height, b, ldb);
+    core::gemm('N', 'N', step.height - step.width, columns, step.width, -1, step.panel + step.width,
                step.height, b, ldb, 1, b + step.width, ldb);
   }
 
@@ -129,8 +161,9 @@ class BandLu {
   T* band_;
   int64_t ld_;
   int64_t* ipiv_;
-  int64_t block_;
-  T *panel_, *far_;
+  int64_t block_, room_;
+  T *panels_, *far_;
+  int64_t info_ = 0;
 };
 
 template <class T>
@@ -142,13 +175,10 @@ int64_t gbtrf(const RoutineName& name, int64_t m, int64_t n, int64_t kl, int64_t
   const bool worth_a_team = kl >= block && std::min(m, n) >= 4 * block;
   const int threads = worth_a_team ? dod_serv_get_max_threads() : 1;
   if (threads > 1) {
-    const int64_t elements = (kl + block) * block;
-    const Buffer<T> work = allocate<T>(2 * elements);
+    const Buffer<T> work = allocate<T>(4 * (kl + block) * block);
     int64_t info;
     if (work && Crew::run(threads, [&](Crew& crew) {
-          info = BandLu<T>(name, m, n, kl, ku, ab, ldab, ipiv, block, work.get(),
-                           work.get() + elements)
-                     .factor(crew);
+          info = BandLu<T>(name, m, n, kl, ku, ab, ldab, ipiv, block, work.get()).factor(crew);
         })) {
       return info;
     }

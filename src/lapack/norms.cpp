@@ -2,8 +2,6 @@
 #include <dod/lapack.h>
 
 #include <cmath>
-#include <complex>
-#include <type_traits>
 
 #include "core/lapack/kernels.hpp"
 #include "core/service/buffer.hpp"
@@ -61,52 +59,37 @@ R lange(char letter, int64_t m, int64_t n, const T* a, int64_t lda, R* work) {
   });
 }
 
-// What the two kinds of matrices with one stored triangle differ in: the sequential kernel, and the
-// diagonal, of which a Hermitian matrix has only the real part.
+// The kernels of the two kinds of matrices with one stored triangle.
 template <class T>
 struct Symmetric {
   static auto norm(char letter, char uplo, int64_t n, const T* a, int64_t lda, auto* work) {
     return core::lansy(letter, uplo, n, a, lda, work);
   }
-  static T diagonal(T x) { return x; }
 };
 template <class T>
 struct Hermitian {
   static auto norm(char letter, char uplo, int64_t n, const T* a, int64_t lda, auto* work) {
     return core::lanhe(letter, uplo, n, a, lda, work);
   }
-  static T diagonal(T x) { return x.real(); }
 };
 
-// The modulus in a wider type, whose squares neither overflow nor vanish.
-float modulus(float x) { return std::abs(x); }
-double modulus(double x) { return std::abs(x); }
-double modulus(dod_complex_float x) {
-  const double re = x.real(), im = x.imag();
-  return std::sqrt(re * re + im * im);
-}
-long double modulus(dod_complex_double x) {
-  const long double re = x.real(), im = x.imag();
-  return std::sqrt(re * re + im * im);
-}
-
-// Sums of the whole rows first to end of the matrix: the columns of the stored triangle that bear
-// their numbers, and their entries in the other columns.
+// Sums of whole rows of the matrix, some at a time: of their square on the diagonal, of the rest of
+// the columns that bear their numbers, and of the rectangle beside the square.
 template <class Kind, class T, class R>
-void row_sums(bool upper, int64_t n, const T* a, int64_t lda, Range rows, R* work) {
-  const int64_t first = rows.start, end = rows.end();
-  for (int64_t j = first; j < end; ++j) {
-    const T* const column = a + j * lda;
-    auto sum = modulus(Kind::diagonal(column[j]));
-    for (int64_t i = upper ? 0 : j + 1; i < (upper ? j : n); ++i) sum += modulus(column[i]);
-    work[j] = R(sum);
-  }
-  for (int64_t j = upper ? first + 1 : 0; j < (upper ? n : end - 1); ++j) {
-    const T* const column = a + j * lda;
-    for (int64_t i = upper ? first : std::max(j + 1, first); i < (upper ? std::min(j, end) : end);
-         ++i) {
-      work[i] = R(work[i] + modulus(column[i]));
+void row_sums(char uplo, int64_t n, const T* a, int64_t lda, Range rows, R* work) {
+  constexpr int64_t kRows = 256;
+  const bool upper = part_of(uplo) == Part::kUpper;
+  R sums[kRows];
+  for (int64_t first = rows.start; first < rows.end(); first += kRows) {
+    const int64_t end = std::min(rows.end(), first + kRows), count = end - first;
+    Kind::norm('I', uplo, count, a + first * (lda + 1), lda, work + first);
+    const T* const column = a + first * lda + (upper ? 0 : end);
+    for (int64_t i = 0; i < count; ++i) {
+      work[first + i] += core::lange('O', upper ? first : n - end, 1, column + i * lda, lda, sums);
     }
+    core::lange('I', count, upper ? n - end : first, a + first + (upper ? end * lda : 0), lda,
+                sums);
+    for (int64_t i = 0; i < count; ++i) work[first + i] += sums[i];
   }
 }
 
@@ -139,7 +122,7 @@ R norm_of_triangle(char letter, char uplo, int64_t n, const T* a, int64_t lda, R
                        norm_of_columns<Kind>(norm, letter, uplo, n, a, lda, columns, work));
         return;
       }
-      row_sums<Kind>(part_of(uplo) == Part::kUpper, n, a, lda, columns, work);
+      row_sums<Kind>(uplo, n, a, lda, columns, work);
       for (int64_t i = columns.start; i < columns.end(); ++i) mine = combine(norm, mine, work[i]);
     });
     return mine;

@@ -143,20 +143,25 @@ TYPED_TEST(NormsTest, NanAndInfinityComeThrough) {
   }
 }
 
-// Columns of very different size must not overflow on the way.
-TYPED_TEST(NormsTest, FrobeniusNormKeepsItsScale) {
+// The squares of elements of very different size must neither overflow nor vanish on the way.
+TYPED_TEST(NormsTest, LargeAndSmallElementsKeepTheirScale) {
   using T = TypeParam;
-  const int64_t n = 300;
-  const auto huge = std::numeric_limits<Real<T>>::max() / 16,
-             tiny = std::numeric_limits<Real<T>>::min();
-  std::vector<T> a(n * n, T(tiny));
-  a[1] = a[n] = huge;
-  const double expected = std::sqrt(2.0) * double(huge);
-  EXPECT_NEAR(this->general('F', n, n, a, n) / expected, 1, tolerance<T>());
-  EXPECT_NEAR(this->triangle(Routines<T>::symmetric, 'F', 'U', n, a, n) / expected, 1,
-              tolerance<T>());
-  EXPECT_NEAR(this->triangle(Routines<T>::symmetric, 'F', 'L', n, a, n) / expected, 1,
-              tolerance<T>());
+  for (int64_t n : {50, 300}) {
+    for (const double scale : {double(std::numeric_limits<Real<T>>::max() / 16),
+                               double(std::numeric_limits<Real<T>>::min() * 16)}) {
+      std::vector<T> a(n * n);
+      a[1] = a[n] = T(scale);
+      for (const auto& [letter, other] : kLetters) {
+        const double expected = (letter == 'F' ? std::sqrt(2.0) : 1) * scale;
+        EXPECT_NEAR(this->general(letter, n, n, a, n) / expected, 1, tolerance<T>()) << letter << n;
+        for (char uplo : {'U', 'L'}) {
+          EXPECT_NEAR(this->triangle(Routines<T>::symmetric, letter, uplo, n, a, n) / expected, 1,
+                      tolerance<T>())
+              << letter << uplo << n;
+        }
+      }
+    }
+  }
 }
 
 }  // namespace

@@ -1,0 +1,231 @@
+// Norms of general, symmetric and Hermitian matrices on one thread, summed in double precision.
+#include <dod/core/lapack.h>
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "core/service/isa.hpp"
+#include "core/service/letter.hpp"
+#include "core/service/profile.hpp"
+
+namespace dod::core {
+namespace {
+
+// What is done to many lanes at once, which the compiler turns into vectors.
+constexpr int kLanes = 16;
+
+inline double modulus(float x) { return std::abs(x); }
+inline double modulus(double x) { return std::abs(x); }
+// The squares of the parts could overflow or vanish.
+template <class R>
+inline double modulus(const std::complex<R>& x) {
+  const R re = std::abs(x.real()), im = std::abs(x.imag());
+  const R large = re > im ? re : im, small = re > im ? im : re;
+  const R ratio = small == large ? 1 : small / large;
+  return large * std::sqrt(1 + ratio * ratio);
+}
+
+inline double square(double x) { return x * x; }
+template <class R>
+inline double square(const std::complex<R>& x) {
+  return square(x.real()) + square(x.imag());
+}
+
+// A NaN in either stays.
+inline double larger(double a, double b) { return a >= b || a != a ? a : b; }
+
+template <class Term>
+[[gnu::always_inline]] inline double sum(int64_t n, Term term) {
+  double lanes[kLanes] = {}, total = 0;
+  int64_t i = 0;
+  for (; i + kLanes <= n; i += kLanes) {
+    for (int lane = 0; lane < kLanes; ++lane) lanes[lane] += term(i + lane);
+  }
+  for (; i < n; ++i) total += term(i);
+  for (double part : lanes) total += part;
+  return total;
+}
+
+template <class T>
+[[gnu::always_inline]] inline double largest_of(int64_t n, const T* x) {
+  double lanes[kLanes] = {}, nan[kLanes] = {}, found = 0;
+  int64_t i = 0;
+  for (; i + kLanes <= n; i += kLanes) {
+    for (int lane = 0; lane < kLanes; ++lane) {
+      const double value = modulus(x[i + lane]);
+      lanes[lane] = value > lanes[lane] ? value : lanes[lane];
+      nan[lane] = value == value ? nan[lane] : value;
+    }
+  }
+  for (; i < n; ++i) found = larger(found, modulus(x[i]));
+  for (int lane = 0; lane < kLanes; ++lane) found = larger(found, lanes[lane] + nan[lane]);
+  return found;
+}
+
+// The sum of the squares of elements that are divided by scale.
+template <class T>
+[[gnu::always_inline]] inline double squares_of(int64_t n, const T* x, double scale) {
+  return scale == 1 ? sum(n, [=](int64_t i) { return square(x[i]); })
+                    : sum(n, [=](int64_t i) { return square(modulus(x[i]) / scale); });
+}
+
+template <class T>
+struct General {
+  int64_t m, n;
+  const T* a;
+  int64_t lda;
+
+  [[gnu::always_inline]] double largest() const {
+    double found = 0;
+    for (int64_t j = 0; j < n; ++j) found = larger(found, largest_of(m, a + j * lda));
+    return found;
+  }
+  [[gnu::always_inline]] double squares(double scale) const {
+    double total = 0;
+    for (int64_t j = 0; j < n; ++j) total += squares_of(m, a + j * lda, scale);
+    return total;
+  }
+  template <class R>
+  [[gnu::always_inline]] double largest_column(R*) const {
+    double found = 0;
+    for (int64_t j = 0; j < n; ++j) {
+      const T* const x = a + j * lda;
+      found = larger(found, sum(m, [=](int64_t i) { return modulus(x[i]); }));
+    }
+    return found;
+  }
+  // The rows are summed in blocks that the nearest cache holds, several columns at a time.
+  template <class R>
+  [[gnu::always_inline]] double largest_row(R* work) const {
+    constexpr int64_t kRows = 512;
+    double found = 0;
+    for (int64_t first = 0; first < m; first += kRows) {
+      const int64_t rows = std::min(kRows, m - first);
+      double sums[kRows] = {};
+      int64_t j = 0;
+      for (; j + 4 <= n; j += 4) {
+        const T* const x = a + first + j * lda;
+        for (int64_t i = 0; i < rows; ++i) {
+          sums[i] += (modulus(x[i]) + modulus(x[i + lda])) +
+                     (modulus(x[i + 2 * lda]) + modulus(x[i + 3 * lda]));
+        }
+      }
+      for (; j < n; ++j) {
+        const T* const x = a + first + j * lda;
+        for (int64_t i = 0; i < rows; ++i) sums[i] += modulus(x[i]);
+      }
+      for (int64_t i = 0; i < rows; ++i) {
+        work[first + i] = R(sums[i]);
+        found = larger(found, sums[i]);
+      }
+    }
+    return found;
+  }
+};
+
+// One triangle that stands for the whole matrix, with the real parts of the diagonal if Hermitian.
+template <bool kHermitian, class T>
+struct Triangle {
+  bool upper;
+  int64_t n;
+  const T* a;
+  int64_t lda;
+
+  // Column j without the diagonal.
+  int64_t first(int64_t j) const { return upper ? 0 : j + 1; }
+  int64_t length(int64_t j) const { return upper ? j : n - j - 1; }
+  const T* column(int64_t j) const { return a + first(j) + j * lda; }
+  double diagonal(int64_t j) const {
+    const T& x = a[j * (lda + 1)];
+    return kHermitian ? modulus(std::real(x)) : modulus(x);
+  }
+
+  [[gnu::always_inline]] double largest() const {
+    double found = 0;
+    for (int64_t j = 0; j < n; ++j) {
+      found = larger(found, larger(diagonal(j), largest_of(length(j), column(j))));
+    }
+    return found;
+  }
+  [[gnu::always_inline]] double squares(double scale) const {
+    double total = 0;
+    for (int64_t j = 0; j < n; ++j) {
+      total += square(diagonal(j) / scale) + 2 * squares_of(length(j), column(j), scale);
+    }
+    return total;
+  }
+  // Every element counts for its column and, as its mirror image, for its row.
+  template <class R>
+  [[gnu::always_inline]] double largest_row(R* work) const {
+    std::fill_n(work, n, R(0));
+    for (int64_t j = 0; j < n; ++j) {
+      const int64_t count = length(j);
+      const T* const x = column(j);
+      R* const rows = work + first(j);
+      const double total = sum(count, [=](int64_t i) { return modulus(x[i]); });
+      for (int64_t i = 0; i < count; ++i) rows[i] = R(rows[i] + modulus(x[i]));
+      work[j] = R(work[j] + total + diagonal(j));
+    }
+    double found = 0;
+    for (int64_t j = 0; j < n; ++j) found = larger(found, work[j]);
+    return found;
+  }
+  template <class R>
+  [[gnu::always_inline]] double largest_column(R* work) const {
+    return largest_row(work);
+  }
+};
+
+template <class Matrix>
+[[gnu::always_inline]] inline double frobenius(const Matrix& a) {
+  constexpr double kMost = std::numeric_limits<double>::max();
+  const double total = a.squares(1);
+  if (total > 1e-200 && total <= kMost) return std::sqrt(total);
+  // Squares have overflowed or vanished, or there are only zeros, infinities or NaN.
+  const double scale = a.largest();
+  return scale > 0 && scale <= kMost ? scale * std::sqrt(a.squares(scale)) : scale;
+}
+
+template <class Matrix, class R>
+[[gnu::always_inline]] inline double norm(char letter, const Matrix& a, R* work) {
+  if (is_letter(letter, 'M')) return a.largest();
+  if (is_letter(letter, 'O') || letter == '1') return a.largest_column(work);
+  if (is_letter(letter, 'I')) return a.largest_row(work);
+  return is_letter(letter, 'F') || is_letter(letter, 'E') ? frobenius(a) : 0;
+}
+
+DOD_TARGET_AVX2
+template <class Matrix, class R>
+double norm_avx2(char letter, const Matrix& a, R* work) {
+  return norm(letter, a, work);
+}
+DOD_TARGET_END
+
+template <class Matrix, class R>
+R norm_of(char letter, const Matrix& a, R* work) {
+  return R(processor_profile().code_path >= kAvx2 ? norm_avx2(letter, a, work)
+                                                  : norm(letter, a, work));
+}
+
+}  // namespace
+}  // namespace dod::core
+
+#define EXPORT_TRIANGLE(p, T, R, routine, hermitian)                                              \
+  R dod_lapack_ps_x##p##routine(const char* norm, const char* uplo, const int64_t* n, const T* a, \
+                                const int64_t* lda, R* work) {                                    \
+    const dod::core::Triangle<hermitian, T> matrix{dod::is_letter(*uplo, 'U'), *n, a, *lda};      \
+    return dod::core::norm_of(*norm, matrix, work);                                               \
+  }
+#define EXPORT(p, T, R)                                                                         \
+  R dod_lapack_ps_x##p##lange(const char* norm, const int64_t* m, const int64_t* n, const T* a, \
+                              const int64_t* lda, R* work) {                                    \
+    return dod::core::norm_of(*norm, dod::core::General<T>{*m, *n, a, *lda}, work);             \
+  }                                                                                             \
+  EXPORT_TRIANGLE(p, T, R, lansy, false)
+EXPORT(s, float, float)
+EXPORT(d, double, double)
+EXPORT(c, dod_complex_float, float)
+EXPORT(z, dod_complex_double, double)
+EXPORT_TRIANGLE(c, dod_complex_float, float, lanhe, true)
+EXPORT_TRIANGLE(z, dod_complex_double, double, lanhe, true)
