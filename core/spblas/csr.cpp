@@ -3,6 +3,7 @@
 #include "core/spblas/csr.hpp"
 
 #include <algorithm>
+#include <cstring>
 #include <limits>
 #include <type_traits>
 

@@ -87,7 +87,7 @@ constexpr bool scatters(const Variant& variant) {
 // The kernels. gather: for variants that do not scatter; C = alpha M B + beta C in the rows of the
 // range and nowhere else. scatter: adds alpha times what the stored rows of the range contribute to
 // C. Only the rows of C in reach hold values when it begins; it clears those that it needs besides,
-// and extends reach.
+// and extends reach. Both matrices lie alike, but gather also takes a B by rows for a C by columns.
 #define DOD_DECLARE(w, I, p, T)                                                      \
   extern "C" DOD_EXPORT void dod_spblas_##w##p##csr_gather(                          \
       const Csr<T, I>& a, const Variant& variant, const Range& rows, const T& alpha, \

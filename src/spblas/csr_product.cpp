@@ -2,6 +2,8 @@
 #include "src/spblas/csr_product.hpp"
 
 #include <algorithm>
+#include <bit>
+#include <bitset>
 
 #include "core/service/arithmetic.hpp"
 #include "core/service/buffer.hpp"
@@ -14,6 +16,9 @@ namespace {
 // In the dynamic mode no more partial sums than this make up one result.
 constexpr int kPartialSums = 8;
 
+// So many columns are copied or summed at a time, which bounds the memory.
+constexpr int64_t kColumns = 8;
+
 template <class T>
 void scale_rows(const Dense<T>& c, Range rows, T beta) {
   if (beta == T{1}) return;
@@ -21,6 +26,34 @@ void scale_rows(const Dense<T>& c, Range rows, T beta) {
     T* run = &c(row, column);
     for (int64_t i = 0; i < length; ++i) run[i] = beta == T{} ? T{} : times(beta, run[i]);
   });
+}
+
+// Whether entries near each other seldom name neighbouring rows of B, and B is too large for the
+// second-level cache.
+template <class T, class I>
+bool is_scattered(const Csr<T, I>& a) {
+  constexpr int64_t kSamples = 16, kEntries = 256, kNeighbours = 8, kCached = 1 << 14;
+  if (!a.contiguous() || a.columns < kCached || a.entries() < kSamples * kEntries) return false;
+  int64_t places = 0;
+  for (int64_t sample = 0; sample < kSamples; ++sample) {
+    std::bitset<1024> named;
+    const int64_t first = a.begin(0) + (a.entries() - kEntries) * sample / (kSamples - 1);
+    for (int64_t entry = first; entry < first + kEntries; ++entry) {
+      named.set(a.column(entry) / kNeighbours % named.size());
+    }
+    places += named.count();
+  }
+  return places > kSamples * kEntries / 2;
+}
+
+// The leading dimension that lays no row of a few columns across two cache lines.
+int64_t leading_for(int64_t columns) { return std::bit_ceil(uint64_t(columns)); }
+
+template <class T>
+void copy_rows(const Dense<const T>& from, Range rows, const Dense<T>& to) {
+  for (int64_t row = rows.start; row < rows.end(); ++row) {
+    for (int64_t column = 0; column < to.columns; ++column) to(row, column) = from(row, column);
+  }
 }
 
 // One thread's columns of the product.
@@ -32,6 +65,40 @@ void multiply_columns(const Variant& variant, const Csr<T, I>& a, T alpha, const
   Range reach{0, c.rows};
   scale_rows(c, reach, beta);
   core::csr_scatter(a, variant, rows, alpha, b, c, reach);
+}
+
+// Shares the rows of C for a variant that does not scatter.
+template <class T, class I>
+void multiply_rows(const Variant& variant, const Csr<T, I>& a, T alpha, const Dense<const T>& b,
+                   T beta, const Dense<T>& c, int threads) {
+  const int parts = parts_of(a, threads);
+  if (variant.type == 'g') {
+    const LongRows<T, I> rows(a, c.columns, parts);
+    if (rows) return rows.multiply(threads, variant, alpha, b, beta, c);
+  }
+  run_parts(parts, threads, [&](int part) {
+    core::csr_gather(a, variant, rows_of(a, {part, parts}), alpha, b, beta, c);
+  });
+}
+
+// The same on a copy of B by rows, where each entry meets one cache line instead of one for each
+// column. False when there is no memory for it.
+template <class T, class I>
+bool multiply_copied(const Variant& variant, const Csr<T, I>& a, T alpha, const Dense<const T>& b,
+                     T beta, const Dense<T>& c, int threads) {
+  const int64_t width = std::min(kColumns, c.columns), leading = leading_for(width);
+  const auto room = allocate<T>(b.rows * leading);
+  if (!room) return false;
+  for (int64_t start = 0; start < c.columns; start += width) {
+    const Range columns{start, std::min(width, c.columns - start)};
+    split(b.rows, threads, [&](Slice rows) {
+      copy_rows(b.columns_of(columns), {rows.start, rows.length},
+                Dense<T>{room.get(), leading, true, b.rows, columns.length});
+    });
+    multiply_rows<T, I>(variant, a, alpha, {room.get(), leading, true, b.rows, columns.length},
+                        beta, c.columns_of(columns), threads);
+  }
+  return true;
 }
 
 // What one thread's rows scatter, in a C of its own. It holds values in the rows of reach only, so
@@ -56,30 +123,37 @@ void add_partials(const Dense<T>& c, Range rows, T beta, const Partial<T>* parti
       c.for_runs({from, length}, [&](int64_t row, int64_t column, int64_t length) {
         T* run = &c(row, column);
         const T* added = &partial->c(row, column);
-        for (int64_t i = 0; i < length; ++i) run[i] += added[i];
+        const int64_t step = partial->c.by_rows == c.by_rows ? 1 : partial->c.leading;
+        for (int64_t i = 0; i < length; ++i) run[i] += added[i * step];
       });
     }
   }
 }
 
-// Shares the stored rows of a variant that scatters. False when there is no memory for the partial
-// sums; C is then untouched.
+// Shares the stored rows of a variant that scatters. The threads' sums lie by rows, and so must B
+// for them. False when there is no memory for all this; C is then untouched.
 template <class T, class I>
 bool multiply_partially(const Variant& variant, const Csr<T, I>& a, T alpha,
                         const Dense<const T>& b, T beta, const Dense<T>& c, int threads) {
-  constexpr int64_t kColumns = 8;  // are summed at a time, which bounds the memory
-  const int64_t width = std::min(kColumns, c.columns);
-  const auto room = allocate<T>(threads * c.rows * width);
+  const int64_t width = std::min(kColumns, c.columns), leading = leading_for(width);
+  const bool copies = !b.by_rows && width > 1;
+  const auto room = allocate<T>((threads * c.rows + copies * b.rows) * leading);
   const auto partials = allocate<Partial<T>>(threads);
   if (!room || !partials) return false;
   run_team(threads, [&](Member member) {
     for (int64_t start = 0; start < c.columns; start += width) {
       const Range columns{start, std::min(width, c.columns - start)};
-      Partial<T> mine{{&room[member.index * c.rows * width], c.by_rows ? width : c.rows, c.by_rows,
-                       c.rows, columns.length},
-                      {0, 0}};
-      core::csr_scatter(a, variant, rows_of(a, member), alpha, b.columns_of(columns), mine.c,
-                        mine.reach);
+      Dense<const T> from = b.columns_of(columns);
+      if (copies) {
+        T* const copy = &room[threads * c.rows * leading];
+        copy_rows(from, balanced_range(b.rows, member.index, member.size),
+                  Dense<T>{copy, leading, true, b.rows, columns.length});
+        from = {copy, leading, true, b.rows, columns.length};
+#pragma omp barrier
+      }
+      T* const sums = &room[member.index * c.rows * leading];
+      Partial<T> mine{{sums, leading, from.by_rows, c.rows, columns.length}, {0, 0}};
+      core::csr_scatter(a, variant, rows_of(a, member), alpha, from, mine.c, mine.reach);
       partials[member.index] = mine;
 #pragma omp barrier
       add_partials(c.columns_of(columns), balanced_range(c.rows, member.index, member.size), beta,
@@ -100,22 +174,20 @@ void multiply(const Variant& variant, const Csr<T, I>& a, T alpha, const Dense<c
   // Threads may share the columns where no two of them write to one cache line. That costs no
   // memory, but each reads the whole matrix.
   const int64_t block = c.by_rows ? std::max<int64_t>(64 / sizeof(T), 1) : 1;
-  const bool enough_columns = c.columns >= threads * block;
-  if (threads < 2 || (enough_columns && (scatters(variant) || a.rows < threads))) {
+  const auto columns_serve = [&] {
+    if (c.columns < threads * block) return false;
+    return a.rows < threads || (scatters(variant) && (c.by_rows || is_scattered(a)));
+  };
+  if (threads < 2 || columns_serve()) {
     return run_team(threads, [&](Member member) {
       const Range columns = balanced_range(c.columns, member.index, member.size, block);
       multiply_columns(variant, a, alpha, b.columns_of(columns), beta, c.columns_of(columns));
     });
   }
   if (!scatters(variant)) {
-    const int parts = parts_of(a, threads);
-    if (variant.type == 'g') {
-      const LongRows<T, I> rows(a, c.columns, parts);
-      if (rows) return rows.multiply(threads, variant, alpha, b, beta, c);
-    }
-    return run_parts(parts, threads, [&](int part) {
-      core::csr_gather(a, variant, rows_of(a, {part, parts}), alpha, b, beta, c);
-    });
+    const bool copies = !b.by_rows && c.columns > 1 && is_scattered(a);
+    if (copies && multiply_copied(variant, a, alpha, b, beta, c, threads)) return;
+    return multiply_rows(variant, a, alpha, b, beta, c, threads);
   }
   const int partials = dod_serv_get_dynamic() ? std::min(threads, kPartialSums) : threads;
   if (!multiply_partially(variant, a, alpha, b, beta, c, partials)) {

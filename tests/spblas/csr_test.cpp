@@ -241,6 +241,29 @@ TEST(Csr, IgnoresUnknownType) {
   EXPECT_EQ(y, 3);
 }
 
+// Large enough that B by columns is copied where its entries lie anywhere.
+TEST(Csr, MultipliesScatteredMatrices) {
+  const int64_t order = 20000, n = 3;
+  const double alpha = 2, beta = 3;
+  const auto stored = random_triplets<double>(order, order);
+  const Compressed<double, int64_t> a(stored, false, 1);
+  const auto b = random_vector<double>(order * n, 2), c = random_vector<double>(order * n, 3);
+  use_threads(4);
+  for (const Letters& letters : {Letters{'N', "GLNF"}, {'T', "GLNF"}, {'N', "SLNF"}}) {
+    const auto expected = plain_product(operand(stored, letters), n, alpha, b, beta, c);
+    for (bool memory : {true, false}) {
+      const FailingAllocation failing(memory ? 0 : 1, !memory);
+      auto result = c;
+      dod_spblas_dod_dcsrmm(&letters.transa, &order, &n, &order, &alpha, letters.matdescra.data(),
+                            a.val.data(), a.indx.data(), a.pntrb.data(), a.ends(), b.data(), &order,
+                            &beta, result.data(), &order);
+      EXPECT_LE(max_difference(result, expected), tolerance<double>(16 * order))
+          << letters.transa << letters.matdescra << " memory " << memory;
+      EXPECT_EQ(failing.failed(), !memory);
+    }
+  }
+}
+
 TEST(Csr, ScalesResultOfMatrixWithoutRows) {
   const int64_t m = 0, k = 3, position = 1;
   const double alpha = 5, beta = 2, none = 0;
