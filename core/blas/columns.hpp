@@ -40,15 +40,14 @@ struct Lanes {
   DOD_INLINED Lanes swapped() const { return swapped(std::make_integer_sequence<int, kCount>()); }
   DOD_INLINED Lanes turned() const { return turned(std::make_integer_sequence<int, kCount>()); }
 
-  // The sum of every kParts-th lane from the part-th on.
+  // Sums the lanes or, for complex numbers, the real and the imaginary parts.
   template <int kParts>
-  DOD_INLINED R sum(int part) const {
-    R sums[kCount];
-    __builtin_memcpy(sums, &lanes, kBytes);
-    for (int half = kCount / 2; half >= kParts; half /= 2) {
-      for (int i = 0; i < half; ++i) sums[i] += sums[i + half];
+  DOD_INLINED void add_up(R (&sums)[kParts]) const {
+    if constexpr (kCount == kParts) {
+      for (int part = 0; part < kParts; ++part) sums[part] = lanes[part];
+    } else {
+      folded(std::make_integer_sequence<int, kCount / 2>()).add_up(sums);
     }
-    return sums[part];
   }
 
  private:
@@ -59,6 +58,11 @@ struct Lanes {
   template <int... i>
   DOD_INLINED Lanes turned(std::integer_sequence<int, i...>) const {
     return {__builtin_shufflevector(lanes, -lanes, (i % 2 ? i - 1 : i + 1 + kCount)...)};
+  }
+  template <int... i>
+  DOD_INLINED Lanes<R, kBytes / 2> folded(std::integer_sequence<int, i...>) const {
+    return {__builtin_shufflevector(lanes, lanes, i...) +
+            __builtin_shufflevector(lanes, lanes, (i + kCount / 2)...)};
   }
 };
 
@@ -110,13 +114,14 @@ DOD_INLINED inline void multiply_columns(int64_t m, const T* a, int64_t lda,
   });
   if constexpr (kTransposed) {
     for (int c = 0; c < kColumns; ++c) {
+      R same[kParts], crossed[kParts];
+      products[c][0].add_up(same);
       if constexpr (kParts == 1) {
-        sums[c] = products[c][0].template sum<1>(0);
+        sums[c] = same[0];
       } else {
+        products[c][1].add_up(crossed);
         const R sign = conjugate ? -1 : 1;
-        const auto &same = products[c][0], &crossed = products[c][1];
-        sums[c] = {same.template sum<2>(0) - sign * same.template sum<2>(1),
-                   crossed.template sum<2>(0) + sign * crossed.template sum<2>(1)};
+        sums[c] = {same[0] - sign * same[1], crossed[0] + sign * crossed[1]};
       }
     }
   }
@@ -135,16 +140,21 @@ DOD_INLINED inline void update_columns(int64_t m, const T* const (&vectors)[kVec
       in[v][0].template load<run>(reinterpret_cast<const R*>(vectors[v]) + i);
       if constexpr (kParts == 2) in[v][1] = in[v][0].turned();
     }
+    // All loads come before the stores: where columns lie a multiple of 4 KB apart, processors take
+    // the next column's load for one that depends on this column's store.
+    Lanes<R, kBytes> total[kColumns];
     for (int c = 0; c < kColumns; ++c) {
-      R* const entries = reinterpret_cast<R*>(a + c * lda) + i;
-      Lanes<R, kBytes> total;
-      total.template load<run>(entries);
+      total[c].template load<run>(reinterpret_cast<const R*>(a + c * lda) + i);
+    }
+    for (int c = 0; c < kColumns; ++c) {
       for (int v = 0; v < kVectors; ++v) {
         for (int part = 0; part < kParts; ++part) {
-          total.lanes += in[v][part].lanes * reinterpret_cast<const R*>(&factors[v][c])[part];
+          total[c].lanes += in[v][part].lanes * reinterpret_cast<const R*>(&factors[v][c])[part];
         }
       }
-      total.template store<run>(entries);
+    }
+    for (int c = 0; c < kColumns; ++c) {
+      total[c].template store<run>(reinterpret_cast<R*>(a + c * lda) + i);
     }
   });
 }

@@ -18,13 +18,11 @@ void ger(int64_t m, int64_t n, T alpha, const T* x, int64_t incx, const T* y, in
   run_on_processor([=](auto bytes) DOD_INLINED {
     each_piece<T>(m, [&](int64_t first, int64_t rows, T* piece) DOD_INLINED {
       const T* const in = contiguous(rows, x + first * incx, incx, piece);
-      each_run<4>(0, n, [&](auto columns, int64_t j) DOD_INLINED {
-        T factors[1][columns];
-        for (int c = 0; c < columns; ++c) {
-          factors[0][c] = scaled(alpha, conjugation(y[(j + c) * incy]));
-        }
+      // Several columns at once would be faster on one thread, but slower on eight.
+      for (int64_t j = 0; j < n; ++j) {
+        const T factors[1][1] = {{scaled(alpha, conjugation(y[j * incy]))}};
         update_columns<bytes>(rows, {in}, factors, a + first + j * lda, lda);
-      });
+      }
     });
   });
 }

@@ -108,8 +108,9 @@ void gemv(char trans, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, co
   };
   // With a zero increment all threads would meet in one element.
   const int threads = incy ? threads_for_product<T>(plain, m, n) : 1;
+  if (threads <= 1) return multiply(all_rows, all_columns, x, beta, y, incy);
 
-  if (threads > 1 && shares_sums<T>(plain, m, n, threads)) {
+  if (shares_sums<T>(plain, m, n, threads)) {
     const PartialVectors<T> partials(threads, plain ? m : n);
     if (!partials.get()) return multiply(all_rows, all_columns, x, beta, y, incy);
     return run_team(threads, [&](Member member) {
