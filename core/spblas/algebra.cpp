@@ -14,17 +14,25 @@ namespace {
 template <class T, class I>
 void sort_entries(I* column, T* value, int64_t n) {
   if (std::is_sorted(column, column + n)) return;
+  constexpr int64_t kFew = 64;
+  if (n <= kFew) {
+    for (int64_t i = 1; i < n; ++i) {
+      const I next = column[i];
+      const T moved = value[i];
+      int64_t j = i;
+      for (; j > 0 && next < column[j - 1]; --j) {
+        column[j] = column[j - 1];
+        value[j] = value[j - 1];
+      }
+      column[j] = next;
+      value[j] = moved;
+    }
+    return;
+  }
   const auto exchange = [&](int64_t i, int64_t j) {
     std::swap(column[i], column[j]);
     std::swap(value[i], value[j]);
   };
-  constexpr int64_t kFew = 32;
-  if (n <= kFew) {
-    for (int64_t i = 1; i < n; ++i) {
-      for (int64_t j = i; j > 0 && column[j] < column[j - 1]; --j) exchange(j, j - 1);
-    }
-    return;
-  }
   // A heap with the largest column at its root; the root goes to the end of what is left.
   const auto sink = [&](int64_t i, int64_t size) {
     for (int64_t child; (child = 2 * i + 1) < size; i = child) {
@@ -41,15 +49,17 @@ void sort_entries(I* column, T* value, int64_t n) {
 }
 
 // Makes rows of c. for_entries(row, add) calls add(column, value) for all that a row is the sum of.
+// Callers capture their matrices by value: the compiler then knows that no store changes them.
 template <class T, class I, class ForEntries>
-void make_rows(const Range& rows, Pass pass, const CsrResult<T, I>& c, I* slot,
+void make_rows(const Range& rows, Pass pass, const CsrResult<T, I> c, I* slot,
                ForEntries for_entries) {
   for (int64_t row = rows.start; row < rows.end(); ++row) {
     if (pass == Pass::kCount) {
       I count = 0;
       for_entries(row, [&, mark = I(row + 1)](int64_t column, T) {
-        count += slot[column] != mark;
+        if (slot[column] == mark) return;
         slot[column] = mark;
+        ++count;
       });
       c.pntr[row + 1] = count;
       continue;
@@ -91,7 +101,7 @@ void for_product_row(const Csr<T, I>& a, const Csr<T, I>& b, int64_t row, Add ad
   void dod_spblas_##w##p##csr_add(const Csr<T, I>& a, const T& beta, const Csr<T, I>& b,          \
                                   const Range& rows, Pass pass, const CsrResult<T, I>& c,         \
                                   I* slot) {                                                      \
-    make_rows(rows, pass, c, slot, [&](int64_t row, auto add) {                                   \
+    make_rows(rows, pass, c, slot, [a = a, b = b, beta = beta](int64_t row, auto add) {           \
       for_row(a, row, add);                                                                       \
       for_row(b, row, [&](int64_t column, T value) { add(column, times(beta, value)); });         \
     });                                                                                           \
@@ -99,7 +109,7 @@ void for_product_row(const Csr<T, I>& a, const Csr<T, I>& b, int64_t row, Add ad
   void dod_spblas_##w##p##csr_multiply(const Csr<T, I>& a, const Csr<T, I>& b, const Range& rows, \
                                        Pass pass, const CsrResult<T, I>& c, I* slot) {            \
     make_rows(rows, pass, c, slot,                                                                \
-              [&](int64_t row, auto add) { for_product_row(a, b, row, add); });                   \
+              [a = a, b = b](int64_t row, auto add) { for_product_row(a, b, row, add); });        \
   }                                                                                               \
   void dod_spblas_##w##p##csr_multiply_dense(const Csr<T, I>& a, const Csr<T, I>& b,              \
                                              const Range& rows, const Dense<T>& c) {              \

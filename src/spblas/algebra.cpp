@@ -24,32 +24,32 @@ double product_work(const Csr<T, I>& a, const Csr<T, I>& b) {
   return double(a.entries()) * (1 + double(b.entries()) / double(std::max<int64_t>(b.rows, 1)));
 }
 
-// Threads take a few rows at a time, always further down, until none is left: what a row of the
+// Threads take some rows of A at a time, always further down, until none is left: what a row of the
 // result costs is known only when it is made. start(member) gives each thread its work(rows).
-template <class Start>
-void for_rows(int64_t rows, int threads, Start start) {
-  constexpr int64_t kRows = 64;
-  std::atomic<int64_t> next = 0;
-  run_team(int(std::min<int64_t>(threads, rows / kRows + 1)), [&](Member member) {
+template <class T, class I, class Start>
+void for_rows(const Csr<T, I>& a, int threads, Start start) {
+  constexpr int kPartsForThread = 16;
+  const int parts = threads * kPartsForThread;
+  std::atomic<int> next = 0;
+  run_team(threads, [&](Member member) {
     auto work = start(member);
-    for (int64_t first; (first = next.fetch_add(kRows)) < rows;) {
-      work(Range{first, std::min(kRows, rows - first)});
-    }
+    for (int part; (part = next++) < parts;) work(rows_of(a, {part, parts}));
   });
 }
 
 // Makes C as request asks: 0 all of it, 1 the row pointers only, 2 the entries for row pointers
-// that an earlier call has made. kernel(rows, pass, slot) makes some rows. Returns 0, the number of
-// the first row that does not fit into nzmax entries, or kNoMemory.
+// that an earlier call has made. Its rows cost about as much as those of A. kernel(rows, pass,
+// slot) makes some rows. Returns 0, the number of the first row that does not fit into nzmax
+// entries, or kNoMemory.
 template <class T, class I, class Kernel>
-int64_t make(int64_t request, int64_t rows, int64_t columns, int threads, int64_t nzmax,
+int64_t make(int64_t request, Csr<T, I> a, int64_t columns, int threads, int64_t nzmax,
              const CsrResult<T, I>& c, Kernel kernel) {
-  rows = std::max<int64_t>(rows, 0);
+  const int64_t rows = a.rows = std::max<int64_t>(a.rows, 0);
   auto slots = allocate<I>(threads * columns);
   if (!slots) slots = allocate<I>(columns * (threads = 1));
   if (!slots) return kNoMemory;
-  const auto run = [&](Pass pass, int64_t rows) {
-    for_rows(rows, threads, [&](Member member) {
+  const auto run = [&](Pass pass) {
+    for_rows(a, threads, [&](Member member) {
       I* slot = &slots[member.index * columns];
       std::fill_n(slot, columns, I{});
       return [=, &kernel](Range some) { kernel(some, pass, slot); };
@@ -59,7 +59,7 @@ int64_t make(int64_t request, int64_t rows, int64_t columns, int threads, int64_
   // The row pointers have no number for a row that ends beyond this.
   constexpr int64_t kMost = std::numeric_limits<I>::max() - 1;
   if (request < 2) {
-    run(Pass::kCount, rows);
+    run(Pass::kCount);
     int64_t end = c.pntr[0] = 1;
     for (int64_t row = 1; row <= rows; ++row) {
       end += c.pntr[row];
@@ -71,14 +71,14 @@ int64_t make(int64_t request, int64_t rows, int64_t columns, int threads, int64_
     nzmax = kMost;
   }
   const I room = I(std::min(nzmax, kMost - 1) + 1);
-  const int64_t fitting = std::upper_bound(c.pntr + 1, c.pntr + rows + 1, room) - (c.pntr + 1);
-  if (request != 1) run(Pass::kFill, fitting);
-  return fitting == rows ? 0 : fitting + 1;
+  a.rows = std::upper_bound(c.pntr + 1, c.pntr + rows + 1, room) - (c.pntr + 1);
+  if (request != 1) run(Pass::kFill);
+  return a.rows == rows ? 0 : a.rows + 1;
 }
 
 template <class T, class I>
 void sort_rows(const Csr<T, I>& a, I* indx, T* val) {
-  for_rows(a.rows, threads_for_entries(double(a.entries())),
+  for_rows(a, threads_for_entries(double(a.entries())),
            [&](Member) { return [&](Range rows) { core::csr_sort(a, rows, indx, val); }; });
 }
 
@@ -107,7 +107,8 @@ int64_t add(char trans, int64_t request, int64_t m, int64_t n, const T* a_val, c
   const auto a = three_arrays(m, n, a_val, a_indx, a_pntr);
   auto b = transposed ? three_arrays(n, m, b_val, b_indx, b_pntr)
                       : three_arrays(m, n, b_val, b_indx, b_pntr);
-  const int threads = threads_for_entries(double(a.entries() + b.entries() + m));
+  // Finding an entry's place takes a few times as long as multiplying it.
+  const int threads = threads_for_entries(4 * double(a.entries() + b.entries()) + double(m));
   std::optional<Transpose<T, I>> transpose;
   if (transposed) {
     transpose.emplace(b, is_letter(trans, 'C'), threads);
@@ -116,7 +117,7 @@ int64_t add(char trans, int64_t request, int64_t m, int64_t n, const T* a_val, c
   }
   // The caller's n need not be right where nothing is transposed.
   const int64_t columns = std::max(used_columns(a, threads), used_columns(b, threads));
-  return make(request, m, columns, threads, nzmax, c, [&](Range rows, Pass pass, I* slot) {
+  return make(request, a, columns, threads, nzmax, c, [&](Range rows, Pass pass, I* slot) {
     core::csr_add(a, beta, b, rows, pass, c, slot);
   });
 }
@@ -151,7 +152,7 @@ int64_t multiply_sparse(char trans, int64_t request, int64_t sort, int64_t m, in
     if (!transpose->made()) return kNoMemory;
     a = transpose->matrix();
   }
-  return make(request, a.rows, k, threads, nzmax, c, [&](Range rows, Pass pass, I* slot) {
+  return make(request, a, k, threads, nzmax, c, [&](Range rows, Pass pass, I* slot) {
     core::csr_multiply(a, b, rows, pass, c, slot);
   });
 }
@@ -174,7 +175,7 @@ void multiply_dense(char trans, int64_t m, int64_t n, int64_t k, const T* a_val,
     }
     a = transpose->matrix();
   }
-  for_rows(a.rows, threads, [&](Member) {
+  for_rows(a, threads, [&](Member) {
     return [&](Range rows) { core::csr_multiply_dense(a, b, rows, result); };
   });
 }

@@ -1,6 +1,7 @@
 // The transpose of a matrix stored by rows.
 #pragma once
 
+#include <numeric>
 #include <utility>
 
 #include "core/service/arithmetic.hpp"
@@ -24,7 +25,7 @@ class Transpose {
       : val_(allocate<T>(a.entries())),
         indx_(allocate<I>(a.entries())),
         pntr_(allocate<I>(a.columns + 1)),
-        places_(allocate<I>(threads * a.columns)),
+        places_(allocate<I>(threads * (a.columns + 1))),
         rows_(a.columns),
         columns_(a.rows) {
     if (!made()) return;
@@ -37,7 +38,7 @@ class Transpose {
       std::fill_n(place, rows_, I{});
       for (int64_t entry = begin; entry < end; ++entry) ++place[a.column(entry)];
 #pragma omp barrier
-      if (member.index == 0) place_counts(member.size);
+      place_counts(member);
 #pragma omp barrier
       for (int64_t row = rows.start; row < rows.end(); ++row) {
         for (int64_t entry = a.begin(row); entry < a.end(row); ++entry) {
@@ -56,15 +57,25 @@ class Transpose {
 
  private:
   // Turns the counts of each thread and column into the position where that thread's entries start.
-  void place_counts(int threads) {
-    I next = 1;
-    for (int64_t column = 0; column < rows_; ++column) {
+  // Each thread does this for some of the columns, once it knows how many entries precede them.
+  void place_counts(Member member) {
+    const Range columns = balanced_range(rows_, member.index, member.size);
+    I* const totals = &places_[member.size * rows_];
+    I total = 0;
+    for (int thread = 0; thread < member.size; ++thread) {
+      const I* const counts = &places_[thread * rows_];
+      total = std::accumulate(counts + columns.start, counts + columns.end(), total);
+    }
+    totals[member.index] = total;
+#pragma omp barrier
+    I next = std::accumulate(totals, totals + member.index, I{1});
+    for (int64_t column = columns.start; column < columns.end(); ++column) {
       pntr_[column] = next;
-      for (int thread = 0; thread < threads; ++thread) {
+      for (int thread = 0; thread < member.size; ++thread) {
         next += std::exchange(places_[thread * rows_ + column], next);
       }
     }
-    pntr_[rows_] = next;
+    if (member.index == member.size - 1) pntr_[rows_] = next;
   }
 
   Buffer<T> val_;
