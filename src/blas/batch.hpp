@@ -42,19 +42,22 @@ struct Groups {
   explicit Groups(const int64_t* batch_size) : count(1), sizes(batch_size) {}
 };
 
-// What is done to each problem of a group. It has so many pieces of so many elements, and
-// run(problem, slice) does some of them; all of them where it must stay whole.
+// What is done to each problem of a group. It has so many pieces, and run(problem, slice) does some
+// of them; all of them where it must stay whole.
 template <class Run>
 struct Task {
-  int64_t pieces, elements;
+  int64_t pieces;
+  int64_t elements;  // of a vector that would take as long
   bool whole;
   Run run;
 
-  // What a problem costs, in elements: those that it has, and the call of a kernel.
-  int64_t cost() const { return pieces > 0 ? pieces * elements + 40 : 0; }
+  int64_t cost() const { return pieces > 0 ? elements : 0; }
 };
 template <class Run>
 Task(int64_t, int64_t, bool, Run) -> Task<Run>;
+
+// What the call of a vector kernel costs beside its elements, in elements.
+constexpr int64_t kCall = 40;
 
 // Does the problems of these groups, each as describe(group) says; the first of them has the number
 // `first`. They lie end to end, and a team shares that line evenly: a problem is cut only where one
@@ -74,7 +77,8 @@ void share_problems(const Groups& groups, Range chosen, int64_t first, Describe 
       const int64_t size = groups.sizes[g], cost = task.cost();
       // The first piece after a cut so far from the start of a problem.
       const auto piece = [&](int64_t distance) {
-        return task.whole ? task.pieces : std::min(distance / (cost / task.pieces), task.pieces);
+        return task.whole ? task.pieces
+                          : int64_t(double(distance) / double(cost) * double(task.pieces));
       };
       int64_t i = cost > 0 ? std::max<int64_t>(share.start - start, 0) / cost : size;
       for (int64_t at = start + i * cost; i < size && at < share.end(); ++i, at += cost) {

@@ -38,9 +38,10 @@ void dgmm_batch(const char* side, Integers m, Integers n, A a, Integers lda, X x
                 C c, Integers ldc, const Groups& groups) {
   run_groups<T>(groups, [=](int64_t g) {
     const bool left = is_letter(side[g], 'L');
-    const int64_t rows = m[g], ld_a = lda[g], step = incx[g], ld_c = ldc[g];
-    return Task{rows > 0 ? n[g] : 0, rows, false, [=](int64_t problem, Slice columns) {
-                  dgmm(left, rows, columns, a[problem], ld_a, x[problem], step, c[problem], ld_c);
+    const int64_t rows = m[g], columns = n[g], ld_a = lda[g], step = incx[g], ld_c = ldc[g];
+    return Task{rows > 0 ? columns : 0, rows * columns + kCall, false,
+                [=](int64_t problem, Slice s) {
+                  dgmm(left, rows, s, a[problem], ld_a, x[problem], step, c[problem], ld_c);
                 }};
   });
 }

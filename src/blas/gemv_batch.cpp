@@ -34,9 +34,10 @@ void gemv_batch(const char* trans, Integers m, Integers n, const T* alpha, A a, 
     const bool plain = is_letter(op, 'N');
     const int64_t rows = m[g], columns = n[g], ld = lda[g], step_x = incx[g], step_y = incy[g];
     const int64_t length = plain ? rows : columns, terms = plain ? columns : rows;
+    // The elements of A are only read, and once; the kernel has more to prepare.
+    const int64_t cost = rows * columns / 4 + 4 * kCall;
     const bool whole = step_y == 0;  // only one thread may write one element
-    return Task{terms > 0 && !is_alone(g) ? length : 0, terms, whole,
-                [=](int64_t problem, Slice s) {
+    return Task{terms > 0 && !is_alone(g) ? length : 0, cost, whole, [=](int64_t problem, Slice s) {
                   core::gemv(op, plain ? s.length : rows, plain ? columns : s.length, factor,
                              a[problem] + s.start * (plain ? 1 : ld), ld, x[problem], step_x, old,
                              s.of(y[problem], step_y), step_y);

@@ -14,7 +14,7 @@ void vector_batch(Integers n, X x, Integers incx, Y y, Integers incy, const Grou
   run_groups<T>(groups, [=](int64_t g) {
     const int64_t length = n[g], step_x = incx[g], step_y = incy[g];
     const bool whole = step_y == 0;  // only one thread may write one element
-    return Task{length, 1, whole, [=, run = kernel(g)](int64_t problem, Slice s) {
+    return Task{length, length + kCall, whole, [=, run = kernel(g)](int64_t problem, Slice s) {
                   run(s.length, s.of(x[problem], step_x), step_x, s.of(y[problem], step_y), step_y);
                 }};
   });
