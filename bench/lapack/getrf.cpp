@@ -1,6 +1,6 @@
 // LU factorizations against OpenBLAS on its own threads, and beside our matrix product of the same
-// order: a third of vs_gemm is the share of the product's rate that the factorization reaches.
-// Every run includes the copy of a fresh matrix.
+// order. Every run includes the copy of a fresh matrix, whose time stands beside: a third of gemm_s
+// / (ours_s - copy_s) is the share of the product's rate that the factorization reaches.
 #include <dod/blas.h>
 #include <dod/lapack.h>
 
@@ -46,11 +46,18 @@ struct Subjects {
               };
             }};
   }
+  bench::Subject copy() const {
+    return {"copy", "", [](int64_t n) {
+              return [a = random_matrix<T>(n * n), work = std::vector<T>(n * n)]() mutable {
+                std::copy(a.begin(), a.end(), work.begin());
+              };
+            }};
+  }
   bench::Comparison square() const {
     return {routine,
             {500, 1000, 2000, 4000, 8000},
             {factor("ours", "", "dod_lapack_" + routine, 0),
-             factor("openblas", bench::kOpenBlas, routine + "_", 0), product()}};
+             factor("openblas", bench::kOpenBlas, routine + "_", 0), product(), copy()}};
   }
   bench::Comparison tall() const {
     return {routine + "_200_columns",

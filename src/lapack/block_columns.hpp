@@ -17,12 +17,13 @@ namespace dod {
 
 class BlockColumns {
  public:
-  // Cuts n columns into blocks, of which those of the first factored columns become panels.
-  BlockColumns(int64_t n, int64_t factored, int64_t least_width, int64_t most_width) {
+  // Cuts n columns into blocks for a team; those of the first factored columns become panels.
+  BlockColumns(int64_t n, int64_t factored, int64_t least_width, int64_t most_width, int threads) {
+    const int64_t least_count = std::max(16, 2 * threads);
     const auto cut = [&](auto add) {
       for (int64_t start = 0, width; start < n; start += width) {
-        // The others wait for the first panel, and at the end there must be blocks for everybody.
-        width = std::min({start + least_width, (n - start) / 16, most_width}) / 8 * 8;
+        // Everybody waits for the first panel, and needs blocks up to the end.
+        width = std::min({start + least_width, (n - start) / least_count, most_width}) / 8 * 8;
         width = std::min(std::max(width, least_width), (start < factored ? factored : n) - start);
         add(Range{start, width});
       }
@@ -49,8 +50,8 @@ class BlockColumns {
     return {start, columns(panels_ - 1).end() - start};
   }
 
-  // The panels whose copies are in use at a time: when a panel is factored, no block needs the one
-  // any more that came so many before.
+  // Panels that blocks still need at a time: before one more is factored, all are through with the
+  // first of them.
   static constexpr int64_t kPanelsInUse = 4;
 
   // Every thread of a team calls this. apply(panel, block) brings a panel to a block, factor(block)

@@ -44,9 +44,9 @@ class PackedPanels {
   PackedPanels(const LuMatrix<T>& lu, const BlockColumns& blocks, int threads)
       : lu_(lu), blocks_(blocks) {
     core::initialize_kernel_info(processor_profile().code_path, kernel_);
-    const int64_t width = blocks.most_width();
-    panel_room_ = (lu.m + kernel_.block_rows) * width;
-    block_room_ = (width + kernel_.block_rows + kernel_.block_cols) * width;
+    const int64_t width = blocks.most_width(), tile = kernel_.block_rows;
+    panel_room_ = (lu.m + tile - 1) / tile * tile * width;
+    block_room_ = (width + tile + kernel_.block_cols) * width;
     memory_ = allocate<T>(BlockColumns::kPanelsInUse * panel_room_ + threads * block_room_);
   }
   explicit operator bool() const { return memory_ != nullptr; }
@@ -118,7 +118,7 @@ class PackedPanels {
 template <class T, class Factor, class Interchange>
 bool factor_by_blocks(LuMatrix<T>& lu, int64_t factored, int64_t least_width, int64_t most_width,
                       int threads, Factor factor, Interchange interchange) {
-  BlockColumns blocks(lu.n, factored, least_width, most_width);
+  BlockColumns blocks(lu.n, factored, least_width, most_width, threads);
   if (!blocks) return false;
   const PackedPanels<T> packed(lu, blocks, threads);
   if (!packed) return false;
