@@ -12,8 +12,9 @@ namespace dod {
 
 class PanelMemory {
  public:
-  // Keeps at most that many blocks.
-  constexpr explicit PanelMemory(int blocks) : blocks_(blocks) {}
+  // Keeps at most that many blocks, none of them larger than that.
+  constexpr explicit PanelMemory(int blocks, uint64_t most_bytes = UINT64_MAX)
+      : blocks_(blocks), most_bytes_(most_bytes) {}
   ~PanelMemory() {
     for (auto& slot : slots()) dod_serv_deallocate(slot.exchange(nullptr));
   }
@@ -32,6 +33,7 @@ class PanelMemory {
 
   void give_back(void* block) {
     for (auto& slot : slots()) {
+      if (dod_serv_block_size(block) > most_bytes_) break;
       void* none = nullptr;
       if (slot.compare_exchange_strong(none, block)) return;
     }
@@ -44,6 +46,7 @@ class PanelMemory {
   std::span<std::atomic<void*>> slots() { return {kept_, size_t(blocks_)}; }
 
   const int blocks_;
+  const uint64_t most_bytes_;
   std::atomic<void*> kept_[kMostBlocks] = {};
 };
 

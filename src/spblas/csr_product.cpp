@@ -5,6 +5,7 @@
 #include <bit>
 #include <bitset>
 
+#include "core/blas/gemm_memory.hpp"
 #include "core/service/arithmetic.hpp"
 #include "core/service/buffer.hpp"
 #include "src/spblas/long_rows.hpp"
@@ -18,6 +19,10 @@ constexpr int kPartialSums = 8;
 
 // So many columns are copied or summed at a time, which bounds the memory.
 constexpr int64_t kColumns = 8;
+
+// Partial sums of middle size stay at hand for the next call: to touch fresh memory first can take
+// longer than the product.
+constinit PanelMemory partial_memory(1, 32 << 20);
 
 template <class T>
 void scale_rows(const Dense<T>& c, Range rows, T beta) {
@@ -137,21 +142,21 @@ bool multiply_partially(const Variant& variant, const Csr<T, I>& a, T alpha,
                         const Dense<const T>& b, T beta, const Dense<T>& c, int threads) {
   const int64_t width = std::min(kColumns, c.columns), leading = leading_for(width);
   const bool copies = !b.by_rows && width > 1;
-  const auto room = allocate<T>((threads * c.rows + copies * b.rows) * leading);
+  const Panels<T> room(partial_memory, (threads * c.rows + copies * b.rows) * leading);
   const auto partials = allocate<Partial<T>>(threads);
-  if (!room || !partials) return false;
+  if (!room.get() || !partials) return false;
   run_team(threads, [&](Member member) {
     for (int64_t start = 0; start < c.columns; start += width) {
       const Range columns{start, std::min(width, c.columns - start)};
       Dense<const T> from = b.columns_of(columns);
       if (copies) {
-        T* const copy = &room[threads * c.rows * leading];
+        T* const copy = room.get() + threads * c.rows * leading;
         copy_rows(from, balanced_range(b.rows, member.index, member.size),
                   Dense<T>{copy, leading, true, b.rows, columns.length});
         from = {copy, leading, true, b.rows, columns.length};
 #pragma omp barrier
       }
-      T* const sums = &room[member.index * c.rows * leading];
+      T* const sums = room.get() + member.index * c.rows * leading;
       Partial<T> mine{{sums, leading, from.by_rows, c.rows, columns.length}, {0, 0}};
       core::csr_scatter(a, variant, rows_of(a, member), alpha, from, mine.c, mine.reach);
       partials[member.index] = mine;
