@@ -14,7 +14,8 @@ namespace {
 template <class T>
 int64_t getrfnpi(const RoutineName& getrf, int64_t m, int64_t n, int64_t nfact, T* a, int64_t lda) {
   if (m == 0 || n == 0 || nfact == 0) return 0;
-  const bool worth_a_team = nfact >= tuning(3, getrf, m, n) && nfact <= std::min(m, n);
+  const bool valid = nfact <= std::min(m, n) && lda >= m;
+  const bool worth_a_team = valid && nfact >= tuning(3, getrf, m, n);
   const int threads = worth_a_team ? dod_serv_get_max_threads() : 1;
   LuMatrix<T> lu{m, n, a, lda};
   const auto factor = [&](Range columns) {

@@ -11,10 +11,7 @@
 namespace dod {
 namespace {
 
-// With fewer columns the sequential kernels are at least as quick.
-constexpr int64_t kFewColumns = 128;
-
-enum class Norm { kMax, kOne, kInfinity, kFrobenius, kUnknown };
+enum class Norm { kMax, kOne, kInfinity, kFrobenius, kUnknown };  // the kernels give 0 for the last
 
 Norm norm_of(char letter) {
   return is_one_of("M", letter)                    ? Norm::kMax
@@ -44,13 +41,13 @@ R norm_by_team(Norm norm, int threads, R* parts, Part part) {
 template <class T, class R>
 R lange(char letter, int64_t m, int64_t n, const T* a, int64_t lda, R* work) {
   if (std::min(m, n) == 0) return 0;
-  const int threads = n < kFewColumns ? 1 : threads_for_bytes(double(m) * n * sizeof(T));
+  const int threads = threads_for_bytes(double(m) * n * sizeof(T));
   const Norm norm = norm_of(letter);
-  if (threads > 1 && norm == Norm::kUnknown) return 0;
+  const bool by_rows = norm == Norm::kInfinity || (norm != Norm::kOne && m > n);
   const Buffer<R> parts = threads > 1 ? allocate<R>(threads) : nullptr;
   if (!parts) return core::lange(letter, m, n, a, lda, work);
   return norm_by_team(norm, threads, parts.get(), [=](Member me) {
-    if (norm == Norm::kInfinity) {
+    if (by_rows) {
       const Range rows = balanced_range(m, me.index, me.size, 16);
       return core::lange(letter, rows.length, n, a + rows.start, lda, work + rows.start);
     }
@@ -109,15 +106,14 @@ R norm_of_columns(Norm norm, char letter, char uplo, int64_t n, const T* a, int6
 template <class Kind, class T, class R>
 R norm_of_triangle(char letter, char uplo, int64_t n, const T* a, int64_t lda, R* work) {
   if (n == 0) return 0;
-  const int threads = n < kFewColumns ? 1 : threads_for_bytes(double(n) * n / 2 * sizeof(T));
+  const int threads = threads_for_bytes(double(n) * n / 2 * sizeof(T));
   const Norm norm = norm_of(letter);
-  if (threads > 1 && norm == Norm::kUnknown) return 0;
   const Buffer<R> parts = threads > 1 ? allocate<R>(threads) : nullptr;
   if (!parts) return Kind::norm(letter, uplo, n, a, lda, work);
   return norm_by_team(norm, threads, parts.get(), [=](Member me) {
     R mine = 0;
     mirrored_halves(n, me, [&](Range columns) {
-      if (norm == Norm::kMax || norm == Norm::kFrobenius) {
+      if (norm != Norm::kOne && norm != Norm::kInfinity) {
         mine = combine(norm, mine,
                        norm_of_columns<Kind>(norm, letter, uplo, n, a, lda, columns, work));
         return;

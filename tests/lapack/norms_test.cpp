@@ -1,4 +1,6 @@
 // Matrix norms against plain sums, at sizes where one thread and several compute them.
+#include <dlfcn.h>
+#include <dod/core/lapack.h>
 #include <dod/lapack.h>
 #include <dod/serv.h>
 #include <gtest/gtest.h>
@@ -6,6 +8,14 @@
 #include <functional>
 
 #include "tests/kit/data.hpp"
+#include "tests/kit/kernels.hpp"
+
+#define COUNTED(p, T, R)                                                                \
+  DOD_COUNT_FUNCTION(R, dod_lapack_ps_x##p##lange, "lange",                             \
+                     (const char* norm, const int64_t* m, const int64_t* n, const T* a, \
+                      const int64_t* lda, R* work),                                     \
+                     (norm, m, n, a, lda, work))
+DOD_FOR_EACH_TYPE_AND_REAL(COUNTED)
 
 namespace {
 
@@ -73,8 +83,12 @@ constexpr char kLetters[][2] = {{'M', 'm'}, {'O', '1'}, {'I', 'i'}, {'F', 'e'}};
 
 TYPED_TEST(NormsTest, GeneralMatrixEqualsPlainSums) {
   using T = TypeParam;
-  for (auto [m, n] :
-       {std::pair<int64_t, int64_t>{1, 1}, {50, 127}, {700, 129}, {33, 1000}, {5, 40000}}) {
+  for (auto [m, n] : {std::pair<int64_t, int64_t>{1, 1},
+                      {50, 127},
+                      {700, 129},
+                      {33, 1000},
+                      {5, 40000},
+                      {40000, 5}}) {
     const int64_t lda = m + 2;
     const auto a = random_vector<T>(lda * n, n);
     for (const auto& [letter, other] : kLetters) {
@@ -120,6 +134,22 @@ TYPED_TEST(NormsTest, OneTriangleStandsForTheWholeMatrix) {
               << other << uplo << n << hermitian;
         }
       }
+    }
+  }
+}
+
+TYPED_TEST(NormsTest, AreSharedByTheThreads) {
+  using T = TypeParam;
+  for (auto [m, n] : {std::pair<int64_t, int64_t>{600, 600}, {90000, 4}}) {
+    const std::vector<T> a(m * n);
+    for (const auto& [letter, other] : kLetters) {
+      reset_kernel_calls();
+      this->general(letter, m, n, a, m);
+      EXPECT_EQ(kernel_calls("lange").threads, 4) << letter << m << " x " << n;
+      if (m > n) continue;
+      reset_kernel_calls();
+      this->triangle(Routines<T>::symmetric, letter, 'L', n, a, n);
+      EXPECT_EQ(kernel_calls("lange").threads, 4) << letter << n;
     }
   }
 }

@@ -31,40 +31,15 @@
     (const int64_t* m, const int64_t* n, const int64_t* kl, const int64_t* ku, T* ab,            \
      const int64_t* ldab, int64_t* ipiv, int64_t* info),                                         \
     (m, n, kl, ku, ab, ldab, ipiv, info), 0)                                                     \
-  K(x, p, gbtrs,                                                                                 \
-    (const char* trans, const int64_t* n, const int64_t* kl, const int64_t* ku,                  \
-     const int64_t* nrhs, const T* ab, const int64_t* ldab, const int64_t* ipiv, T* b,           \
-     const int64_t* ldb, int64_t* info),                                                         \
-    (trans, n, kl, ku, nrhs, ab, ldab, ipiv, b, ldb, info), 1)                                   \
   K(, p, gttrf, (const int64_t* n, T* dl, T* d, T* du, T* du2, int64_t* ipiv, int64_t* info),    \
     (n, dl, d, du, du2, ipiv, info), 0)                                                          \
-  K(x, p, gttrs,                                                                                 \
-    (const char* trans, const int64_t* n, const int64_t* nrhs, const T* dl, const T* d,          \
-     const T* du, const T* du2, const int64_t* ipiv, T* b, const int64_t* ldb, int64_t* info),   \
-    (trans, n, nrhs, dl, d, du, du2, ipiv, b, ldb, info), 1)                                     \
   K(, p, pttrf, (const int64_t* n, R* d, T* e, int64_t* info), (n, d, e, info), 0)
 
-/* The Hermitian forms take the triangle that the factors describe. */
-#define DOD_REAL_LAPACK_KERNELS(K, p, T)                                                      \
-  K(x, p, pttrs,                                                                              \
-    (const int64_t* n, const int64_t* nrhs, const T* d, const T* e, T* b, const int64_t* ldb, \
-     int64_t* info),                                                                          \
-    (n, nrhs, d, e, b, ldb, info), 0)
-#define DOD_COMPLEX_LAPACK_KERNELS(K, p, T, R)                                              \
-  K(x, p, pttrs,                                                                            \
-    (const char* uplo, const int64_t* n, const int64_t* nrhs, const R* d, const T* e, T* b, \
-     const int64_t* ldb, int64_t* info),                                                    \
-    (uplo, n, nrhs, d, e, b, ldb, info), 1)
-
-#define DOD_LAPACK_KERNELS(K)                                \
-  DOD_LAPACK_KERNELS_OF(K, s, float, float)                  \
-  DOD_LAPACK_KERNELS_OF(K, d, double, double)                \
-  DOD_LAPACK_KERNELS_OF(K, c, dod_complex_float, float)      \
-  DOD_LAPACK_KERNELS_OF(K, z, dod_complex_double, double)    \
-  DOD_REAL_LAPACK_KERNELS(K, s, float)                       \
-  DOD_REAL_LAPACK_KERNELS(K, d, double)                      \
-  DOD_COMPLEX_LAPACK_KERNELS(K, c, dod_complex_float, float) \
-  DOD_COMPLEX_LAPACK_KERNELS(K, z, dod_complex_double, double)
+#define DOD_LAPACK_KERNELS(K)                           \
+  DOD_LAPACK_KERNELS_OF(K, s, float, float)             \
+  DOD_LAPACK_KERNELS_OF(K, d, double, double)           \
+  DOD_LAPACK_KERNELS_OF(K, c, dod_complex_float, float) \
+  DOD_LAPACK_KERNELS_OF(K, z, dod_complex_double, double)
 
 DOD_BEGIN_C
 #define DOD_DECLARE_KERNEL(prefix, p, routine, parameters, arguments, texts) \
@@ -85,8 +60,15 @@ DOD_LAPACK_KERNELS(DOD_DECLARE_KERNEL)
   DOD_EXPORT void dod_lapack_x##p##getrfnpi(const int64_t* m, const int64_t* n,                    \
                                             const int64_t* nfact, T* a, const int64_t* lda,        \
                                             int64_t* info);                                        \
-  /* Solves with a tridiagonal A = L U: dl below L's unit diagonal, d and du the diagonals of U.   \
-   */                                                                                              \
+  DOD_EXPORT void dod_lapack_x##p##gbtrs(const char* trans, const int64_t* n, const int64_t* kl,   \
+                                         const int64_t* ku, const int64_t* nrhs, const T* ab,      \
+                                         const int64_t* ldab, const int64_t* ipiv, T* b,           \
+                                         const int64_t* ldb, int64_t* info);                       \
+  /* Solves with a tridiagonal A = L U: dl below L's unit diagonal; d, du and du2 are those of U.  \
+   * dttrsb takes factors without interchanges. */                                                 \
+  DOD_EXPORT void dod_lapack_x##p##gttrs(                                                          \
+      const char* trans, const int64_t* n, const int64_t* nrhs, const T* dl, const T* d,           \
+      const T* du, const T* du2, const int64_t* ipiv, T* b, const int64_t* ldb, int64_t* info);    \
   DOD_EXPORT void dod_lapack_ps_x##p##dttrsb(                                                      \
       const char* trans, const int64_t* n, const int64_t* nrhs, const T* dl, const T* d,           \
       const T* du, T* b, const int64_t* ldb, int64_t* info);                                       \
@@ -100,6 +82,21 @@ DOD_LAPACK_KERNELS(DOD_DECLARE_KERNEL)
                                              const int32_t* k1, const int32_t* k2,                 \
                                              const int32_t* ipiv, const int32_t* incx);
 DOD_FOR_EACH_TYPE(DOD_DECLARE)
+#undef DOD_DECLARE
+
+/* Solves with a definite tridiagonal A = L D L^H; uplo says whether e is L's diagonal or that of
+ * L^H. */
+#define DOD_DECLARE(p, T)                                                                   \
+  DOD_EXPORT void dod_lapack_x##p##pttrs(const int64_t* n, const int64_t* nrhs, const T* d, \
+                                         const T* e, T* b, const int64_t* ldb, int64_t* info);
+DOD_FOR_EACH_REAL(DOD_DECLARE)
+#undef DOD_DECLARE
+#define DOD_DECLARE(p, T, R)                                                                      \
+  DOD_EXPORT void dod_lapack_x##p##pttrs(const char* uplo, const int64_t* n, const int64_t* nrhs, \
+                                         const R* d, const T* e, T* b, const int64_t* ldb,        \
+                                         int64_t* info);
+DOD_DECLARE(c, dod_complex_float, float)
+DOD_DECLARE(z, dod_complex_double, double)
 #undef DOD_DECLARE
 
 /* Norms. work takes the row sums; those of a triangle are its column sums, too. */
