@@ -51,9 +51,6 @@ bool is_scattered(const Csr<T, I>& a) {
   return places > kSamples * kEntries / 2;
 }
 
-// The leading dimension that lays no row of a few columns across two cache lines.
-int64_t leading_for(int64_t columns) { return std::bit_ceil(uint64_t(columns)); }
-
 template <class T>
 void copy_rows(const Dense<const T>& from, Range rows, const Dense<T>& to) {
   for (int64_t row = rows.start; row < rows.end(); ++row) {
@@ -86,24 +83,29 @@ void multiply_rows(const Variant& variant, const Csr<T, I>& a, T alpha, const De
   });
 }
 
-// The same on a copy of B by rows, where each entry meets one cache line instead of one for each
-// column. False when there is no memory for it.
+// The same for a scattered matrix and a B by columns. Several columns are copied to lie by rows, so
+// that an entry meets one cache line instead of one for each of them. Fewer stay in the cache
+// better one by one.
 template <class T, class I>
-bool multiply_copied(const Variant& variant, const Csr<T, I>& a, T alpha, const Dense<const T>& b,
-                     T beta, const Dense<T>& c, int threads) {
-  const int64_t width = std::min(kColumns, c.columns), leading = leading_for(width);
-  const auto room = allocate<T>(b.rows * leading);
-  if (!room) return false;
-  for (int64_t start = 0; start < c.columns; start += width) {
-    const Range columns{start, std::min(width, c.columns - start)};
-    split(b.rows, threads, [&](Slice rows) {
-      copy_rows(b.columns_of(columns), {rows.start, rows.length},
-                Dense<T>{room.get(), leading, true, b.rows, columns.length});
-    });
-    multiply_rows<T, I>(variant, a, alpha, {room.get(), leading, true, b.rows, columns.length},
-                        beta, c.columns_of(columns), threads);
+void multiply_scattered(const Variant& variant, const Csr<T, I>& a, T alpha,
+                        const Dense<const T>& b, T beta, const Dense<T>& c, int threads) {
+  constexpr int64_t kFew = 4;
+  Buffer<T> room;
+  if (c.columns >= kFew) room = allocate<T>(b.rows * kColumns);
+  for (int64_t start = 0, width; start < c.columns; start += width) {
+    const int64_t left = c.columns - start;
+    width = !room || left < kFew ? 1 : left < kColumns ? kFew : kColumns;
+    const Range columns{start, width};
+    Dense<const T> from = b.columns_of(columns);
+    if (width > 1) {
+      split(b.rows, threads, [&](Slice rows) {
+        copy_rows(from, {rows.start, rows.length},
+                  Dense<T>{room.get(), width, true, b.rows, width});
+      });
+      from = {room.get(), width, true, b.rows, width};
+    }
+    multiply_rows(variant, a, alpha, from, beta, c.columns_of(columns), threads);
   }
-  return true;
 }
 
 // What one thread's rows scatter, in a C of its own. It holds values in the rows of reach only, so
@@ -140,7 +142,8 @@ void add_partials(const Dense<T>& c, Range rows, T beta, const Partial<T>* parti
 template <class T, class I>
 bool multiply_partially(const Variant& variant, const Csr<T, I>& a, T alpha,
                         const Dense<const T>& b, T beta, const Dense<T>& c, int threads) {
-  const int64_t width = std::min(kColumns, c.columns), leading = leading_for(width);
+  const int64_t width = std::min(kColumns, c.columns);
+  const int64_t leading = std::bit_ceil(uint64_t(width));  // no row across two cache lines
   const bool copies = !b.by_rows && width > 1;
   const Panels<T> room(partial_memory, (threads * c.rows + copies * b.rows) * leading);
   const auto partials = allocate<Partial<T>>(threads);
@@ -190,9 +193,9 @@ void multiply(const Variant& variant, const Csr<T, I>& a, T alpha, const Dense<c
     });
   }
   if (!scatters(variant)) {
-    const bool copies = !b.by_rows && c.columns > 1 && is_scattered(a);
-    if (copies && multiply_copied(variant, a, alpha, b, beta, c, threads)) return;
-    return multiply_rows(variant, a, alpha, b, beta, c, threads);
+    const bool scattered = !b.by_rows && c.columns > 1 && is_scattered(a);
+    const auto run = scattered ? multiply_scattered<T, I> : multiply_rows<T, I>;
+    return run(variant, a, alpha, b, beta, c, threads);
   }
   const int partials = dod_serv_get_dynamic() ? std::min(threads, kPartialSums) : threads;
   if (!multiply_partially(variant, a, alpha, b, beta, c, partials)) {

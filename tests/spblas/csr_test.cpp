@@ -243,12 +243,12 @@ TEST(Csr, IgnoresUnknownType) {
 
 // Large enough that B by columns is copied where its entries lie anywhere.
 TEST(Csr, MultipliesScatteredMatrices) {
-  const int64_t order = 20000, n = 3;
+  const int64_t order = 20000, n = 13;
   const double alpha = 2, beta = 3;
   const auto stored = random_triplets<double>(order, order);
   const Compressed<double, int64_t> a(stored, false, 1);
   const auto b = random_vector<double>(order * n, 2), c = random_vector<double>(order * n, 3);
-  use_threads(4);
+  use_threads(16);
   for (const Letters& letters : {Letters{'N', "GLNF"}, {'T', "GLNF"}, {'N', "SLNF"}}) {
     const auto expected = plain_product(operand(stored, letters), n, alpha, b, beta, c);
     for (bool memory : {true, false}) {
