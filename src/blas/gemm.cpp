@@ -7,6 +7,7 @@
 #include "core/service/profile.hpp"
 #include "src/blas/gemm_depth.hpp"
 #include "src/blas/gemm_strategy.hpp"
+#include "src/blas/threaded.hpp"
 
 namespace dod {
 namespace {
@@ -19,18 +20,26 @@ bool is_deep(const Product<T>& p, int threads) {
          p.k >= 4 * std::max(p.m, p.n);
 }
 
+// Each thread computes all of C from a part of the inner dimension.
+template <class T>
+bool share_depth(const Product<T>& p, int threads) {
+  const auto multiply = [](const Product<T>& part, Range) { run_kernel(part); };
+  const auto all_rows = [&](int64_t) { return Range{0, p.m}; };
+  return split_depth(p, threads, kGemmName<T>, multiply, all_rows);
+}
+
 // A single row or column of C is a matrix-vector product with the other operand.
 template <class T>
 void single_row_or_column(const Product<T>& p) {
   const bool plain_a = p.transa == 'N', plain_b = p.transb == 'N';
   if (p.m == 1) {
     const int64_t step = plain_a ? p.lda : 1;
-    threaded_gemv(plain_b ? 'T' : 'N', plain_b ? p.k : p.n, plain_b ? p.n : p.k, p.alpha, p.b,
-                  p.ldb, p.a, step, p.beta, p.c, p.ldc);
+    threaded::gemv(plain_b ? 'T' : 'N', plain_b ? p.k : p.n, plain_b ? p.n : p.k, p.alpha, p.b,
+                   p.ldb, p.a, step, p.beta, p.c, p.ldc);
   } else {
     const int64_t step = plain_b ? 1 : p.ldb;
-    threaded_gemv(plain_a ? 'N' : 'T', plain_a ? p.m : p.k, plain_a ? p.k : p.m, p.alpha, p.a,
-                  p.lda, p.b, step, p.beta, p.c, 1);
+    threaded::gemv(plain_a ? 'N' : 'T', plain_a ? p.m : p.k, plain_a ? p.k : p.m, p.alpha, p.a,
+                   p.lda, p.b, step, p.beta, p.c, 1);
   }
 }
 
@@ -59,7 +68,7 @@ void gemm(Product<T> p) {
     if (!kernel_records) return strategy_gemm(p);
   }
   const int threads = threads_for_work(work_of(p));
-  if (threads > 1 && !strict && is_deep(p, threads) && split_depth(p, threads)) return;
+  if (threads > 1 && !strict && is_deep(p, threads) && share_depth(p, threads)) return;
   run_grid(p, square_grid(p.m, p.n, threads), run_kernel<T>);
 }
 

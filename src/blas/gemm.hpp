@@ -1,20 +1,10 @@
 // What the roads of the general matrix product share.
 #pragma once
 
-#include <dod/blas.h>
-
 #include "core/blas/kernels.hpp"
 #include "src/blas/product.hpp"
 
 namespace dod {
-
-#define DOD_OVERLOAD(p, T)                                                                      \
-  inline void threaded_gemv(char trans, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, \
-                            const T* x, int64_t incx, T beta, T* y, int64_t incy) {             \
-    dod_blas_##p##gemv(&trans, &m, &n, &alpha, a, &lda, x, &incx, &beta, y, &incy);             \
-  }
-DOD_FOR_EACH_TYPE(DOD_OVERLOAD)
-#undef DOD_OVERLOAD
 
 // What a lack of memory is reported under.
 template <class T>

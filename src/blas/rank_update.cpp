@@ -2,6 +2,7 @@
 #include "src/blas/rank_update.hpp"
 
 #include "core/service/profile.hpp"
+#include "src/blas/gemm_depth.hpp"
 
 namespace dod {
 namespace {
@@ -17,37 +18,20 @@ void share_columns(const RankUpdate<T>& update, int threads) {
   });
 }
 
-// A small triangle with a long inner dimension: each thread computes all of it from a part of the
-// inner dimension, then the partial triangles are added up in a fixed order. False, with nothing
-// done, when there was no memory for them.
+// Each thread computes all of the triangle from a part of the inner dimension.
 template <class T>
-bool share_depth(const RankUpdate<T>& update, int parts) {
-  const int64_t n = update.order();
-  const Buffer<T> partial = allocate<T>((parts - 1) * n * n);
-  if (dod_serv_check_ptr_and_warn(partial.get(), "RANK UPDATE")) return false;
-  run_team(parts, [&](Member member) {
-    for (int part = member.index; part < parts; part += member.size) {
-      RankUpdate<T> piece = update.depth_part(balanced_range(update.first.k, part, parts));
-      if (part > 0) {
-        piece.first.beta = T{};
-        piece.first.c = piece.second.c = partial.get() + (part - 1) * n * n;
-        piece.first.ldc = piece.second.ldc = n;
-      }
-      piece.run({0, n});
+bool share_depth(const RankUpdate<T>& update, int threads) {
+  const auto multiply = [&](const Product<T>& part, Range depth) {
+    RankUpdate<T> piece{update.upper, part};
+    if (update.twofold()) {
+      piece.second = update.second.depth_part(depth);
+      piece.second.c = part.c;
+      piece.second.ldc = part.ldc;
     }
-  });
-  run_team(parts, [&](Member member) {
-    const Range columns = update.triangle().part(member.index, member.size, 1);
-    for (int64_t j = columns.start; j < columns.end(); ++j) {
-      T* c = update.first.c + j * update.first.ldc;
-      const Range rows = update.triangle().stored(j);
-      for (int part = 1; part < parts; ++part) {
-        const T* added = partial.get() + ((part - 1) * n + j) * n;
-        for (int64_t i = rows.start; i < rows.end(); ++i) c[i] += added[i];
-      }
-    }
-  });
-  return true;
+    piece.run({0, update.order()});
+  };
+  return split_depth(update.first, threads, "RANK UPDATE", multiply,
+                     [&](int64_t j) { return update.triangle().stored(j); });
 }
 
 }  // namespace

@@ -2,10 +2,8 @@
 // rank-k and the rank-2k updates have in common, and the ways to share it among threads.
 #pragma once
 
-#include "core/blas/kernels.hpp"
-#include "core/service/buffer.hpp"
-#include "src/blas/product.hpp"
 #include "core/blas/triangle.hpp"
+#include "src/blas/gemm.hpp"
 
 namespace dod {
 
@@ -39,18 +37,7 @@ struct RankUpdate {
   // All that the triangle has in these columns, on the calling thread.
   void run(Range columns) const {
     diagonal_block(columns);
-    each_product(triangle().beside(columns), columns, [](const Product<T>& p) {
-      core::gemm(p.transa, p.transb, p.m, p.n, p.k, p.alpha, p.a, p.lda, p.b, p.ldb, p.beta, p.c,
-                 p.ldc);
-    });
-  }
-
-  // The same update with a part of the inner dimension, of which the first alone applies beta.
-  RankUpdate depth_part(Range depth) const {
-    RankUpdate part = *this;
-    part.first = first.depth_part(depth);
-    if (twofold()) part.second = second.depth_part(depth);
-    return part;
+    each_product(triangle().beside(columns), columns, run_kernel<T>);
   }
 
   void make_diagonal_real() const {

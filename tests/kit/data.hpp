@@ -46,14 +46,16 @@ T conj_if(bool yes, T x) {
   }
 }
 
+// Between -1 and 1. The standard distribution takes a logarithm for each value, and would take most of
+// the tests' time.
 template <class T>
 T random_value(std::mt19937_64& random) {
-  std::uniform_real_distribution<double> in(-1, 1);
+  const auto next = [&] { return Real<T>(double(random()) * 0x1p-63 - 1); };
   if constexpr (is_complex<T>) {
-    const auto re = Real<T>(in(random));
-    return {re, Real<T>(in(random))};
+    const auto re = next();
+    return {re, next()};
   } else {
-    return T(in(random));
+    return next();
   }
 }
 
