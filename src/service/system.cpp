@@ -101,6 +101,16 @@ void leave_leader(int leader_processor, int index) {
   if (sched_setaffinity(0, sizeof one, &one) == 0) sched_setaffinity(0, sizeof allowed, &allowed);
 }
 
+bool in_gnu_region() {
+  // The handle stays open, so that the runtime does.
+  static const auto in_parallel = [] {
+    void* const runtime = dlopen("libgomp.so.1", RTLD_LAZY | RTLD_NOLOAD);
+    void* const function = runtime ? dlsym(runtime, "omp_in_parallel") : nullptr;
+    return reinterpret_cast<int (*)()>(function);
+  }();
+  return in_parallel && in_parallel();
+}
+
 bool ThreadSlot::create() { return pthread_key_create(&key_, nullptr) == 0; }
 void ThreadSlot::release() { pthread_key_delete(key_); }
 

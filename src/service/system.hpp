@@ -19,6 +19,10 @@ int current_processor();
 // during which a region of a few microseconds takes several times as long.
 void leave_leader(int leader_processor, int index);
 
+// Whether the calling thread is in a parallel region of GNU's OpenMP runtime, which programs built with
+// gcc bring along: our own runtime knows nothing of its regions.
+bool in_gnu_region();
+
 // A word for each thread, 0 in a thread that never stored one.
 class ThreadSlot {
  public:

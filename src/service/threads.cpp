@@ -39,11 +39,13 @@ constinit LocalCount tls_num_threads_slot;
 
 int32_t local_count() { return tls_num_threads_slot.ensure() ? tls_num_threads_slot.slot.get() : 0; }
 
+bool in_parallel_region() { return omp_in_parallel() || in_gnu_region(); }
+
 int32_t max_threads(int32_t domain) {
   if (const int32_t own = local_count(); own > 0) return own;
   const ThreadSettings& s = read_settings();
   const bool dynamic = s.dynamic == 1;
-  if (dynamic && omp_in_parallel()) return 1;
+  if (dynamic && in_parallel_region()) return 1;
 
   int32_t requested = domain >= 0 && domain <= 4 ? s.count[domain].load() : 0;
   if (requested <= 0) requested = s.count[DOD_DOMAIN_ALL];
@@ -103,5 +105,5 @@ int32_t dod_serv_get_ncpus() { return read_settings().numa_nodes; }
 int32_t dod_serv_get_ncorespercpu() { return read_settings().cores_per_node; }
 int32_t dod_serv_get_ht() { return read_settings().hyper_threading; }
 int32_t dod_serv_get_nlogicalcores() { return read_settings().logical_processors; }
-int32_t dod_serv_omp_in_parallel() { return omp_in_parallel(); }
+int32_t dod_serv_omp_in_parallel() { return dod::in_parallel_region(); }
 int32_t dod_serv_get_thread_layer() { return 0; }

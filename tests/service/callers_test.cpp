@@ -1,5 +1,6 @@
 // Wherever a call comes from it gives the right result and comes back: a forked child and its
 // parent, many threads at once, somebody's parallel region, a thread with little stack.
+#include <dlfcn.h>
 #include <dod/blas.h>
 #include <dod/lapack.h>
 #include <dod/serv.h>
@@ -14,6 +15,7 @@
 #include <vector>
 
 #include "tests/kit/kernels.hpp"
+#include "tests/kit/process.hpp"
 
 namespace {
 
@@ -104,6 +106,22 @@ TEST_F(Callers, SomebodysParallelRegion) {
     EXPECT_EQ(test::kernel_calls("daxpy").count, 3) << "one thread for each call";
   }
   dod_serv_set_dynamic(1);
+}
+
+// A program built with gcc has a runtime of its own, loaded before ours is asked for anything.
+FRESH_CASE(region_of_gnu_runtime) {
+  void* const runtime = dlopen("libgomp.so.1", RTLD_NOW);
+  using Run = void (*)(void (*)(void*), void*, unsigned threads, unsigned flags);
+  const auto run = reinterpret_cast<Run>(dlsym(runtime, "GOMP_parallel"));
+  std::atomic<int> right{0};
+  const auto body = [](void* count) {
+    *static_cast<std::atomic<int>*>(count) += dod_serv_get_max_threads() == 1 && works();
+  };
+  run(body, &right, 3, 0);
+  std::exit(right == 3 ? 0 : 1);
+}
+TEST_F(Callers, RegionOfGnuRuntime) {
+  EXPECT_EQ(test::run_fresh("region_of_gnu_runtime").status, 0);
 }
 
 TEST_F(Callers, ThreadWithLittleStack) {
