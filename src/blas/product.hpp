@@ -129,11 +129,13 @@ void run_grid(const P& product, Grid grid, Work work) {
   });
 }
 
-// What a product costs, in multiplications of doubles.
+// What the multiplication of an A by a T costs, in multiplications of doubles.
+template <class T, class A = T>
+constexpr double kWeight = sizeof(A) / 8.0 * (std::is_floating_point_v<T> ? 1 : 2);
+
 template <class T, class A>
 double work_of(const Product<T, A>& p) {
-  constexpr double kWeight = sizeof(A) / 8.0 * (std::is_floating_point_v<T> ? 1 : 2);
-  return kWeight * p.m * p.n * std::max<int64_t>(p.k, 1);
+  return kWeight<T, A> * p.m * p.n * std::max<int64_t>(p.k, 1);
 }
 
 // The threads that so much work deserves when each computes a block of the result.

@@ -5,7 +5,7 @@
 #include "core/blas/kernels.hpp"
 #include "core/blas/symmetric.hpp"
 #include "core/service/profile.hpp"
-#include "src/blas/panel_depth.hpp"
+#include "src/blas/gemm_pack.hpp"
 #include "src/blas/product.hpp"
 #include "src/blas/threaded.hpp"
 
@@ -57,7 +57,8 @@ void divide_order(const Product& p, T beta, int threads) {
   });
 }
 
-// One block column of A after the other, of which the threaded product does all but the diagonal.
+// One block column of A after the other, as wide as the threaded product packs at once; it does all
+// but the diagonal.
 template <class Product, class T>
 void by_panels(const Product& p, T beta, int64_t width, int threads) {
   const auto gemm = [](auto... arguments) { threaded::gemm(arguments...); };
@@ -78,15 +79,14 @@ void symmetric_product(char side, char uplo, int64_t m, int64_t n, T alpha, cons
     return core::gemm('N', 'N', m, n, 0, alpha, a, lda, b, ldb, beta, c, ldc);
   }
   const SymmetricProduct<T, kHermitian> p(side, uplo, m, n, alpha, a, lda, b, ldb, c, ldc);
-  const int threads = threads_for_work(double(p.order) * p.order * p.vectors);
-  const int32_t code_path = dod_serv_cpu_detect();
+  const int threads = threads_for_work(kWeight<T> * p.order * p.order * p.vectors);
   // A strict sum must not depend on how many threads share it.
   const bool strict = dod_serv_cbwr_get(-1) & kStrict;
   if (threads == 1) {
     run_diagonal(p, {0, p.order}, beta);
-  } else if (!strict && code_path == kManyCore && dod_blas_get_kernel_api_version() == 2 &&
-             m >= kPanelRows && n >= kPanelColumns) {
-    by_panels(p, beta, panel_depth<T>(code_path), threads);
+  } else if (!strict && dod_serv_cpu_detect() == kManyCore &&
+             dod_blas_get_kernel_api_version() == 2 && m >= kPanelRows && n >= kPanelColumns) {
+    by_panels(p, beta, PanelKernel<T>().buffers.block_k, threads);
   } else if (strict || p.vectors >= p.order || p.vectors / threads >= kManyVectors) {
     divide_vectors(p, {0, p.order}, beta, threads);
   } else {

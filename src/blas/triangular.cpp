@@ -7,7 +7,7 @@
 
 #include "core/blas/kernels.hpp"
 #include "core/service/profile.hpp"
-#include "src/blas/panel_depth.hpp"
+#include "src/blas/gemm_pack.hpp"
 #include "src/blas/product.hpp"
 #include "src/blas/threaded.hpp"
 
@@ -56,7 +56,7 @@ void divide_vectors(const Triangular<T>& t, T alpha, int threads) {
 }
 
 // The multiplications that one thread does while a team gathers and parts.
-constexpr double kLeastWork = 300000;
+constexpr double kLeastWork = 150000;
 
 // Cut into halves, a triangle leaves most of the work to products that all threads share. That pays
 // from this order on where the vectors are too few to occupy the threads, and from twice the order
@@ -78,7 +78,7 @@ void triangular(const Triangular<T>& t, T alpha) {
   const bool strict = dod_serv_cbwr_get(-1) & kStrict;
   if (!strict && run_single_vector<kSolve>(t, alpha)) return;
   if (alpha == T{}) return clear(t);
-  const double work = 0.5 * t.order * t.order * t.vectors;
+  const double work = 0.5 * kWeight<T> * t.order * t.order * t.vectors;
   const int threads = work < kLeastWork ? 1 : threads_for_work(work);
   if (threads == 1) return run_kernel<kSolve>(t, alpha);
 
@@ -86,11 +86,10 @@ void triangular(const Triangular<T>& t, T alpha) {
     divide_vectors<kSolve>(part, scale, threads);
   };
   const auto gemm = [](auto... arguments) { threaded::gemm(arguments...); };
-  const int32_t code_path = dod_serv_cpu_detect();
   if (strict || dod_blas_get_kernel_api_version() != 2) {
     team(t, alpha);
-  } else if (code_path == kManyCore) {
-    by_panels<kSolve>(t, alpha, panel_depth<T>(code_path), gemm, team);
+  } else if (dod_serv_cpu_detect() == kManyCore) {  // panels as wide as gemm packs them
+    by_panels<kSolve>(t, alpha, PanelKernel<T>().buffers.block_k, gemm, team);
   } else {
     const bool pays = pays_to_cut(t, threads);
     const auto cut = [=](int64_t order) { return pays && order >= kCutOrder<T>; };

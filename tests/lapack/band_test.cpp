@@ -5,6 +5,7 @@
 #include <dod/lapack.h>
 #include <dod/serv.h>
 #include <gtest/gtest.h>
+#include <omp.h>
 
 #include "tests/kit/data.hpp"
 #include "tests/kit/kernels.hpp"
@@ -160,6 +161,7 @@ TYPED_TEST(BandTest, FindsTheFirstZeroPivot) {
 }
 
 TYPED_TEST(BandTest, SharesTheUpdates) {
+  if (omp_get_num_procs() < 2) GTEST_SKIP() << "the others never find anything left to do";
   using T = TypeParam;
   const int64_t n = 800, kl = 200, ku = 200, ldab = 2 * kl + ku + 1;
   Band<T> a(n, n, kl, ku);

@@ -318,7 +318,7 @@ TEST_P(CsrThreads, AreAsManyAsTheWorkDeserves) {
   EXPECT_EQ(shares.size(), 1);
   use_threads(8, true);
   run(8000);
-  EXPECT_GT(shares.size(), 1);
+  EXPECT_EQ(shares.size() > 1, dod_serv_get_max_threads() > 1);  // not on a single core
   EXPECT_LT(shares.size(), 8);
 }
 
