@@ -1,4 +1,5 @@
-// Comparisons of vector routines in all precisions, from below the first thread to far beyond the caches.
+// Comparisons of vector routines in all precisions, from below the first thread to far beyond the
+// caches.
 #pragma once
 
 #include <dod/blas.h>
@@ -7,8 +8,8 @@
 
 namespace bench {
 
-// A vector of ones. It begins 16 bytes behind a cache line, as most large blocks of memory do: the same
-// place for every library, whatever its process allocated before.
+// A vector of ones. It begins 16 bytes behind a cache line, as most large blocks of memory do: the
+// same place for every library, whatever its process allocated before.
 template <class T>
 class Ones {
  public:
@@ -32,14 +33,14 @@ Comparison compare_vectors(const std::string& routine, Routine*, Call call) {
       });
 }
 
-// For a list of comparisons: the routine whose name is given, with the parameters run, n, x, y and one, an
-// increment.
-#define BENCH_VECTORS(routine, T, call)                                        \
-  bench::compare_vectors<T>(#routine, dod_blas_##routine,                      \
-                            [](auto* run, const int64_t* n, T* x, T* y) {      \
-                              static constexpr int64_t one = 1;                \
-                              call;                                            \
-                              static_cast<void>(y);                            \
+// For a list of comparisons: the routine whose name is given, with the parameters run, n, x, y and
+// one, an increment.
+#define BENCH_VECTORS(routine, T, call)                                   \
+  bench::compare_vectors<T>(#routine, dod_blas_##routine,                 \
+                            [](auto* run, const int64_t* n, T* x, T* y) { \
+                              static constexpr int64_t one = 1;           \
+                              call;                                       \
+                              static_cast<void>(y);                       \
                             })
 
 }  // namespace bench

@@ -1,5 +1,5 @@
-// The first element of largest or smallest magnitude. A NaN wins over both, so that the answer does not
-// depend on how a vector is cut.
+// The first element of largest or smallest magnitude. A NaN wins over both, so that the answer does
+// not depend on how a vector is cut.
 #include <dod/blas_reductions.h>
 
 #include <algorithm>
@@ -16,7 +16,8 @@
 namespace dod::core {
 namespace {
 
-// Magnitudes that are compared at once: several registers full, whose steps do not wait for each other.
+// Magnitudes that are compared at once: several registers full, whose steps do not wait for each
+// other.
 template <class R>
 constexpr int kLanes = 128 / sizeof(R);
 template <class R>
@@ -31,13 +32,15 @@ INLINE Lanes<R> load(const R* x) {
 
 template <class R, int... pair>
 INLINE Lanes<R> add_pairs(Lanes<R> a, Lanes<R> b, std::integer_sequence<int, pair...>) {
-  return __builtin_shufflevector(a, b, 2 * pair...) + __builtin_shufflevector(a, b, 2 * pair + 1 ...);
+  return __builtin_shufflevector(a, b, 2 * pair...) +
+         __builtin_shufflevector(a, b, 2 * pair + 1 ...);
 }
 
 template <class R>
 INLINE Lanes<R> load(const std::complex<R>* x) {
   const R* const parts = reinterpret_cast<const R*>(x);
-  return add_pairs<R>(load(parts), load(parts + kLanes<R>), std::make_integer_sequence<int, kLanes<R>>());
+  return add_pairs<R>(load(parts), load(parts + kLanes<R>),
+                      std::make_integer_sequence<int, kLanes<R>>());
 }
 
 template <class Extreme, class V>
@@ -50,8 +53,8 @@ INLINE auto extreme_of(V lanes) {
   }
 }
 
-// Goes through x, of at least kLanes elements, in blocks, and searches only the one that holds the answer
-// for its position; -1 where x has a NaN.
+// Goes through x, of at least kLanes elements, in blocks, and searches only the one that holds the
+// answer for its position; -1 where x has a NaN.
 template <class Extreme, class T>
 INLINE int64_t find(int64_t n, const T* x) {
   using R = decltype(magnitude(*x));
@@ -76,7 +79,8 @@ INLINE int64_t find(int64_t n, const T* x) {
     }
   }
   if (__builtin_reduce_or(nan)) return -1;
-  while (found + kLanes<R> <= n && !__builtin_reduce_or(load(x + found) == best)) found += kLanes<R>;
+  while (found + kLanes<R> <= n && !__builtin_reduce_or(load(x + found) == best))
+    found += kLanes<R>;
   while (magnitude(x[found]) != best) ++found;
   return found;
 }

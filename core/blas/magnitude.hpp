@@ -17,7 +17,8 @@ inline R magnitude(std::complex<R> x) {
   return std::abs(x.real()) + std::abs(x.imag());
 }
 
-// What a search is for; R may be a vector of numbers. Equal magnitudes leave the earlier element in place.
+// What a search is for; R may be a vector of numbers. Equal magnitudes leave the earlier element in
+// place.
 struct Largest {
   template <class R>
   [[gnu::always_inline]] static auto wins(R value, R best) {
@@ -31,7 +32,8 @@ struct Smallest {
   }
 };
 
-// The first of n candidates that none of the others beats; value(i) is the magnitude of one. A NaN beats all.
+// The first of n candidates that none of the others beats; value(i) is the magnitude of one. A NaN
+// beats all.
 template <class Extreme, class Value>
 int64_t choose(int64_t n, Value value) {
   int64_t chosen = 0;

@@ -36,7 +36,16 @@ template <class R>
   return add<double>(n, [=](int64_t i) { return double(x[i]) * double(y[i]); });
 }
 
+template <class R>
+[[gnu::always_inline]] inline double add_squares(int64_t n, const R* x) {
+  return add<double>(n, [=](int64_t i) { return double(x[i]) * double(x[i]); });
+}
+
 DOD_TARGET_AVX2
+template <class R>
+double add_squares_avx2(int64_t n, const R* x) {
+  return add_squares(n, x);
+}
 template <class R>
 R add_magnitudes_avx2(int64_t n, const R* x) {
   return add_magnitudes(n, x);
@@ -52,6 +61,21 @@ R asum(int64_t n, const T* x, int64_t incx) {
   const int64_t count = n * (sizeof(T) / sizeof(R));
   return processor_profile().code_path >= kAvx2 ? add_magnitudes_avx2(count, parts)
                                                 : add_magnitudes(count, parts);
+}
+
+// OpenBLAS has the careful norm, which is several times as slow.
+template <class R, class T>
+R norm(R (*careful)(const int64_t*, const T*, const int64_t*), int64_t n, const T* x, int64_t incx) {
+  // Between these sums of squares nothing that counts was lost to a square out of range.
+  constexpr double kLeast = 1e-280, kMost = 1e300;
+  if (n > 0 && incx == 1) {
+    const R* const parts = reinterpret_cast<const R*>(x);
+    const int64_t count = n * (sizeof(T) / sizeof(R));
+    const double sum = processor_profile().code_path >= kAvx2 ? add_squares_avx2(count, parts)
+                                                              : add_squares(count, parts);
+    if (sum > kLeast && sum < kMost) return R(std::sqrt(sum));
+  }
+  return careful(&n, x, &incx);
 }
 
 double dsdot(int64_t n, const float* x, int64_t incx, const float* y, int64_t incy) {
@@ -88,10 +112,15 @@ double dod_blas_xdsdot(const int64_t* n, const float* x, const int64_t* incx, co
   return dod::core::dsdot(*n, x, *incx, y, *incy);
 }
 
+#define EXPORT(R, routine, parameters, arguments) \
+  extern "C" R routine##_ parameters;             \
+  R dod_blas_x##routine parameters { return dod::core::norm(routine##_, *n, x, *incx); }
+DOD_NORMS(EXPORT)
+#undef EXPORT
+
 #define FORWARD(R, routine, parameters, arguments) \
   extern "C" R routine##_ parameters;              \
   R dod_blas_x##routine parameters { return routine##_ arguments; }
-DOD_NORMS(FORWARD)
 DOD_REAL_DOTS(FORWARD)
 
 #define EXPORT(p, T, routine, conjugate)                                                            \

@@ -15,21 +15,21 @@ int64_t find(const char* routine, int64_t n, const T* x, int64_t incx, Kernel ke
   const auto value = [=](int64_t i) { return magnitude(x[i * incx]); };
   if (n <= kShort) return choose<Extreme>(n, value) + 1;
   const auto part = [=](Slice s) { return s.start + kernel(&s.length, s.of(x, incx), &incx); };
-  return reduce(routine, n, threads_for<T>(n, 2 * kVectorChunk), part,
-                [=](const int64_t* positions, int count) {
-                  return positions[choose<Extreme>(
-                      count, [=](int i) { return value(positions[i] - 1); })];
-                });
+  return reduce(
+      routine, n, threads_for<T>(n, 2 * kVectorChunk), part,
+      [=](const int64_t* positions, int count) {
+        return positions[choose<Extreme>(count, [=](int i) { return value(positions[i] - 1); })];
+      });
 }
 
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(p, T)                                                                     \
-  int64_t dod_blas_i##p##amax(const int64_t* n, const T* x, const int64_t* incx) {       \
-    return dod::find<dod::Largest>(__func__, *n, x, *incx, dod_blas_xi##p##amax);        \
-  }                                                                                      \
-  int64_t dod_blas_i##p##amin(const int64_t* n, const T* x, const int64_t* incx) {       \
-    return dod::find<dod::Smallest>(__func__, *n, x, *incx, dod_blas_xi##p##amin);       \
+#define EXPORT(p, T)                                                               \
+  int64_t dod_blas_i##p##amax(const int64_t* n, const T* x, const int64_t* incx) { \
+    return dod::find<dod::Largest>(__func__, *n, x, *incx, dod_blas_xi##p##amax);  \
+  }                                                                                \
+  int64_t dod_blas_i##p##amin(const int64_t* n, const T* x, const int64_t* incx) { \
+    return dod::find<dod::Smallest>(__func__, *n, x, *incx, dod_blas_xi##p##amin); \
   }
 DOD_FOR_EACH_TYPE(EXPORT)

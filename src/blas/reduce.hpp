@@ -1,4 +1,5 @@
-// Reductions of vectors: every thread reduces its slice, then the calling thread combines their results.
+// Reductions of vectors: every thread reduces its slice, then the calling thread combines their
+// results.
 #pragma once
 
 #include <dod/core/serv.h>
@@ -10,8 +11,9 @@
 
 namespace dod {
 
-// part(slice) gives a thread's result, combine(results, count) the whole one. Without memory for the
-// results of a very large team, which is reported under the routine's name, one thread does it all.
+// part(slice) gives a thread's result, combine(results, count) the whole one. Without memory for
+// the results of a very large team, which is reported under the routine's name, one thread does it
+// all.
 template <class Part, class Combine>
 auto reduce(const char* routine, int64_t n, int threads, Part part, Combine combine) {
   using Result = decltype(part(Slice{}));

@@ -115,7 +115,7 @@ TEST_F(Reductions, SumsAndNormsEqualPlainOnes) {
 
 TEST_F(Reductions, NormSurvivesSquaresOutOfRange) {
   const int64_t n = 40000, one = 1;
-  for (double size : {1e-300, 1e300}) {
+  for (double size : {1e-300, 1e-160, 1e160, 1e300}) {
     const std::vector<double> x(n, size);
     EXPECT_NEAR(dod_blas_dnrm2(&n, x.data(), &one) / size, 200, 1e-9);
   }
