@@ -64,8 +64,11 @@ class BlockColumns {
     while (!finished()) {
       const int64_t ready = ready_.load(std::memory_order_acquire);
       if (advance_one(me, ready, apply, factor)) continue;
-      // Only a new panel gives work to a thread that found none.
-      spin_until([&] { return ready_.load(std::memory_order_acquire) != ready || finished(); });
+      // A thread that found no work gets some from a new panel, or when the next one can be made.
+      spin_until([&] {
+        return ready_.load(std::memory_order_acquire) != ready || finished() ||
+               is_free(ready, ready);
+      });
     }
     for (int64_t k; (k = next_panel_.fetch_add(1, std::memory_order_relaxed)) < panels_ - 1;) {
       settle(k);
@@ -92,11 +95,15 @@ class BlockColumns {
            state_[j - kPanelsInUse].waiting.load(std::memory_order_acquire) == 0;
   }
 
+  bool is_free(int64_t j, int64_t ready) const {
+    return j < blocks_ && !state_[j].taken.load(std::memory_order_relaxed) && can_go_on(j, ready);
+  }
+
   // The block to work on, or blocks_ when none can go on.
   int64_t choose(Member me, int64_t ready) const {
     int64_t choice = blocks_, fewest = 2 * blocks_;
     for (int64_t j = ready; j < blocks_; ++j) {
-      if (state_[j].taken.load(std::memory_order_relaxed) || !can_go_on(j, ready)) continue;
+      if (!is_free(j, ready)) continue;
       if (j == ready) return j;  // the next panel
       const int64_t step =
           state_[j].steps.load(std::memory_order_relaxed) + (j % me.size == me.index ? 0 : blocks_);
