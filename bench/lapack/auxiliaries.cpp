@@ -126,13 +126,11 @@ struct Factors {
 // The size is the number of right-hand sides.
 template <class Routine>
 Comparison solve(const std::string& routine, void (*call)(Routine*, Factors&),
-                 int64_t diagonals = 1, const std::string& prefix = "x") {
-  return compare<Routine>(
-      routine, diagonals > 1 ? "_" + std::to_string(diagonals) : "", {1, 4, 16, 100, 1000},
-      [=](Routine* run, int64_t nrhs) {
-        return [=, f = Factors(diagonals, nrhs)]() mutable { call(run, f); };
-      },
-      prefix);
+                 int64_t diagonals = 1) {
+  return compare<Routine>(routine, diagonals > 1 ? "_" + std::to_string(diagonals) : "",
+                          {1, 4, 16, 100, 1000}, [=](Routine* run, int64_t nrhs) {
+                            return [=, f = Factors(diagonals, nrhs)]() mutable { call(run, f); };
+                          });
 }
 void solve_band(decltype(dod_lapack_dgbtrs)* run, Factors& f) {
   run("N", &f.n, &f.diagonals, &f.diagonals, &f.nrhs, f.band.data(), &f.ldab, f.pivots.data(),

@@ -25,21 +25,4 @@ void mirrored_halves(int64_t columns, Member me, Work work) {
   work(Range{half + right.start, right.length});
 }
 
-// Which part of a matrix a routine works on.
-enum class Part { kAll, kUpper, kLower };
-
-inline Part part_of(char uplo) {
-  return uplo == 'U' || uplo == 'u'   ? Part::kUpper
-         : uplo == 'L' || uplo == 'l' ? Part::kLower
-                                      : Part::kAll;
-}
-
-// The rows of column j that belong to the part of a matrix with m rows, with or without the
-// diagonal.
-inline Range rows_of(Part part, int64_t m, int64_t j, bool diagonal) {
-  if (part == Part::kUpper) return {0, std::min(m, j + diagonal)};
-  const int64_t start = part == Part::kAll ? 0 : std::min(m, j + !diagonal);
-  return {start, m - start};
-}
-
 }  // namespace dod

@@ -2,6 +2,7 @@
 #include <dod/lapack.h>
 
 #include "core/lapack/kernels.hpp"
+#include "core/lapack/part.hpp"
 #include "src/lapack/columns.hpp"
 
 namespace dod {
@@ -16,12 +17,7 @@ void lacpy(char uplo, int64_t m, int64_t n, const T* a, int64_t lda, T* b, int64
   if (threads == 1) return core::lacpy(uplo, m, n, a, lda, b, ldb);
   const Part part = part_of(uplo);
   run_team(threads, [=](Member me) {
-    mirrored_halves(n, me, [=](Range columns) {
-      for (int64_t j = columns.start; j < columns.end(); ++j) {
-        const Range rows = rows_of(part, m, j, true);
-        std::copy_n(a + j * lda + rows.start, rows.length, b + j * ldb + rows.start);
-      }
-    });
+    mirrored_halves(n, me, [=](Range columns) { copy_columns(part, m, columns, a, lda, b, ldb); });
   });
 }
 
@@ -32,14 +28,8 @@ void laset(char uplo, int64_t m, int64_t n, T alpha, T beta, T* a, int64_t lda) 
   if (threads == 1) return core::laset(uplo, m, n, alpha, beta, a, lda);
   const Part part = part_of(uplo);
   run_team(threads, [=](Member me) {
-    mirrored_halves(n, me, [=](Range columns) {
-      for (int64_t j = columns.start; j < columns.end(); ++j) {
-        T* const column = a + j * lda;
-        const Range rows = rows_of(part, m, j, false);
-        std::fill_n(column + rows.start, rows.length, alpha);
-        if (j < m) column[j] = beta;
-      }
-    });
+    mirrored_halves(n, me,
+                    [=](Range columns) { set_columns(part, m, columns, alpha, beta, a, lda); });
   });
 }
 

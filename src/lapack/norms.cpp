@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "core/lapack/kernels.hpp"
+#include "core/lapack/part.hpp"
 #include "core/service/buffer.hpp"
 #include "src/lapack/arguments.hpp"
 #include "src/lapack/columns.hpp"

@@ -8,31 +8,23 @@
 /* The lists call K with what stands before the precision letter in the exported name, the letter,
    the routine, parameters, arguments and the number of text arguments: the declarations here and
    the definitions in the core library come from the same lines. */
-#define DOD_LAPACK_KERNELS_OF(K, p, T, R)                                                        \
-  K(x, p, getrs,                                                                                 \
-    (const char* trans, const int64_t* n, const int64_t* nrhs, const T* a, const int64_t* lda,   \
-     const int64_t* ipiv, T* b, const int64_t* ldb, int64_t* info),                              \
-    (trans, n, nrhs, a, lda, ipiv, b, ldb, info), 1)                                             \
-  K(x, p, potrf, (const char* uplo, const int64_t* n, T* a, const int64_t* lda, int64_t* info),  \
-    (uplo, n, a, lda, info), 1)                                                                  \
-  K(x, p, geqrf,                                                                                 \
-    (const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* tau, T* work,              \
-     const int64_t* lwork, int64_t* info),                                                       \
-    (m, n, a, lda, tau, work, lwork, info), 0)                                                   \
-  K(x, p, lacpy,                                                                                 \
-    (const char* uplo, const int64_t* m, const int64_t* n, const T* a, const int64_t* lda, T* b, \
-     const int64_t* ldb),                                                                        \
-    (uplo, m, n, a, lda, b, ldb), 1)                                                             \
-  K(x, p, laset,                                                                                 \
-    (const char* uplo, const int64_t* m, const int64_t* n, const T* alpha, const T* beta, T* a,  \
-     const int64_t* lda),                                                                        \
-    (uplo, m, n, alpha, beta, a, lda), 1)                                                        \
-  K(x, p, gbtrf,                                                                                 \
-    (const int64_t* m, const int64_t* n, const int64_t* kl, const int64_t* ku, T* ab,            \
-     const int64_t* ldab, int64_t* ipiv, int64_t* info),                                         \
-    (m, n, kl, ku, ab, ldab, ipiv, info), 0)                                                     \
-  K(, p, gttrf, (const int64_t* n, T* dl, T* d, T* du, T* du2, int64_t* ipiv, int64_t* info),    \
-    (n, dl, d, du, du2, ipiv, info), 0)                                                          \
+#define DOD_LAPACK_KERNELS_OF(K, p, T, R)                                                       \
+  K(x, p, getrs,                                                                                \
+    (const char* trans, const int64_t* n, const int64_t* nrhs, const T* a, const int64_t* lda,  \
+     const int64_t* ipiv, T* b, const int64_t* ldb, int64_t* info),                             \
+    (trans, n, nrhs, a, lda, ipiv, b, ldb, info), 1)                                            \
+  K(x, p, potrf, (const char* uplo, const int64_t* n, T* a, const int64_t* lda, int64_t* info), \
+    (uplo, n, a, lda, info), 1)                                                                 \
+  K(x, p, geqrf,                                                                                \
+    (const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* tau, T* work,             \
+     const int64_t* lwork, int64_t* info),                                                      \
+    (m, n, a, lda, tau, work, lwork, info), 0)                                                  \
+  K(x, p, gbtrf,                                                                                \
+    (const int64_t* m, const int64_t* n, const int64_t* kl, const int64_t* ku, T* ab,           \
+     const int64_t* ldab, int64_t* ipiv, int64_t* info),                                        \
+    (m, n, kl, ku, ab, ldab, ipiv, info), 0)                                                    \
+  K(, p, gttrf, (const int64_t* n, T* dl, T* d, T* du, T* du2, int64_t* ipiv, int64_t* info),   \
+    (n, dl, d, du, du2, ipiv, info), 0)                                                         \
   K(, p, pttrf, (const int64_t* n, R* d, T* e, int64_t* info), (n, d, e, info), 0)
 
 #define DOD_LAPACK_KERNELS(K)                           \
@@ -60,6 +52,11 @@ DOD_LAPACK_KERNELS(DOD_DECLARE_KERNEL)
   DOD_EXPORT void dod_lapack_x##p##getrfnpi(const int64_t* m, const int64_t* n,                    \
                                             const int64_t* nfact, T* a, const int64_t* lda,        \
                                             int64_t* info);                                        \
+  DOD_EXPORT void dod_lapack_x##p##lacpy(const char* uplo, const int64_t* m, const int64_t* n,     \
+                                         const T* a, const int64_t* lda, T* b,                     \
+                                         const int64_t* ldb);                                      \
+  DOD_EXPORT void dod_lapack_x##p##laset(const char* uplo, const int64_t* m, const int64_t* n,     \
+                                         const T* alpha, const T* beta, T* a, const int64_t* lda); \
   DOD_EXPORT void dod_lapack_x##p##gbtrs(const char* trans, const int64_t* n, const int64_t* kl,   \
                                          const int64_t* ku, const int64_t* nrhs, const T* ab,      \
                                          const int64_t* ldab, const int64_t* ipiv, T* b,           \
