@@ -20,9 +20,17 @@ constexpr int kPartialSums = 8;
 // So many columns are copied or summed at a time, which bounds the memory.
 constexpr int64_t kColumns = 8;
 
-// Partial sums of middle size stay at hand for the next call: to touch fresh memory first can take
-// longer than the product.
-constinit PanelMemory partial_memory(1, 32 << 20);
+// The columns from start on that a copy by rows takes together. Fewer than four are not worth one.
+Range copied_columns(int64_t start, int64_t columns) {
+  constexpr int64_t kFew = 4;
+  const int64_t left = columns - start;
+  return {start, left < kFew ? std::min<int64_t>(left, 1) : left < kColumns ? kFew : kColumns};
+}
+
+// Partial sums and copies of middle size stay at hand for the next call: to touch fresh memory
+// first can take longer than the product. Near the diagonal of a matrix most of it is never
+// touched.
+constinit PanelMemory partial_memory(1, 256 << 20);
 
 template <class T>
 void scale_rows(const Dense<T>& c, Range rows, T beta) {
@@ -84,17 +92,14 @@ void multiply_rows(const Variant& variant, const Csr<T, I>& a, T alpha, const De
 }
 
 // The same for a scattered matrix and a B by columns. Several columns are copied to lie by rows, so
-// that an entry meets one cache line instead of one for each of them. Fewer stay in the cache
-// better one by one.
+// that an entry meets one cache line instead of one for each of them.
 template <class T, class I>
 void multiply_scattered(const Variant& variant, const Csr<T, I>& a, T alpha,
                         const Dense<const T>& b, T beta, const Dense<T>& c, int threads) {
-  constexpr int64_t kFew = 4;
-  Buffer<T> room;
-  if (c.columns >= kFew) room = allocate<T>(b.rows * kColumns);
+  const int64_t widest = copied_columns(0, c.columns).length;
+  const Panels<T> room(partial_memory, widest > 1 ? b.rows * widest : 0);
   for (int64_t start = 0, width; start < c.columns; start += width) {
-    const int64_t left = c.columns - start;
-    width = !room || left < kFew ? 1 : left < kColumns ? kFew : kColumns;
+    width = room.get() ? copied_columns(start, c.columns).length : 1;
     const Range columns{start, width};
     Dense<const T> from = b.columns_of(columns);
     if (width > 1) {
@@ -142,17 +147,20 @@ void add_partials(const Dense<T>& c, Range rows, T beta, const Partial<T>* parti
 template <class T, class I>
 bool multiply_partially(const Variant& variant, const Csr<T, I>& a, T alpha,
                         const Dense<const T>& b, T beta, const Dense<T>& c, int threads) {
-  const int64_t width = std::min(kColumns, c.columns);
-  const int64_t leading = std::bit_ceil(uint64_t(width));  // no row across two cache lines
-  const bool copies = !b.by_rows && width > 1;
+  const auto columns_from = [&](int64_t start) {
+    return b.by_rows ? Range{start, std::min(kColumns, c.columns - start)}
+                     : copied_columns(start, c.columns);
+  };
+  const int64_t widest = columns_from(0).length;
+  const bool copies = !b.by_rows && widest > 1;
+  const int64_t leading = std::bit_ceil(uint64_t(widest));  // no row across two cache lines
   const Panels<T> room(partial_memory, (threads * c.rows + copies * b.rows) * leading);
   const auto partials = allocate<Partial<T>>(threads);
   if (!room.get() || !partials) return false;
   run_team(threads, [&](Member member) {
-    for (int64_t start = 0; start < c.columns; start += width) {
-      const Range columns{start, std::min(width, c.columns - start)};
+    for (Range columns{0, 0}; (columns = columns_from(columns.end())).length > 0;) {
       Dense<const T> from = b.columns_of(columns);
-      if (copies) {
+      if (!b.by_rows && columns.length > 1) {
         T* const copy = room.get() + threads * c.rows * leading;
         copy_rows(from, balanced_range(b.rows, member.index, member.size),
                   Dense<T>{copy, leading, true, b.rows, columns.length});
