@@ -54,9 +54,11 @@ bool has_long_sums(bool plain, int64_t m, int64_t n, int64_t threads) {
   return m <= rows && n > m && n > (sizeof(T) == 8 ? rows - 80 : 4);
 }
 
-// Sharing the sums costs a barrier. Around eight rows for each thread do without, if not too long.
+// Sharing the sums costs a barrier, and as much time as 128 columns for each thread to gather the
+// partial results. Around eight rows for each thread do without, if not too long.
 template <class T>
 bool shares_sums(bool plain, int64_t m, int64_t n, int64_t threads) {
+  if (plain && m > 8 * threads && n < 128 * threads) return false;
   const bool eights = std::is_floating_point_v<T> && m >= 41 && m <= 69 && n >= 151 && n <= 999;
   return !eights && has_long_sums<T>(plain, m, n, threads);
 }

@@ -22,9 +22,12 @@ class PartialVectors {
   const T* get() const { return memory_.get(); }
 
   // A partial vector, all zeros.
-  T* start(int64_t index) const {
+  T* start(int64_t index) const { return start(index, {0, length_}); }
+
+  // The same for one that several threads share, each with some elements of its own.
+  T* start(int64_t index, Range own) const {
     T* const partial = memory_.get() + index * stride_;
-    std::fill_n(partial, length_, T{});
+    std::fill_n(partial + own.start, own.length, T{});
     return partial;
   }
 

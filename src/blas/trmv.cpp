@@ -45,7 +45,9 @@ void trmv(char uplo, char trans, char diag, int64_t n, const T* a, int64_t lda, 
   const int threads = incx ? threads_for_triangle<T>(n) : 1;
   if (threads <= 1) return run_here();
   const ContiguousVector<T> old(n, x, incx);
-  const PartialVectors<T> partials(threads, n);
+  // Columns add to rows that others add to as well, but each gives one element where it is a row.
+  const bool plain = is_letter(trans, 'N');
+  const PartialVectors<T> partials(plain ? threads : 1, n);
   const void* const memory = old.get() ? partials.get() : nullptr;
   if (dod_serv_check_ptr_and_warn(memory, kLimits<T>.name)) return run_here();
 
@@ -53,8 +55,8 @@ void trmv(char uplo, char trans, char diag, int64_t n, const T* a, int64_t lda, 
   run_team(threads, [&](Member member) {
     const Range columns = triangle.part(member.index, member.size, 64 / sizeof(T));
     core::trmv_columns(uplo, trans, diag, n, columns, a, lda, old.get(),
-                       partials.start(member.index));
-    partials.add_to(0, x, incx, member.size, true, member);
+                       plain ? partials.start(member.index) : partials.start(0, columns));
+    partials.add_to(0, x, incx, plain ? member.size : 1, true, member);
   });
 }
 
