@@ -113,9 +113,13 @@ void for_product_row(const Csr<T, I>& a, const Csr<T, I>& b, int64_t row, Add ad
   }                                                                                               \
   void dod_spblas_##w##p##csr_multiply_dense(const Csr<T, I>& a, const Csr<T, I>& b,              \
                                              const Range& rows, const Dense<T>& c) {              \
-    c.clear(rows);                                                                                \
-    for (int64_t row = rows.start; row < rows.end(); ++row) {                                     \
-      for_product_row(a, b, row, [&](int64_t column, T value) { c(row, column) += value; });      \
+    constexpr int64_t kRows = 16; /* stay in the cache from when they are cleared */              \
+    for (int64_t start = rows.start; start < rows.end(); start += kRows) {                        \
+      const Range some{start, std::min(kRows, rows.end() - start)};                               \
+      c.clear(some);                                                                              \
+      for (int64_t row = some.start; row < some.end(); ++row) {                                   \
+        for_product_row(a, b, row, [&](int64_t column, T value) { c(row, column) += value; });    \
+      }                                                                                           \
     }                                                                                             \
   }                                                                                               \
   void dod_spblas_##w##p##csr_multiply_dense_transposed(const Csr<T, I>& a, bool conjugate,       \

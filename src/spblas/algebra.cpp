@@ -28,12 +28,20 @@ double product_work(const Csr<T, I>& a, const Csr<T, I>& b) {
 // result costs is known only when it is made. start(member) gives each thread its work(rows).
 template <class T, class I, class Start>
 void for_rows(const Csr<T, I>& a, int threads, Start start) {
-  constexpr int kPartsForThread = 16;
-  const int parts = threads * kPartsForThread;
+  constexpr int64_t kPartsForThread = 16, kRows = 64;
+  const int parts = int(std::clamp<int64_t>(a.rows / kRows, threads, threads * kPartsForThread));
+  // Two threads that write to one cache line of a dense column would hold each other up.
+  constexpr int64_t kLine = 16;
+  const auto start_of = [&](int part) {
+    return part == parts ? a.rows : first_row(a, part, parts) / kLine * kLine;
+  };
   std::atomic<int> next = 0;
   run_team(threads, [&](Member member) {
     auto work = start(member);
-    for (int part; (part = next++) < parts;) work(rows_of(a, {part, parts}));
+    for (int part; (part = next++) < parts;) {
+      const int64_t first = start_of(part);
+      work(Range{first, start_of(part + 1) - first});
+    }
   });
 }
 
