@@ -18,11 +18,18 @@ void ger(int64_t m, int64_t n, T alpha, const T* x, int64_t incx, const T* y, in
   run_on_processor([=](auto bytes) DOD_INLINED {
     each_piece<T>(m, [&](int64_t first, int64_t rows, T* piece) DOD_INLINED {
       const T* const in = contiguous(rows, x + first * incx, incx, piece);
-      // Several columns at once would be faster on one thread, but slower on eight.
-      for (int64_t j = 0; j < n; ++j) {
-        const T factors[1][1] = {{scaled(alpha, conjugation(y[j * incy]))}};
+      const auto update = [&](auto columns, int64_t j) DOD_INLINED {
+        T factors[1][columns];
+        for (int c = 0; c < columns; ++c) {
+          factors[0][c] = scaled(alpha, conjugation(y[(j + c) * incy]));
+        }
         update_columns<bytes>(rows, {in}, factors, a + first + j * lda, lda);
-      }
+      };
+      // Memory is faster when read in several places; in their own caches, eight threads are
+      // slower.
+      constexpr int64_t kOwnCache = 1 << 20;
+      if (m * n * int64_t(sizeof(T)) > kOwnCache) return each_run<4>(0, n, update);
+      each_run<1>(0, n, update);
     });
   });
 }
