@@ -4,6 +4,7 @@
 #include <dod/types.h>
 
 #include <algorithm>
+#include <bitset>
 #include <cstdint>
 
 #include "core/service/share.hpp"
@@ -41,6 +42,15 @@ struct Csr {
   bool outgrows_caches() const {
     constexpr int64_t kCacheBytes = 32 << 20;
     return contiguous() && entries() * int64_t(sizeof(T) + sizeof(I)) > kCacheBytes;
+  }
+  // A sample of entries tells how scattered they are: the places they name, of some columns each.
+  static constexpr int64_t kSample = 256;
+  int64_t places_from(int64_t entry) const {
+    constexpr int64_t kNeighbours = 8;
+    const int64_t end = std::min(entry + kSample, begin(0) + entries());
+    std::bitset<1024> named;
+    for (int64_t i = entry; i < end; ++i) named.set(column(i) / kNeighbours % named.size());
+    return named.count();
   }
 };
 

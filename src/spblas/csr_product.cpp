@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <bitset>
 
 #include "core/blas/gemm_memory.hpp"
 #include "core/service/arithmetic.hpp"
@@ -45,18 +44,13 @@ void scale_rows(const Dense<T>& c, Range rows, T beta) {
 // second-level cache.
 template <class T, class I>
 bool is_scattered(const Csr<T, I>& a) {
-  constexpr int64_t kSamples = 16, kEntries = 256, kNeighbours = 8, kCached = 1 << 14;
-  if (!a.contiguous() || a.columns < kCached || a.entries() < kSamples * kEntries) return false;
+  constexpr int64_t kSamples = 16, kCached = 1 << 14, kSample = Csr<T, I>::kSample;
+  if (!a.contiguous() || a.columns < kCached || a.entries() < kSamples * kSample) return false;
   int64_t places = 0;
-  for (int64_t sample = 0; sample < kSamples; ++sample) {
-    std::bitset<1024> named;
-    const int64_t first = a.begin(0) + (a.entries() - kEntries) * sample / (kSamples - 1);
-    for (int64_t entry = first; entry < first + kEntries; ++entry) {
-      named.set(a.column(entry) / kNeighbours % named.size());
-    }
-    places += named.count();
+  for (int64_t i = 0; i < kSamples; ++i) {
+    places += a.places_from(a.begin(0) + (a.entries() - kSample) * i / (kSamples - 1));
   }
-  return places > kSamples * kEntries / 2;
+  return places > kSamples * kSample / 2;
 }
 
 template <class T>
