@@ -56,7 +56,8 @@ class LongRows {
     };
     const Cut from = starts_[part] = cut(part), to = cut(part + 1);
     if (from.row == to.row) {
-      if (to.entry > from.entry) {
+      // With more parts than entries this one may be empty, but join() still reads its sum.
+      if (to.entry > 0) {
         sum(from.row, from.entry, to.entry, from.entry > 0 ? rest(part) : beginning(part));
       }
       return;

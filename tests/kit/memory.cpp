@@ -3,7 +3,9 @@
 #include <dlfcn.h>
 #include <dod/core/serv.h>
 
+#include <algorithm>
 #include <atomic>
+#include <cstring>
 
 namespace {
 
@@ -20,10 +22,12 @@ bool refuse() {
 
 }  // namespace
 
-#define FAILING(name)                                                                     \
-  extern "C" DOD_EXPORT void* name(uint64_t bytes, int32_t alignment) {                   \
-    static const auto real = reinterpret_cast<decltype(&name)>(dlsym(RTLD_NEXT, #name));  \
-    return refuse() ? nullptr : real(bytes, alignment);                                   \
+// New blocks begin with NaN, so that a result shows when it comes from memory that nobody set.
+#define FAILING(name)                                                                    \
+  extern "C" DOD_EXPORT void* name(uint64_t bytes, int32_t alignment) {                  \
+    static const auto real = reinterpret_cast<decltype(&name)>(dlsym(RTLD_NEXT, #name)); \
+    void* const block = refuse() ? nullptr : real(bytes, alignment);                     \
+    return block ? std::memset(block, 0xff, std::min<uint64_t>(bytes, 4096)) : nullptr;  \
   }
 FAILING(dod_serv_malloc)
 FAILING(dod_serv_allocate)

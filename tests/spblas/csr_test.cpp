@@ -322,6 +322,11 @@ TEST_P(CsrThreads, AreAsManyAsTheWorkDeserves) {
   EXPECT_LT(shares.size(), 8);
 }
 
+TEST_P(CsrThreads, MayOutnumberTheEntries) {
+  use_threads(8);
+  for (int64_t order : {2, 3, 4}) run(order);
+}
+
 TEST_P(CsrThreads, DoWithoutMemory) {
   use_threads(8);
   const FailingAllocation failing(1, true);
