@@ -52,7 +52,7 @@ void for_rows(const Csr<T, I>& a, int threads, Start start) {
 template <class T, class I, class Kernel>
 int64_t make(int64_t request, Csr<T, I> a, int64_t columns, int threads, int64_t nzmax,
              const CsrResult<T, I>& c, Kernel kernel) {
-  const int64_t rows = a.rows = std::max<int64_t>(a.rows, 0);
+  const int64_t rows = a.rows;
   auto slots = allocate<I>(threads * columns);
   if (!slots) slots = allocate<I>(columns * (threads = 1));
   if (!slots) return kNoMemory;
@@ -160,7 +160,7 @@ int64_t multiply_sparse(char trans, int64_t request, int64_t sort, int64_t m, in
     if (!transpose->made()) return kNoMemory;
     a = transpose->matrix();
   }
-  return make(request, a, k, threads, nzmax, c, [&](Range rows, Pass pass, I* slot) {
+  return make(request, a, b.columns, threads, nzmax, c, [&](Range rows, Pass pass, I* slot) {
     core::csr_multiply(a, b, rows, pass, c, slot);
   });
 }

@@ -1,6 +1,7 @@
 // The transpose of a matrix stored by rows.
 #pragma once
 
+#include <algorithm>
 #include <numeric>
 #include <utility>
 
@@ -10,10 +11,11 @@
 
 namespace dod {
 
-// The usual three arrays, counted from 1.
+// The usual three arrays, counted from 1. Sizes below 0 count as 0.
 template <class T, class I>
 Csr<T, I> three_arrays(int64_t rows, int64_t columns, const T* val, const I* indx, const I* pntr) {
-  return {rows, columns, val, indx, pntr, pntr + 1, 1, 1};
+  return {
+      std::max<int64_t>(rows, 0), std::max<int64_t>(columns, 0), val, indx, pntr, pntr + 1, 1, 1};
 }
 
 // Owns the arrays of the transpose. The columns of each row ascend.

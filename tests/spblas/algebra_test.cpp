@@ -281,6 +281,25 @@ TEST(SparseProduct, SortsTheMatricesAskedFor) {
   }
 }
 
+// A transposed matrix without rows has a result all the same: one without entries.
+TEST(SparseProduct, TakesSizesBelowOneAsZero) {
+  dod_serv_set_dynamic(0);
+  dod_serv_set_num_threads(4);
+  const int64_t n = 3, k = 2, request = 0, sort = 3, beyond = int64_t{1} << 40;
+  for (int64_t m : {0, -3}) {
+    const int64_t pointers[] = {beyond, beyond, beyond, beyond, 1, beyond}, *none = &pointers[4];
+    Result<double, int64_t> sparse(n, 1), dense(n, n * k);
+    dod_spblas_dod_dcsrmultcsr("T", &request, &sort, &m, &n, &k, nullptr, nullptr, none, nullptr,
+                               nullptr, none, sparse.c.data(), sparse.jc.data(), sparse.ic.data(),
+                               &sparse.nzmax, &sparse.info);
+    EXPECT_EQ(sparse.info, 0);
+    EXPECT_EQ(sparse.ic, (std::vector<int64_t>{1, 1, 1, 1}));
+    dod_spblas_dod_dcsrmultd("T", &m, &n, &k, nullptr, nullptr, none, nullptr, nullptr, none,
+                             dense.c.data(), &n);
+    EXPECT_EQ(dense.c, (std::vector<double>{0, 0, 0, 0, 0, 0, 77}));
+  }
+}
+
 TEST(SparseProduct, TakesSeveralThreads) {
   dod_serv_set_dynamic(0);
   dod_serv_set_num_threads(4);
