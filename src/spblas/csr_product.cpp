@@ -77,7 +77,7 @@ void multiply_rows(const Variant& variant, const Csr<T, I>& a, T alpha, const De
                    T beta, const Dense<T>& c, int threads) {
   const int parts = parts_of(a, threads);
   if (variant.type == 'g') {
-    const LongRows<T, I> rows(a, c.columns, parts);
+    LongRows<T, I> rows(a, c.columns, parts);
     if (rows) return rows.multiply(threads, variant, alpha, b, beta, c);
   }
   run_parts(parts, threads, [&](int part) {

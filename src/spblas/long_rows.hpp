@@ -2,6 +2,8 @@
 // row, each summing up some of its entries.
 #pragma once
 
+#include <atomic>
+
 #include "core/service/arithmetic.hpp"
 #include "core/service/buffer.hpp"
 #include "src/spblas/threads.hpp"
@@ -13,19 +15,16 @@ class LongRows {
  public:
   LongRows(const Csr<T, I>& a, int64_t columns, int parts)
       : a_(a), columns_(columns), parts_(parts) {
-    if (!a.contiguous()) return;
-    starts_ = allocate<Cut>(parts + 1);
-    sums_ = allocate<T>(2 * parts * columns);
+    if (a.contiguous()) sums_ = allocate<T>(2 * parts * columns);
   }
 
   // Whether the rows can be cut, and there is memory for the sums.
-  explicit operator bool() const { return starts_ && sums_; }
+  explicit operator bool() const { return sums_ != nullptr; }
 
   void multiply(int threads, const Variant& variant, T alpha, const Dense<const T>& b, T beta,
-                const Dense<T>& c) const {
+                const Dense<T>& c) {
     run_parts(parts_, threads, [&](int part) { gather(part, variant, alpha, b, beta, c); });
-    starts_[parts_] = {a_.rows, 0};
-    join(beta, c);
+    if (cuts_rows_.load(std::memory_order_relaxed)) join(beta, c);
   }
 
  private:
@@ -45,7 +44,7 @@ class LongRows {
   }
 
   void gather(int part, const Variant& variant, T alpha, const Dense<const T>& b, T beta,
-              const Dense<T>& c) const {
+              const Dense<T>& c) {
     const auto sum = [&](int64_t row, int64_t first, int64_t end, T* to) {
       const I bounds[] = {0, I(end - first)};
       const int64_t at = a_.begin(row) + first;
@@ -54,7 +53,8 @@ class LongRows {
       core::csr_gather(entries, variant, Range{0, 1}, alpha, b, T{},
                        Dense<T>{to, c.by_rows ? columns_ : 1, c.by_rows, 1, columns_});
     };
-    const Cut from = starts_[part] = cut(part), to = cut(part + 1);
+    const Cut from = cut(part), to = cut(part + 1);
+    if (to.entry > 0) cuts_rows_.store(true, std::memory_order_relaxed);
     if (from.row == to.row) {
       // With more parts than entries this one may be empty, but join() still reads its sum.
       if (to.entry > 0) {
@@ -73,12 +73,12 @@ class LongRows {
   // Each long row's sums, in the order of the parts.
   void join(T beta, const Dense<T>& c) const {
     for (int part = 0; part < parts_; ++part) {
-      const Cut from = starts_[part], to = starts_[part + 1];
+      const Cut from = cut(part), to = cut(part + 1);
       const bool begins = to.entry > 0 && (from.row != to.row || from.entry == 0);
       if (!begins) continue;
       for (int64_t j = 0; j < columns_; ++j) {
         T total = beginning(part)[j];
-        for (int next = part + 1; next < parts_ && starts_[next].row == to.row; ++next) {
+        for (int next = part + 1; next < parts_ && cut(next).row == to.row; ++next) {
           total += rest(next)[j];
         }
         T& out = c(to.row, j);
@@ -94,8 +94,8 @@ class LongRows {
   const Csr<T, I> a_;
   const int64_t columns_;
   const int parts_;
-  Buffer<Cut> starts_;
   Buffer<T> sums_;
+  std::atomic<bool> cuts_rows_{false};
 };
 
 }  // namespace dod
