@@ -2,6 +2,7 @@
 #include <dod/core/lapack.h>
 
 #include <cstring>
+#include <iterator>
 #include <limits>
 
 namespace {
@@ -48,11 +49,12 @@ int64_t dod_lapack_ilaenv(const int64_t* ispec, const char* name, const char*, c
 int64_t dod_lapack_ilaenv_dt(int64_t, int64_t routine, int64_t key, int64_t m, int64_t n) {
   constexpr const char* kNames[] = {" COMPACT", " GETSQR", " GEQRF", " GETRF", " POTRF"};
   constexpr int64_t kBlock = 1, kLeastBlock = 2, kNone = -1;
+  const char* const name = uint64_t(routine) < std::size(kNames) ? kNames[routine] : " ";
   switch (key) {
     case 4:
-      return dod_lapack_ilaenv(&kBlock, kNames[routine], " ", &m, &n, &kNone, &kNone);
+      return dod_lapack_ilaenv(&kBlock, name, " ", &m, &n, &kNone, &kNone);
     case 5:
-      return dod_lapack_ilaenv(&kLeastBlock, kNames[routine], " ", &m, &n, &kNone, &kNone);
+      return dod_lapack_ilaenv(&kLeastBlock, name, " ", &m, &n, &kNone, &kNone);
     case 9:
       return -2;
     default:

@@ -76,6 +76,7 @@ TEST(TuningTest, NamesAndNumbersGiveTheSameBlocks) {
   };
   EXPECT_EQ(dod_lapack_ilaenv_dt(1, 3, 4, m, n), by_name(block));
   EXPECT_EQ(dod_lapack_ilaenv_dt(1, 3, 5, m, n), by_name(least));
+  EXPECT_GT(dod_lapack_ilaenv_dt(1, 99, 4, m, n), 0);  // a routine that has no line
   EXPECT_GT(by_name(block), 1);
   EXPECT_GE(by_name(most_threads), 1000);
 }
