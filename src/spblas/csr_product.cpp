@@ -188,15 +188,15 @@ void multiply(const Variant& variant, const Csr<T, I>& a, T alpha, const Dense<c
     if (c.columns < threads * block) return false;
     return a.rows < threads || (scatters(variant) && (c.by_rows || is_scattered(a)));
   };
-  if (threads < 2 || columns_serve()) {
+  const bool copies = !scatters(variant) && !b.by_rows && c.columns > 1 && is_scattered(a);
+  if ((threads < 2 && !copies) || columns_serve()) {
     return run_team(threads, [&](Member member) {
       const Range columns = balanced_range(c.columns, member.index, member.size, block);
       multiply_columns(variant, a, alpha, b.columns_of(columns), beta, c.columns_of(columns));
     });
   }
   if (!scatters(variant)) {
-    const bool scattered = !b.by_rows && c.columns > 1 && is_scattered(a);
-    const auto run = scattered ? multiply_scattered<T, I> : multiply_rows<T, I>;
+    const auto run = copies ? multiply_scattered<T, I> : multiply_rows<T, I>;
     return run(variant, a, alpha, b, beta, c, threads);
   }
   const int partials = dod_serv_get_dynamic() ? std::min(threads, kPartialSums) : threads;

@@ -10,6 +10,7 @@
 
 #include <map>
 #include <mutex>
+#include <numeric>
 
 #include "core/service/profile.hpp"
 #include "tests/kit/memory.hpp"
@@ -175,12 +176,17 @@ TYPED_TEST(CsrTest, MultipliesMatricesForAllLetters) {
     const I m = stored.rows, k = stored.columns;
     const auto op = operand(stored, letters);
     const bool by_rows = letters.base() == 0;
-    for (const I n : {3, 37}) {
+    std::vector<I> widths{3, 37};
+    if (letters.matdescra.starts_with("GLN")) {
+      widths.resize(17);  // up to more than the widest kernel takes at once
+      std::iota(widths.begin(), widths.end(), 1);
+    }
+    for (const I n : widths) {
       const auto b = random_vector<T>(op.columns * n, 3), c = random_vector<T>(op.rows * n, 4);
       const auto expected = plain_product(op, n, alpha, b, beta, c);
-      // The same matrix as the routine takes it: by rows or by columns, with padding.
+      // The same matrix as the routine takes it: by rows or by columns, with padding between them.
       const auto padded = [&](const std::vector<T>& from, int64_t rows, int64_t leading) {
-        std::vector<T> to((by_rows ? rows : int64_t{n}) * leading, untouched);
+        std::vector<T> to(by_rows ? (rows - 1) * leading + n : (n - 1) * leading + rows, untouched);
         for (int64_t i = 0; i < rows; ++i) {
           for (int64_t j = 0; j < n; ++j)
             to[by_rows ? i * leading + j : i + j * leading] = from[i + j * rows];
