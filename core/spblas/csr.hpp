@@ -71,7 +71,9 @@ struct Dense {
   // Calls work(row, column, length) for each run of elements of the rows that lie side by side.
   template <class Work>
   void for_runs(Range of_rows, Work work) const {
-    if (by_rows) {
+    if (by_rows && columns == leading) {
+      work(of_rows.start, int64_t{0}, of_rows.length * columns);
+    } else if (by_rows) {
       for (int64_t i = 0; i < of_rows.length; ++i) work(of_rows.start + i, int64_t{0}, columns);
     } else {
       for (int64_t i = 0; i < columns; ++i) work(of_rows.start, i, of_rows.length);

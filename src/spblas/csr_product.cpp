@@ -2,7 +2,6 @@
 #include "src/spblas/csr_product.hpp"
 
 #include <algorithm>
-#include <bit>
 
 #include "core/blas/gemm_memory.hpp"
 #include "core/service/arithmetic.hpp"
@@ -147,21 +146,21 @@ bool multiply_partially(const Variant& variant, const Csr<T, I>& a, T alpha,
   };
   const int64_t widest = columns_from(0).length;
   const bool copies = !b.by_rows && widest > 1;
-  const int64_t leading = std::bit_ceil(uint64_t(widest));  // no row across two cache lines
-  const Panels<T> room(partial_memory, (threads * c.rows + copies * b.rows) * leading);
+  const Panels<T> room(partial_memory, (threads * c.rows + copies * b.rows) * widest);
   const auto partials = allocate<Partial<T>>(threads);
   if (!room.get() || !partials) return false;
   run_team(threads, [&](Member member) {
     for (Range columns{0, 0}; (columns = columns_from(columns.end())).length > 0;) {
+      const int64_t leading = columns.length;  // gaps would slow down clearing and adding
       Dense<const T> from = b.columns_of(columns);
       if (!b.by_rows && columns.length > 1) {
-        T* const copy = room.get() + threads * c.rows * leading;
+        T* const copy = room.get() + threads * c.rows * widest;
         copy_rows(from, balanced_range(b.rows, member.index, member.size),
                   Dense<T>{copy, leading, true, b.rows, columns.length});
         from = {copy, leading, true, b.rows, columns.length};
 #pragma omp barrier
       }
-      T* const sums = room.get() + member.index * c.rows * leading;
+      T* const sums = room.get() + member.index * c.rows * widest;
       Partial<T> mine{{sums, leading, from.by_rows, c.rows, columns.length}, {0, 0}};
       core::csr_scatter(a, variant, rows_of(a, member), alpha, from, mine.c, mine.reach);
       partials[member.index] = mine;
