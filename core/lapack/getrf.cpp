@@ -172,18 +172,13 @@ int64_t update_column(int64_t m, int64_t count, T* l, int64_t lda, const T* u, T
                          : update_column<T, 16>(m, column);
 }
 
-// Up to this width a column at a time is quicker than splitting on.
-constexpr int64_t kNarrow = 8;
-
 template <class T>
 int64_t factor_columns(int64_t m, int64_t n, T* a, int64_t lda, int64_t* ipiv) {
   int64_t info = 0;
   T pivot(1);
   for (int64_t j = 0; j < n; ++j) {
     T* const x = a + j * lda;
-    for (int64_t k = 0; k < j; ++k) {
-      for (int64_t i = k + 1; i < j; ++i) x[i] -= times(a[i + k * lda], x[k]);
-    }
+    solve_beside(j, a, lda, x);
     const int64_t row = j + update_column(m - j, j, a + j, lda, x, pivot, x + j);
     ipiv[j] = row + 1;
     if (row != j) core::swap(n, a + j, lda, a + row, lda);

@@ -3,13 +3,9 @@
 
 #include "core/lapack/kernels.hpp"
 #include "core/lapack/pivot.hpp"
-#include "core/service/arithmetic.hpp"
 
 namespace dod {
 namespace {
-
-// Up to this width a column at a time is quicker than splitting on.
-constexpr int64_t kNarrow = 8;
 
 template <class T>
 int64_t eliminate_columns(int64_t m, int64_t n, T* a, int64_t lda) {
@@ -17,9 +13,7 @@ int64_t eliminate_columns(int64_t m, int64_t n, T* a, int64_t lda) {
   T pivot(1);
   for (int64_t j = 0; j < n; ++j) {
     T* const x = a + j * lda;
-    for (int64_t k = 0; k < j; ++k) {
-      for (int64_t i = k + 1; i < j; ++i) x[i] -= times(a[i + k * lda], x[k]);
-    }
+    core::solve_beside(j, a, lda, x);
     core::getrf_column(m - j, j, a + j, lda, x, pivot, x + j);
     pivot = x[j];
     if (pivot == T{} && !info) info = j + 1;
@@ -40,7 +34,7 @@ int64_t eliminate(int64_t m, int64_t n, int64_t nfact, T* a, int64_t lda) {
                corner, lda);
     return info;
   }
-  if (n <= kNarrow) return eliminate_columns(m, n, a, lda);
+  if (n <= core::kNarrow) return eliminate_columns(m, n, a, lda);
   const int64_t left = n / 2, right = n - left;
   const int64_t first = eliminate(m, n, left, a, lda);
   const int64_t second = eliminate(m - left, right, right, a + left * (lda + 1), lda);
