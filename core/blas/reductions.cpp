@@ -1,30 +1,16 @@
-// Dot products, sums and norms of one thread. OpenBLAS has them already, but its sums of complex magnitudes
-// are wrong on some processors, its dsdot adds in single precision, and its strided complex products read
-// past the end of a vector.
+// Dot products, sums and norms of one thread. OpenBLAS has them already, but its sums of complex
+// magnitudes are wrong on some processors, its dsdot adds in single precision, and its strided
+// complex products read past the end of a vector.
 #include <dod/blas_reductions.h>
 
 #include "core/blas/magnitude.hpp"
 #include "core/blas/vectors.hpp"
+#include "core/service/arithmetic.hpp"
 #include "core/service/isa.hpp"
 #include "core/service/profile.hpp"
-#include "core/service/arithmetic.hpp"
 
 namespace dod::core {
 namespace {
-
-// Adds term(0) to term(n - 1) in lanes, which the compiler turns into vectors.
-template <class R, class Term>
-[[gnu::always_inline]] inline R add(int64_t n, Term term) {
-  constexpr int kLanes = 128 / sizeof(R);
-  R lanes[kLanes] = {}, sum = 0;
-  int64_t i = 0;
-  for (; i + kLanes <= n; i += kLanes) {
-    for (int lane = 0; lane < kLanes; ++lane) lanes[lane] += term(i + lane);
-  }
-  for (; i < n; ++i) sum += term(i);
-  for (R part : lanes) sum += part;
-  return sum;
-}
 
 // The real numbers of a contiguous complex vector are summed as one vector of twice the length.
 template <class R>
@@ -50,7 +36,9 @@ template <class R>
 R add_magnitudes_avx2(int64_t n, const R* x) {
   return add_magnitudes(n, x);
 }
-double add_products_avx2(int64_t n, const float* x, const float* y) { return add_products(n, x, y); }
+double add_products_avx2(int64_t n, const float* x, const float* y) {
+  return add_products(n, x, y);
+}
 DOD_TARGET_END
 
 template <class R, class T>
@@ -65,7 +53,8 @@ R asum(int64_t n, const T* x, int64_t incx) {
 
 // OpenBLAS has the careful norm, which is several times as slow.
 template <class R, class T>
-R norm(R (*careful)(const int64_t*, const T*, const int64_t*), int64_t n, const T* x, int64_t incx) {
+R norm(R (*careful)(const int64_t*, const T*, const int64_t*), int64_t n, const T* x,
+       int64_t incx) {
   // Between these sums of squares nothing that counts was lost to a square out of range.
   constexpr double kLeast = 1e-280, kMost = 1e300;
   if (n > 0 && incx == 1) {
@@ -81,7 +70,8 @@ R norm(R (*careful)(const int64_t*, const T*, const int64_t*), int64_t n, const 
 double dsdot(int64_t n, const float* x, int64_t incx, const float* y, int64_t incy) {
   if (n <= 0) return 0;
   if (incx == 1 && incy == 1) {
-    return processor_profile().code_path >= kAvx2 ? add_products_avx2(n, x, y) : add_products(n, x, y);
+    return processor_profile().code_path >= kAvx2 ? add_products_avx2(n, x, y)
+                                                  : add_products(n, x, y);
   }
   x = first_element(n, x, incx);
   y = first_element(n, y, incy);
@@ -123,13 +113,13 @@ DOD_NORMS(EXPORT)
   R dod_blas_x##routine parameters { return routine##_ arguments; }
 DOD_REAL_DOTS(FORWARD)
 
-#define EXPORT(p, T, routine, conjugate)                                                            \
-  extern "C" T p##routine##_(const int64_t*, const T*, const int64_t*, const T*, const int64_t*);   \
-  void dod_blas_x##p##routine(T* result, const int64_t* n, const T* x, const int64_t* incx,         \
-                              const T* y, const int64_t* incy) {                                    \
-    *result = *incx == 1 && *incy == 1                                                              \
-                  ? p##routine##_(n, x, incx, y, incy)                                              \
-                  : dod::core::strided_dot(conjugate, *n, x, *incx, y, *incy);                      \
+#define EXPORT(p, T, routine, conjugate)                                                          \
+  extern "C" T p##routine##_(const int64_t*, const T*, const int64_t*, const T*, const int64_t*); \
+  void dod_blas_x##p##routine(T* result, const int64_t* n, const T* x, const int64_t* incx,       \
+                              const T* y, const int64_t* incy) {                                  \
+    *result = *incx == 1 && *incy == 1                                                            \
+                  ? p##routine##_(n, x, incx, y, incy)                                            \
+                  : dod::core::strided_dot(conjugate, *n, x, *incx, y, *incy);                    \
   }
 #define EXPORT_BOTH(p, T) EXPORT(p, T, dotc, true) EXPORT(p, T, dotu, false)
 DOD_FOR_EACH_COMPLEX(EXPORT_BOTH)

@@ -1,4 +1,4 @@
-// Vectors with increments, for loops that want their elements side by side.
+// Vectors as the kernels' loops want them: side by side, and summed in lanes.
 #pragma once
 
 #include <algorithm>
@@ -39,6 +39,20 @@ const T* contiguous(int64_t n, const T* x, int64_t inc, T* copy) {
   if (inc == 1) return x;
   for (int64_t i = 0; i < n; ++i) copy[i] = x[i * inc];
   return copy;
+}
+
+// Adds term(0) to term(n - 1) in lanes, which the compiler turns into vectors.
+template <class R, class Term>
+[[gnu::always_inline]] inline R add(int64_t n, Term term) {
+  constexpr int kLanes = 128 / sizeof(R);
+  R lanes[kLanes] = {}, sum = 0;
+  int64_t i = 0;
+  for (; i + kLanes <= n; i += kLanes) {
+    for (int lane = 0; lane < kLanes; ++lane) lanes[lane] += term(i + lane);
+  }
+  for (; i < n; ++i) sum += term(i);
+  for (R part : lanes) sum += part;
+  return sum;
 }
 
 }  // namespace dod::core

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 
+#include "core/blas/vectors.hpp"
 #include "core/service/isa.hpp"
 #include "core/service/letter.hpp"
 #include "core/service/profile.hpp"
@@ -35,18 +36,6 @@ inline double square(const std::complex<R>& x) {
 // A NaN in either stays.
 inline double larger(double a, double b) { return a >= b || a != a ? a : b; }
 
-template <class Term>
-[[gnu::always_inline]] inline double sum(int64_t n, Term term) {
-  double lanes[kLanes] = {}, total = 0;
-  int64_t i = 0;
-  for (; i + kLanes <= n; i += kLanes) {
-    for (int lane = 0; lane < kLanes; ++lane) lanes[lane] += term(i + lane);
-  }
-  for (; i < n; ++i) total += term(i);
-  for (double part : lanes) total += part;
-  return total;
-}
-
 template <class T>
 [[gnu::always_inline]] inline double largest_of(int64_t n, const T* x) {
   double lanes[kLanes] = {}, nan[kLanes] = {}, found = 0;
@@ -66,8 +55,8 @@ template <class T>
 // The sum of the squares of elements that are divided by scale.
 template <class T>
 [[gnu::always_inline]] inline double squares_of(int64_t n, const T* x, double scale) {
-  return scale == 1 ? sum(n, [=](int64_t i) { return square(x[i]); })
-                    : sum(n, [=](int64_t i) { return square(modulus(x[i]) / scale); });
+  return scale == 1 ? add<double>(n, [=](int64_t i) { return square(x[i]); })
+                    : add<double>(n, [=](int64_t i) { return square(modulus(x[i]) / scale); });
 }
 
 template <class T>
@@ -91,7 +80,7 @@ struct General {
     double found = 0;
     for (int64_t j = 0; j < n; ++j) {
       const T* const x = a + j * lda;
-      found = larger(found, sum(m, [=](int64_t i) { return modulus(x[i]); }));
+      found = larger(found, add<double>(m, [=](int64_t i) { return modulus(x[i]); }));
     }
     return found;
   }
@@ -163,7 +152,7 @@ struct Triangle {
       const int64_t count = length(j);
       const T* const x = column(j);
       R* const rows = work + first(j);
-      const double total = sum(count, [=](int64_t i) { return modulus(x[i]); });
+      const double total = add<double>(count, [=](int64_t i) { return modulus(x[i]); });
       for (int64_t i = 0; i < count; ++i) rows[i] = R(rows[i] + modulus(x[i]));
       work[j] = R(work[j] + total + diagonal(j));
     }
