@@ -2,7 +2,7 @@
 include(CMakePackageConfigHelpers)
 install(TARGETS dod_core dod_corvane_thread EXPORT dod_corvane_thread
   LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
-install(DIRECTORY include/dod DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
+install(DIRECTORY include/dod DESTINATION ${CMAKE_INSTALL_INCLUDEDIR} PATTERN core EXCLUDE)
 
 set(package_dir ${CMAKE_INSTALL_LIBDIR}/cmake/dod_corvane_thread)
 install(EXPORT dod_corvane_thread FILE dod_corvane_threadConfig.cmake NAMESPACE dod::

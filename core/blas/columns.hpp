@@ -4,67 +4,11 @@
 
 #include <cstdint>
 #include <type_traits>
-#include <utility>
 
 #include "core/service/arithmetic.hpp"
-#include "core/service/isa.hpp"
-#include "core/service/profile.hpp"
+#include "core/service/simd.hpp"
 
 namespace dod::core {
-
-// Calls step(count, i) for runs of kCount from i on, then of half as many for what is left, and so
-// on down to kLeast. The count is a constant, std::integral_constant.
-template <int kCount, int kLeast = 1, class Step>
-DOD_INLINED inline void each_run(int64_t i, int64_t end, Step step) {
-  for (; i + kCount <= end; i += kCount) step(std::integral_constant<int, kCount>(), i);
-  if constexpr (kCount > kLeast) each_run<kCount / 2, kLeast>(i, end, step);
-}
-
-// A register of real numbers; those that a short run does not fill are zero.
-template <class R, int kBytes>
-struct Lanes {
-  static constexpr int kCount = kBytes / sizeof(R);
-  using Vector = R __attribute__((ext_vector_type(kCount)));
-  Vector lanes = {};
-
-  template <int kRun>
-  DOD_INLINED void load(const R* from) {
-    __builtin_memcpy(&lanes, from, kRun * sizeof(R));
-  }
-  template <int kRun>
-  DOD_INLINED void store(R* to) const {
-    __builtin_memcpy(to, &lanes, kRun * sizeof(R));
-  }
-
-  // Of complex numbers: with the parts of each exchanged, and times i.
-  DOD_INLINED Lanes swapped() const { return swapped(std::make_integer_sequence<int, kCount>()); }
-  DOD_INLINED Lanes turned() const { return turned(std::make_integer_sequence<int, kCount>()); }
-
-  // Sums the lanes or, for complex numbers, the real and the imaginary parts.
-  template <int kParts>
-  DOD_INLINED void add_up(R (&sums)[kParts]) const {
-    if constexpr (kCount == kParts) {
-      for (int part = 0; part < kParts; ++part) sums[part] = lanes[part];
-    } else {
-      folded(std::make_integer_sequence<int, kCount / 2>()).add_up(sums);
-    }
-  }
-
- private:
-  template <int... i>
-  DOD_INLINED Lanes swapped(std::integer_sequence<int, i...>) const {
-    return {__builtin_shufflevector(lanes, lanes, (i ^ 1)...)};
-  }
-  template <int... i>
-  DOD_INLINED Lanes turned(std::integer_sequence<int, i...>) const {
-    return {__builtin_shufflevector(lanes, -lanes, (i % 2 ? i - 1 : i + 1 + kCount)...)};
-  }
-  template <int... i>
-  DOD_INLINED Lanes<R, kBytes / 2> folded(std::integer_sequence<int, i...>) const {
-    return {__builtin_shufflevector(lanes, lanes, i...) +
-            __builtin_shufflevector(lanes, lanes, (i + kCount / 2)...)};
-  }
-};
 
 // Calls step(count, i) for the rows of a pass over columns that begin at a.
 template <int kBytes, class T, class Step>
@@ -157,31 +101,6 @@ DOD_INLINED inline void update_columns(int64_t m, const T* const (&vectors)[kVec
       total[c].template store<run>(reinterpret_cast<R*>(a + c * lda) + i);
     }
   });
-}
-
-// ---- The best instruction set
-
-DOD_TARGET_AVX512
-template <class Work>
-void run_avx512(Work work) {
-  work(std::integral_constant<int, 64>());
-}
-DOD_TARGET_END
-
-DOD_TARGET_AVX2
-template <class Work>
-void run_avx2(Work work) {
-  work(std::integral_constant<int, 32>());
-}
-DOD_TARGET_END
-
-// Calls work(bytes of a register), a lambda marked DOD_INLINED, compiled for the processor.
-template <class Work>
-void run_on_processor(Work work) {
-  const int32_t path = processor_profile().code_path;
-  if (path >= kAvx512) return run_avx512(work);
-  if (path >= kAvx2) return run_avx2(work);
-  work(std::integral_constant<int, 32>());
 }
 
 }  // namespace dod::core

@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "core/service/arithmetic.hpp"
-#include "core/service/isa.hpp"
+#include "core/service/simd.hpp"
 #include "core/service/profile.hpp"
 
 namespace dod::core {

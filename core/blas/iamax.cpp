@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "core/blas/magnitude.hpp"
-#include "core/service/isa.hpp"
+#include "core/service/simd.hpp"
 #include "core/service/profile.hpp"
 
 // Functions with such wide vectors are all inlined, so no call depends on how they are passed.

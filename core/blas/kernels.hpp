@@ -1,60 +1,115 @@
-// The sequential kernels as overloads: core::axpy(n, alpha, x, incx, y, incy) for every element type.
+// The sequential kernels, called with plain values: Kernels<T>::axpy(n, alpha, x, incx, y, incy).
 #pragma once
 
 #include <dod/core/blas.h>
 
 #include <type_traits>
 
+#include "core/service/by_value.hpp"
 #include "core/service/share.hpp"
 
-namespace dod::core {
+namespace dod {
 
-// Scalars come by value; what T is follows from the vectors or the matrices.
+// A scalar's type, where what T is follows from the vectors or the matrices.
 template <class T>
 using Plain = std::type_identity_t<T>;
 
-#define DOD_OVERLOADS(p, T)                                                                            \
-  inline void axpy(int64_t n, Plain<T> alpha, const T* x, int64_t incx, T* y, int64_t incy) {          \
-    dod_blas_x##p##axpy(&n, &alpha, x, &incx, y, &incy);                                               \
-  }                                                                                                    \
-  inline void axpby(int64_t n, Plain<T> alpha, const T* x, int64_t incx, Plain<T> beta, T* y,          \
-                    int64_t incy) {                                                                    \
-    dod_blas_x##p##axpby(&n, &alpha, x, &incx, &beta, y, &incy);                                       \
-  }                                                                                                    \
-  inline void copy(int64_t n, const T* x, int64_t incx, T* y, int64_t incy) {                          \
-    dod_blas_x##p##copy(&n, x, &incx, y, &incy);                                                       \
-  }                                                                                                    \
-  inline void swap(int64_t n, T* x, int64_t incx, T* y, int64_t incy) {                                \
-    dod_blas_x##p##swap(&n, x, &incx, y, &incy);                                                       \
-  }                                                                                                    \
-  inline void gemv(char trans, int64_t m, int64_t n, Plain<T> alpha, const T* a, int64_t lda,          \
-                   const T* x, int64_t incx, Plain<T> beta, T* y, int64_t incy) {                      \
-    dod_blas_x##p##gemv(&trans, &m, &n, &alpha, a, &lda, x, &incx, &beta, y, &incy);                   \
-  }                                                                                                    \
-  inline void gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, Plain<T> alpha,          \
-                   const T* a, int64_t lda, const T* b, int64_t ldb, Plain<T> beta, T* c,              \
-                   int64_t ldc) {                                                                      \
-    dod_blas_x##p##gemm(&transa, &transb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc);       \
-  }                                                                                                    \
-  inline void gemmt(char uplo, char transa, char transb, int64_t n, int64_t k, Plain<T> alpha,         \
-                    const T* a, int64_t lda, const T* b, int64_t ldb, Plain<T> beta, T* c,             \
-                    int64_t ldc) {                                                                     \
-    dod_blas_x##p##gemmt(&uplo, &transa, &transb, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc);   \
-  }                                                                                                    \
-  inline void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, Plain<T> alpha, \
-                   const T* a, int64_t lda, T* b, int64_t ldb) {                                       \
-    dod_blas_x##p##trmm(&side, &uplo, &transa, &diag, &m, &n, &alpha, a, &lda, b, &ldb);               \
-  }                                                                                                    \
-  inline void trsm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, Plain<T> alpha, \
-                   const T* a, int64_t lda, T* b, int64_t ldb) {                                       \
-    dod_blas_x##p##trsm(&side, &uplo, &transa, &diag, &m, &n, &alpha, a, &lda, b, &ldb);               \
+template <class T>
+struct Kernels;
+
+#define DOD_KERNEL(p, routine, parameters, arguments) \
+  static constexpr ByValue routine{dod_blas_x##p##routine};
+#define DOD_KERNELS(p, T)                      \
+  DOD_VECTOR_KERNELS(DOD_KERNEL, p, T)         \
+  DOD_MATRIX_VECTOR_KERNELS(DOD_KERNEL, p, T)  \
+  DOD_GEMM_KERNEL(DOD_KERNEL, p, T)            \
+  DOD_MATRIX_KERNELS(DOD_KERNEL, p, T)         \
+  DOD_TRIANGULAR_KERNELS(DOD_KERNEL, p, T)     \
+  DOD_SYMMETRIC_KERNEL(DOD_KERNEL, p, T, symm) \
+  DOD_KERNEL(p, gemmt, , )
+
+// What real numbers have in place of the Hermitian routines is the same under their names.
+#define DOD_REAL_KERNELS(p, T)                     \
+  template <>                                      \
+  struct Kernels<T> {                              \
+    DOD_KERNELS(p, T)                              \
+    DOD_SCAL_KERNEL(DOD_KERNEL, p, T, T)           \
+    DOD_ROT_KERNEL(DOD_KERNEL, p, T, T, T)         \
+    DOD_ROTM_KERNEL(DOD_KERNEL, p, T)              \
+    DOD_SYMMETRIC_VECTOR_KERNELS(DOD_KERNEL, p, T) \
+    DOD_GER_KERNEL(DOD_KERNEL, p, T, ger)          \
+    static constexpr auto geru = ger, gerc = ger;  \
+    static constexpr auto hemm = symm;             \
+    static constexpr auto herk = syrk;             \
+    static constexpr auto her2k = syr2k;           \
+  };
+DOD_FOR_EACH_REAL(DOD_REAL_KERNELS)
+
+#define DOD_COMPLEX_KERNELS(p, T, R)             \
+  template <>                                    \
+  struct Kernels<T> {                            \
+    DOD_KERNELS(p, T)                            \
+    DOD_SCAL_KERNEL(DOD_KERNEL, p, T, T)         \
+    DOD_ROT_KERNEL(DOD_KERNEL, p, T, R, T)       \
+    DOD_GER_KERNEL(DOD_KERNEL, p, T, geru)       \
+    DOD_GER_KERNEL(DOD_KERNEL, p, T, gerc)       \
+    DOD_SYMMETRIC_KERNEL(DOD_KERNEL, p, T, hemm) \
+    DOD_HERMITIAN_KERNELS(DOD_KERNEL, p, T, R)   \
+  };
+DOD_COMPLEX_KERNELS(c, dod_complex_float, float)
+DOD_COMPLEX_KERNELS(z, dod_complex_double, double)
+#undef DOD_KERNEL
+#undef DOD_KERNELS
+#undef DOD_REAL_KERNELS
+#undef DOD_COMPLEX_KERNELS
+
+}  // namespace dod
+
+namespace dod::core {
+
+#define DOD_OVERLOADS(p, T)                                                                      \
+  inline void axpy(int64_t n, Plain<T> alpha, const T* x, int64_t incx, T* y, int64_t incy) {    \
+    dod_blas_x##p##axpy(&n, &alpha, x, &incx, y, &incy);                                         \
+  }                                                                                              \
+  inline void axpby(int64_t n, Plain<T> alpha, const T* x, int64_t incx, Plain<T> beta, T* y,    \
+                    int64_t incy) {                                                              \
+    dod_blas_x##p##axpby(&n, &alpha, x, &incx, &beta, y, &incy);                                 \
+  }                                                                                              \
+  inline void copy(int64_t n, const T* x, int64_t incx, T* y, int64_t incy) {                    \
+    dod_blas_x##p##copy(&n, x, &incx, y, &incy);                                                 \
+  }                                                                                              \
+  inline void swap(int64_t n, T* x, int64_t incx, T* y, int64_t incy) {                          \
+    dod_blas_x##p##swap(&n, x, &incx, y, &incy);                                                 \
+  }                                                                                              \
+  inline void gemv(char trans, int64_t m, int64_t n, Plain<T> alpha, const T* a, int64_t lda,    \
+                   const T* x, int64_t incx, Plain<T> beta, T* y, int64_t incy) {                \
+    dod_blas_x##p##gemv(&trans, &m, &n, &alpha, a, &lda, x, &incx, &beta, y, &incy);             \
+  }                                                                                              \
+  inline void gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, Plain<T> alpha,    \
+                   const T* a, int64_t lda, const T* b, int64_t ldb, Plain<T> beta, T* c,        \
+                   int64_t ldc) {                                                                \
+    dod_blas_x##p##gemm(&transa, &transb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc); \
+  }                                                                                              \
+  inline void gemmt(char uplo, char transa, char transb, int64_t n, int64_t k, Plain<T> alpha,   \
+                    const T* a, int64_t lda, const T* b, int64_t ldb, Plain<T> beta, T* c,       \
+                    int64_t ldc) {                                                               \
+    dod_blas_x##p##gemmt(&uplo, &transa, &transb, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c,    \
+                         &ldc);                                                                  \
+  }                                                                                              \
+  inline void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n,           \
+                   Plain<T> alpha, const T* a, int64_t lda, T* b, int64_t ldb) {                 \
+    dod_blas_x##p##trmm(&side, &uplo, &transa, &diag, &m, &n, &alpha, a, &lda, b, &ldb);         \
+  }                                                                                              \
+  inline void trsm(char side, char uplo, char transa, char diag, int64_t m, int64_t n,           \
+                   Plain<T> alpha, const T* a, int64_t lda, T* b, int64_t ldb) {                 \
+    dod_blas_x##p##trsm(&side, &uplo, &transa, &diag, &m, &n, &alpha, a, &lda, b, &ldb);         \
   }
 DOD_FOR_EACH_TYPE(DOD_OVERLOADS)
 #undef DOD_OVERLOADS
 
-#define DOD_OVERLOAD(p, T, S)                                           \
-  inline void scal(int64_t n, S alpha, T* x, int64_t incx) {            \
-    dod_blas_x##p##scal(&n, &alpha, x, &incx);                          \
+#define DOD_OVERLOAD(p, T, S)                                \
+  inline void scal(int64_t n, S alpha, T* x, int64_t incx) { \
+    dod_blas_x##p##scal(&n, &alpha, x, &incx);               \
   }
 DOD_OVERLOAD(s, float, float)
 DOD_OVERLOAD(d, double, double)
@@ -64,9 +119,9 @@ DOD_OVERLOAD(cs, dod_complex_float, float)
 DOD_OVERLOAD(zd, dod_complex_double, double)
 #undef DOD_OVERLOAD
 
-#define DOD_OVERLOAD(p, T, C, S)                                                                \
-  inline void rot(int64_t n, T* x, int64_t incx, T* y, int64_t incy, const C* c, const S* s) {  \
-    dod_blas_x##p##rot(&n, x, &incx, y, &incy, c, s);                                           \
+#define DOD_OVERLOAD(p, T, C, S)                                                               \
+  inline void rot(int64_t n, T* x, int64_t incx, T* y, int64_t incy, const C* c, const S* s) { \
+    dod_blas_x##p##rot(&n, x, &incx, y, &incy, c, s);                                          \
   }
 DOD_OVERLOAD(s, float, float, float)
 DOD_OVERLOAD(d, double, double, double)
@@ -76,53 +131,54 @@ DOD_OVERLOAD(c, dod_complex_float, float, dod_complex_float)
 DOD_OVERLOAD(z, dod_complex_double, double, dod_complex_double)
 #undef DOD_OVERLOAD
 
-#define DOD_OVERLOAD(p, T)                                                                        \
-  inline void rotm(int64_t n, T* x, int64_t incx, T* y, int64_t incy, const T* param) {           \
-    dod_blas_x##p##rotm(&n, x, &incx, y, &incy, param);                                           \
+#define DOD_OVERLOAD(p, T)                                                              \
+  inline void rotm(int64_t n, T* x, int64_t incx, T* y, int64_t incy, const T* param) { \
+    dod_blas_x##p##rotm(&n, x, &incx, y, &incy, param);                                 \
   }
 DOD_FOR_EACH_REAL(DOD_OVERLOAD)
 #undef DOD_OVERLOAD
 
 // Level 2 of the vectors and triangles.
-#define DOD_OVERLOADS(p, T)                                                                            \
-  inline void trmv(char uplo, char trans, char diag, int64_t n, const T* a, int64_t lda, T* x,         \
-                   int64_t incx) {                                                                     \
-    dod_blas_x##p##trmv(&uplo, &trans, &diag, &n, a, &lda, x, &incx);                                  \
-  }                                                                                                    \
-  inline void trmv_columns(char uplo, char trans, char diag, int64_t n, Range columns, const T* a,     \
-                           int64_t lda, const T* x, T* y) {                                            \
-    const int64_t last = columns.end();                                                                \
-    dod_blas_x##p##trmv_columns(&uplo, &trans, &diag, &n, &columns.start, &last, a, &lda, x, y);       \
+#define DOD_OVERLOADS(p, T)                                                                        \
+  inline void trmv(char uplo, char trans, char diag, int64_t n, const T* a, int64_t lda, T* x,     \
+                   int64_t incx) {                                                                 \
+    dod_blas_x##p##trmv(&uplo, &trans, &diag, &n, a, &lda, x, &incx);                              \
+  }                                                                                                \
+  inline void trmv_columns(char uplo, char trans, char diag, int64_t n, Range columns, const T* a, \
+                           int64_t lda, const T* x, T* y) {                                        \
+    const int64_t last = columns.end();                                                            \
+    dod_blas_x##p##trmv_columns(&uplo, &trans, &diag, &n, &columns.start, &last, a, &lda, x, y);   \
   }
 DOD_FOR_EACH_TYPE(DOD_OVERLOADS)
 #undef DOD_OVERLOADS
 
-#define DOD_OVERLOADS(p, T)                                                                            \
-  inline void symv(char uplo, int64_t n, Plain<T> alpha, const T* a, int64_t lda, const T* x,          \
-                   int64_t incx, Plain<T> beta, T* y, int64_t incy) {                                  \
-    dod_blas_x##p##symv(&uplo, &n, &alpha, a, &lda, x, &incx, &beta, y, &incy);                        \
-  }                                                                                                    \
-  inline void symv_columns(char uplo, int64_t n, Range columns, Plain<T> alpha, const T* a,            \
-                           int64_t lda, const T* x, T* y) {                                            \
-    const int64_t last = columns.end();                                                                \
-    dod_blas_x##p##symv_columns(&uplo, &n, &columns.start, &last, &alpha, a, &lda, x, y);              \
-  }                                                                                                    \
-  inline void syr(char uplo, int64_t n, Plain<T> alpha, const T* x, int64_t incx, T* a, int64_t lda) { \
-    dod_blas_x##p##syr(&uplo, &n, &alpha, x, &incx, a, &lda);                                          \
-  }                                                                                                    \
-  inline void syr2(char uplo, int64_t n, Plain<T> alpha, const T* x, int64_t incx, const T* y,         \
-                   int64_t incy, T* a, int64_t lda) {                                                  \
-    dod_blas_x##p##syr2(&uplo, &n, &alpha, x, &incx, y, &incy, a, &lda);                               \
-  }                                                                                                    \
-  inline void syr_columns(char uplo, int64_t n, Range columns, Plain<T> alpha, const T* x, T* a,       \
-                          int64_t lda) {                                                               \
-    const int64_t last = columns.end();                                                                \
-    dod_blas_x##p##syr_columns(&uplo, &n, &columns.start, &last, &alpha, x, a, &lda);                  \
-  }                                                                                                    \
-  inline void syr2_columns(char uplo, int64_t n, Range columns, Plain<T> alpha, const T* x,            \
-                           const T* y, T* a, int64_t lda) {                                            \
-    const int64_t last = columns.end();                                                                \
-    dod_blas_x##p##syr2_columns(&uplo, &n, &columns.start, &last, &alpha, x, y, a, &lda);              \
+#define DOD_OVERLOADS(p, T)                                                                      \
+  inline void symv(char uplo, int64_t n, Plain<T> alpha, const T* a, int64_t lda, const T* x,    \
+                   int64_t incx, Plain<T> beta, T* y, int64_t incy) {                            \
+    dod_blas_x##p##symv(&uplo, &n, &alpha, a, &lda, x, &incx, &beta, y, &incy);                  \
+  }                                                                                              \
+  inline void symv_columns(char uplo, int64_t n, Range columns, Plain<T> alpha, const T* a,      \
+                           int64_t lda, const T* x, T* y) {                                      \
+    const int64_t last = columns.end();                                                          \
+    dod_blas_x##p##symv_columns(&uplo, &n, &columns.start, &last, &alpha, a, &lda, x, y);        \
+  }                                                                                              \
+  inline void syr(char uplo, int64_t n, Plain<T> alpha, const T* x, int64_t incx, T* a,          \
+                  int64_t lda) {                                                                 \
+    dod_blas_x##p##syr(&uplo, &n, &alpha, x, &incx, a, &lda);                                    \
+  }                                                                                              \
+  inline void syr2(char uplo, int64_t n, Plain<T> alpha, const T* x, int64_t incx, const T* y,   \
+                   int64_t incy, T* a, int64_t lda) {                                            \
+    dod_blas_x##p##syr2(&uplo, &n, &alpha, x, &incx, y, &incy, a, &lda);                         \
+  }                                                                                              \
+  inline void syr_columns(char uplo, int64_t n, Range columns, Plain<T> alpha, const T* x, T* a, \
+                          int64_t lda) {                                                         \
+    const int64_t last = columns.end();                                                          \
+    dod_blas_x##p##syr_columns(&uplo, &n, &columns.start, &last, &alpha, x, a, &lda);            \
+  }                                                                                              \
+  inline void syr2_columns(char uplo, int64_t n, Range columns, Plain<T> alpha, const T* x,      \
+                           const T* y, T* a, int64_t lda) {                                      \
+    const int64_t last = columns.end();                                                          \
+    dod_blas_x##p##syr2_columns(&uplo, &n, &columns.start, &last, &alpha, x, y, a, &lda);        \
   }
 DOD_FOR_EACH_REAL(DOD_OVERLOADS)
 #undef DOD_OVERLOADS

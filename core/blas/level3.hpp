@@ -4,12 +4,10 @@
 
 #include <dod/core/serv.h>
 
-#include <atomic>
 #include <cstdint>
 
 #include "core/service/letter.hpp"
 #include "core/service/share.hpp"
-#include "core/service/spin.hpp"
 
 namespace dod {
 
@@ -114,27 +112,6 @@ struct blas_kernel_info {
   void (*compute_packed)(const T* alpha, Panel a, Panel b, const T* beta, Panel c);
   // The rows and columns of C that one kernel step computes; panels are cut at multiples of them.
   int64_t block_rows, block_cols;
-};
-
-// ---- Threads
-
-// Two counters that only grow, each on a cache line of its own.
-struct alignas(128) blas_slot_sync {
-  alignas(64) std::atomic<uint64_t> arrivals{0};
-  alignas(64) std::atomic<uint64_t> release{0};
-
-  // Waits for all members of a group; index 0 leads it.
-  void meet(int index, int members) {
-    if (members <= 1) return;
-    const uint64_t target = release.load(std::memory_order_relaxed) + members - 1;
-    if (index == 0) {
-      spin_until([&] { return arrivals.load(std::memory_order_acquire) >= target; });
-      release.store(target, std::memory_order_release);
-    } else {
-      arrivals.fetch_add(1, std::memory_order_acq_rel);
-      spin_until([&] { return release.load(std::memory_order_acquire) >= target; });
-    }
-  }
 };
 
 }  // namespace dod

@@ -6,7 +6,7 @@
 #include "core/blas/magnitude.hpp"
 #include "core/blas/vectors.hpp"
 #include "core/service/arithmetic.hpp"
-#include "core/service/isa.hpp"
+#include "core/service/simd.hpp"
 #include "core/service/profile.hpp"
 
 namespace dod::core {

@@ -13,7 +13,7 @@ namespace {
 // Adds to y what these columns contribute to alpha A x.
 template <class T>
 void symv(char uplo, int64_t n, Range columns, T alpha, const T* a, int64_t lda, const T* x, T* y) {
-  const Triangle triangle{is_letter(uplo, 'U'), n};
+  const StoredTriangle triangle{is_letter(uplo, 'U'), n};
   run_on_processor([=](auto bytes) DOD_INLINED {
     each_run<4>(columns.start, columns.end(), [&](auto count, int64_t j) DOD_INLINED {
       const Range rows = triangle.beside({j, count});

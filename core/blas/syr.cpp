@@ -14,7 +14,7 @@ template <int kRank, class T>
 void update(char uplo, int64_t n, Range columns, T alpha, const T* const (&x)[kRank],
             const T* const (&y)[kRank], T* a, int64_t lda) {
   if (alpha == T{}) return;
-  const Triangle triangle{is_letter(uplo, 'U'), n};
+  const StoredTriangle triangle{is_letter(uplo, 'U'), n};
   run_on_processor([&](auto bytes) DOD_INLINED {
     each_run<4>(columns.start, columns.end(), [&](auto count, int64_t j) DOD_INLINED {
       const Range rows = triangle.beside({j, count});

@@ -9,7 +9,7 @@
 namespace dod {
 
 // A triangle of order n by its columns; a triangle's rows are the columns of its mirror image.
-struct Triangle {
+struct StoredTriangle {
   bool upper;
   int64_t n;
 

@@ -9,7 +9,7 @@
 
 #include "core/blas/gemm_kernels.hpp"
 #include "core/blas/kernels.hpp"
-#include "core/service/isa.hpp"
+#include "core/service/simd.hpp"
 #include "core/service/profile.hpp"
 
 namespace dod::core {

@@ -13,7 +13,7 @@ constexpr int kColumns = 4;
 
 template <class T>
 struct Triangular {
-  Triangle triangle;
+  StoredTriangle triangle;
   bool plain, conjugate, unit;
   const T* a;
   int64_t lda;

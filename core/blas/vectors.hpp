@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "core/service/arithmetic.hpp"
-#include "core/service/isa.hpp"
+#include "core/service/simd.hpp"
 
 namespace dod::core {
 

@@ -9,7 +9,7 @@
 #include "core/lapack/kernels.hpp"
 #include "core/lapack/pivot.hpp"
 #include "core/service/arithmetic.hpp"
-#include "core/service/isa.hpp"
+#include "core/service/simd.hpp"
 #include "core/service/profile.hpp"
 
 namespace dod::core {

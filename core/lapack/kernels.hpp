@@ -5,6 +5,37 @@
 
 #include "core/blas/kernels.hpp"
 
+namespace dod {
+
+// Lapack<T>::getrf(m, n, a, lda, ipiv), and so on; info is what they return.
+template <class T>
+struct Lapack;
+
+#define DOD_KERNEL(prefix, p, routine, parameters, arguments, texts) \
+  static constexpr ByValue routine{dod_lapack_##prefix##p##routine};
+#define DOD_KERNELS(p, T, R)                   \
+  template <>                                  \
+  struct Lapack<T> {                           \
+    DOD_LAPACK_KERNELS_OF(DOD_KERNEL, p, T, R) \
+    DOD_KERNEL(x, p, getrf, , , )              \
+    DOD_KERNEL(x, p, getrf_column, , , )       \
+    DOD_KERNEL(x, p, getrfnpi, , , )           \
+    DOD_KERNEL(x, p, lacpy, , , )              \
+    DOD_KERNEL(x, p, laset, , , )              \
+    DOD_KERNEL(x, p, laswp, , , )              \
+    DOD_KERNEL(x, p, gbtrs, , , )              \
+    DOD_KERNEL(x, p, gttrs, , , )              \
+    DOD_KERNEL(x, p, pttrs, , , )              \
+  };
+DOD_KERNELS(s, float, float)
+DOD_KERNELS(d, double, double)
+DOD_KERNELS(c, dod_complex_float, float)
+DOD_KERNELS(z, dod_complex_double, double)
+#undef DOD_KERNEL
+#undef DOD_KERNELS
+
+}  // namespace dod
+
 namespace dod::core {
 
 #define DOD_OVERLOADS(p, T)                                                                        \

@@ -6,7 +6,7 @@
 #include <limits>
 
 #include "core/blas/vectors.hpp"
-#include "core/service/isa.hpp"
+#include "core/service/simd.hpp"
 #include "core/service/letter.hpp"
 #include "core/service/profile.hpp"
 

@@ -1,5 +1,5 @@
-// What the library believes of its processor. Every processor question is answered from this record,
-// and a test can replace it to take each road of a driver on one machine.
+// What the library believes of its processor. Every processor question is answered from this
+// record, and a test can replace it to take each road of a driver on one machine.
 #pragma once
 
 #include <dod/types.h>
@@ -9,10 +9,23 @@
 namespace dod {
 
 // Code paths of the kernels.
-enum CodePath : int32_t { kBaseline = 0, kSse4 = 3, kAvx = 4, kAvx2 = 5, kManyCore = 6, kAvx512 = 7 };
+enum CodePath : int32_t {
+  kBaseline = 0,
+  kSse4 = 3,
+  kAvx = 4,
+  kAvx2 = 5,
+  kManyCore = 6,
+  kAvx512 = 7
+};
 
 // The reproducibility mode word: a branch code, and the STRICT bit.
-enum : int32_t { kBranchOff = 1, kBranchAuto = 2, kBranchAvx2 = 10, kBranchAvx512 = 12, kStrict = 0x10000 };
+enum : int32_t {
+  kBranchOff = 1,
+  kBranchAuto = 2,
+  kBranchAvx2 = 10,
+  kBranchAvx512 = 12,
+  kStrict = 0x10000
+};
 
 struct ProcessorProfile {
   int32_t code_path;

@@ -5,8 +5,8 @@
 
 namespace dod {
 
-// Waits until ready() holds: short waits stay on the processor, longer ones give it up, so that a team
-// larger than the machine still moves on.
+// Waits until ready() holds: short waits stay on the processor, longer ones give it up, so that a
+// team larger than the machine still moves on.
 template <class Ready>
 void spin_until(Ready ready) {
   constexpr int kPauses = 5000;

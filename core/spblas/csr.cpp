@@ -8,7 +8,7 @@
 #include <type_traits>
 
 #include "core/service/arithmetic.hpp"
-#include "core/service/isa.hpp"
+#include "core/service/simd.hpp"
 #include "core/service/profile.hpp"
 
 namespace dod {

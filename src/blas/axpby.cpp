@@ -2,7 +2,7 @@
 #include <dod/blas.h>
 
 #include "core/blas/kernels.hpp"
-#include "src/blas/team.hpp"
+#include "src/service/team.hpp"
 
 namespace dod {
 namespace {

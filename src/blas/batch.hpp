@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "src/blas/team.hpp"
+#include "src/service/team.hpp"
 
 namespace dod {
 
@@ -69,7 +69,7 @@ void share_problems(const Groups& groups, Range chosen, int64_t first, Describe 
     total += groups.sizes[g] * describe(g).cost();
   if (total <= 0) return;
 
-  run_team(threads_for<T>(total, 3 * kVectorChunk), [=](Member member) {
+  run_team(threads_for<T>(total, 1.0 / 3), [=](Member member) {
     const Range share = balanced_range(total, member.index, member.size);
     int64_t problem = first, start = 0;  // of a group on the line
     for (int64_t g = chosen.start; start < share.end(); ++g) {

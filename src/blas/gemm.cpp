@@ -34,11 +34,11 @@ void single_row_or_column(const Product<T>& p) {
   const bool plain_a = p.transa == 'N', plain_b = p.transb == 'N';
   if (p.m == 1) {
     const int64_t step = plain_a ? p.lda : 1;
-    threaded::gemv(plain_b ? 'T' : 'N', plain_b ? p.k : p.n, plain_b ? p.n : p.k, p.alpha, p.b,
+    Threaded<T>::gemv(plain_b ? 'T' : 'N', plain_b ? p.k : p.n, plain_b ? p.n : p.k, p.alpha, p.b,
                    p.ldb, p.a, step, p.beta, p.c, p.ldc);
   } else {
     const int64_t step = plain_b ? 1 : p.ldb;
-    threaded::gemv(plain_a ? 'N' : 'T', plain_a ? p.m : p.k, plain_a ? p.k : p.m, p.alpha, p.a,
+    Threaded<T>::gemv(plain_a ? 'N' : 'T', plain_a ? p.m : p.k, plain_a ? p.k : p.m, p.alpha, p.a,
                    p.lda, p.b, step, p.beta, p.c, 1);
   }
 }

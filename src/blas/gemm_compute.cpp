@@ -48,7 +48,7 @@ class PackedProduct {
       const Parts parts = split(member.size, most_depth);
       multiply(parts, member.index);
       if (parts.depth == 1) return;
-#pragma omp barrier
+      member.meet();
       add_partial_sums(parts.depth, balanced_range(p_.n, member.index, member.size));
     });
   }

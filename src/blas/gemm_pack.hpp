@@ -2,6 +2,8 @@
 // kernels' own order or, where panels do not pay, as a plain matrix; its header tells which.
 #pragma once
 
+#include <optional>
+
 #include "core/blas/level3.hpp"
 #include "core/service/buffer.hpp"
 #include "src/blas/product.hpp"
@@ -56,12 +58,11 @@ class PanelSource {
   // and the work.
   static PanelSource on_demand(const PanelKernel<T>& kernel, bool is_a,
                                const blas_matrix_desc& operand, T alpha, T* slot,
-                               Member member = {0, 1}, blas_slot_sync* group = nullptr) {
+                               std::optional<Member> group = {}) {
     PanelSource source(kernel, is_a);
     source.panel_.base = reinterpret_cast<char*>(slot);
     source.operand_ = operand;
     source.alpha_ = alpha;
-    source.member_ = member;
     source.group_ = group;
     return source;
   }
@@ -77,13 +78,13 @@ class PanelSource {
       panel.base += (inner.start * room_ + across.start * inner.length) * sizeof(T);
       return panel;
     }
-    if (group_) group_->meet(member_.index, member_.size);  // others may still read the last panel
-    const Range mine = balanced_range(across.length, member_.index, member_.size, unit_);
+    if (group_) group_->meet();  // others may still read the last panel
+    const Range mine = group_ ? group_->share(across.length, unit_) : Range{0, across.length};
     if (mine.length > 0) {
       pack(operand_, {inner.start, inner.length}, {across.start + mine.start, mine.length}, alpha_,
            view(panel, 0, mine.start, panel.rows, mine.length));
     }
-    if (group_) group_->meet(member_.index, member_.size);
+    if (group_) group_->meet();
     return panel;
   }
 
@@ -109,8 +110,7 @@ class PanelSource {
   int64_t room_ = 0;        // what a buffer of all panels is across; 0 for a slot
   blas_matrix_desc operand_{};
   T alpha_{};
-  Member member_{0, 1};
-  blas_slot_sync* group_ = nullptr;
+  std::optional<Member> group_;
 };
 
 // How many pieces a thread cuts its block of C into. Threads that share panels must agree on it.

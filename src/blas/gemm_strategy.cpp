@@ -20,7 +20,7 @@ bool multiply_packed(const Product<T>& p, const strategy::Plan& plan) {
   const int64_t room_a = blocks.block_m * blocks.block_k, room_b = blocks.block_n * blocks.block_k;
   const auto slots = allocate<T>(threads * (room_a + room_b));
   if (dod_serv_check_ptr_and_warn(slots.get(), kGemmName<T>)) return false;
-  const auto meetings = allocate<blas_slot_sync>(threads, alignof(blas_slot_sync));
+  const auto meetings = allocate<Meeting>(threads, alignof(Meeting));
   if (dod_serv_check_ptr_and_warn(meetings.get(), kGemmName<T>)) return false;
   std::uninitialized_value_construct_n(meetings.get(), threads);
 
@@ -42,13 +42,12 @@ bool multiply_packed(const Product<T>& p, const strategy::Plan& plan) {
     const bool shares_a = plan.panels == strategy::Panels::kSharedA;
     const int holder_a = shares_a ? row : member.index;
     const int holder_b = shares_a ? member.index : column * grid.rows;
-    const Member alone{0, 1};
     const auto a = PanelSource<T>::on_demand(
         kernel, true, op_a, p.alpha, slots.get() + holder_a * (room_a + room_b),
-        shares_a ? Member{column, grid.columns} : alone, &meetings[holder_a]);
+        shares_a ? std::optional(Member(column, grid.columns, meetings[holder_a])) : std::nullopt);
     const auto b = PanelSource<T>::on_demand(
         kernel, false, op_b, 1, slots.get() + holder_b * (room_a + room_b) + room_a,
-        shares_a ? alone : Member{row, grid.rows}, &meetings[holder_b]);
+        shares_a ? std::nullopt : std::optional(Member(row, grid.rows, meetings[holder_b])));
     multiply_panels(kernel, a, b, balanced_range(p.m, row, grid.rows, tile.rows),
                     balanced_range(p.n, column, grid.columns, tile.columns), {0, p.k}, steps,
                     p.beta, result);

@@ -7,7 +7,7 @@
 #include "core/service/profile.hpp"
 #include "src/blas/partials.hpp"
 #include "src/blas/reproducibility.hpp"
-#include "src/blas/team.hpp"
+#include "src/service/team.hpp"
 
 namespace dod {
 namespace {

@@ -22,7 +22,7 @@ void gemv_batch(const char* trans, Integers m, Integers n, const T* alpha, A a, 
   const auto is_alone = [=](int64_t g) { return elements(g) > std::max(kLargeMatrix, share); };
   for (int64_t g = 0, first = 0; g < groups.count; first += groups.sizes[g++]) {
     for (int64_t i = first; is_alone(g) && i < first + groups.sizes[g]; ++i) {
-      threaded::gemv(trans[g], m[g], n[g], alpha[g], a[i], lda[g], x[i], incx[g], beta[g], y[i],
+      Threaded<T>::gemv(trans[g], m[g], n[g], alpha[g], a[i], lda[g], x[i], incx[g], beta[g], y[i],
                      incy[g]);
     }
   }

@@ -3,7 +3,7 @@
 
 #include "core/blas/kernels.hpp"
 #include "src/blas/reproducibility.hpp"
-#include "src/blas/team.hpp"
+#include "src/service/team.hpp"
 
 namespace dod {
 namespace {

@@ -10,7 +10,7 @@ template <class T, class Kernel, class Combine>
 auto norm(const char* routine, int64_t n, const T* x, int64_t incx, Kernel kernel, Combine combine) {
   const auto part = [=](Slice s) { return kernel(&s.length, s.of(x, incx), &incx); };
   if (n <= 0) return decltype(part(Slice{})){};
-  const int threads = incx ? threads_for<T>(n, 2 * kVectorChunk) : 1;
+  const int threads = incx ? threads_for<T>(n, 0.5) : 1;
   return reduce(routine, n, threads, part, combine);
 }
 

@@ -1,12 +1,9 @@
 // Results that several threads compute as partial vectors and add up afterwards.
 #pragma once
 
-#include <atomic>
-
 #include "core/service/arithmetic.hpp"
 #include "core/service/buffer.hpp"
-#include "core/service/spin.hpp"
-#include "src/blas/team.hpp"
+#include "src/service/team.hpp"
 
 namespace dod {
 
@@ -35,9 +32,7 @@ class PartialVectors {
   // has arrived here. y is not read where beta is 0. The sum starts from the old element or ends
   // with it.
   void add_to(T beta, T* y, int64_t incy, int64_t count, bool start_from_old, Member member) const {
-    // OpenMP's own barrier takes three times as long.
-    arrived_.fetch_add(1, std::memory_order_acq_rel);
-    spin_until([=, this] { return arrived_.load(std::memory_order_acquire) == member.size; });
+    member.meet();
     const Range share = balanced_range(length_, member.index, member.size);
     for (int64_t i = share.start; i < share.end(); ++i) {
       T& out = *Slice{i, 1, length_}.of(y, incy);
@@ -51,7 +46,6 @@ class PartialVectors {
  private:
   static constexpr int64_t kLine = 64 / sizeof(T);
   int64_t length_, stride_;
-  mutable std::atomic<int> arrived_{0};
   Buffer<T> memory_;
 };
 

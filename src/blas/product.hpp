@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "core/blas/level3.hpp"
-#include "src/blas/team.hpp"
+#include "src/service/team.hpp"
 
 namespace dod {
 

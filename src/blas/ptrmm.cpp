@@ -4,7 +4,7 @@
 #include <dod/core/blas.h>
 
 #include "core/blas/level3.hpp"
-#include "src/blas/team.hpp"
+#include "src/service/team.hpp"
 
 namespace dod {
 namespace {

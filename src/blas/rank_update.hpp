@@ -15,7 +15,7 @@ struct RankUpdate {
   bool hermitian = false;  // the diagonal's imaginary parts are not read, and 0 afterwards
 
   int64_t order() const { return first.n; }
-  Triangle triangle() const { return {upper, order()}; }
+  StoredTriangle triangle() const { return {upper, order()}; }
   bool twofold() const { return second.m > 0; }
 
   // Hands each product of a block of C to multiply.

@@ -7,7 +7,7 @@
 #include <numeric>
 
 #include "core/service/buffer.hpp"
-#include "src/blas/team.hpp"
+#include "src/service/team.hpp"
 
 namespace dod {
 
@@ -28,7 +28,7 @@ auto reduce(const char* routine, int64_t n, int threads, Part part, Combine comb
   Result local[kLocal];
   Result* const results = allocated ? allocated.get() : local;
   int team = 0;
-  run_independently(threads, [&](Member member) {
+  run_team(threads, [&](Member member) {
     const Range share = balanced_range(n, member.index, member.size);
     results[member.index] = part(Slice{share.start, share.length, n});
     if (member.index == 0) team = member.size;

@@ -2,7 +2,7 @@
 #include <dod/blas.h>
 
 #include "core/blas/kernels.hpp"
-#include "src/blas/team.hpp"
+#include "src/service/team.hpp"
 
 namespace dod {
 namespace {
@@ -11,7 +11,7 @@ template <class T, class S>
 void scal(int64_t n, S alpha, T* x, int64_t incx) {
   if (n <= 0) return;
   // One vector instead of two: a chunk of the same work is twice as long.
-  const int threads = incx ? threads_for<T>(n, 2 * kVectorChunk) : 1;
+  const int threads = incx ? threads_for<T>(n, 0.5) : 1;
   split(n, threads, [=](Slice s) { core::scal(s.length, alpha, s.of(x, incx), incx); });
 }
 

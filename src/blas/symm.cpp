@@ -61,7 +61,7 @@ void divide_order(const Product& p, T beta, int threads) {
 // but the diagonal.
 template <class Product, class T>
 void by_panels(const Product& p, T beta, int64_t width, int threads) {
-  const auto gemm = [](auto... arguments) { threaded::gemm(arguments...); };
+  const auto gemm = [](auto... arguments) { Threaded<T>::gemm(arguments...); };
   for (int64_t start = 0; start < p.order; start += width) {
     const Range block{start, std::min(width, p.order - start)};
     p.run_beside({0, start}, block, T(1), gemm);

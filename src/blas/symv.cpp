@@ -30,7 +30,7 @@ void symv(char uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, in
   const PartialVectors<T> partials(blocks, n);
   if (!factors.get() || !partials.get()) return run_here();
 
-  const Triangle triangle{is_letter(uplo, 'U'), n};
+  const StoredTriangle triangle{is_letter(uplo, 'U'), n};
   run_team(blocks, [&](Member member) {
     // The blocks, and with them the rounding, stay the same where fewer threads come.
     for (int block = member.index; block < blocks; block += member.size) {

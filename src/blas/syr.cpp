@@ -7,7 +7,7 @@
 #include "core/service/letter.hpp"
 #include "src/blas/contiguous.hpp"
 #include "src/blas/reproducibility.hpp"
-#include "src/blas/team.hpp"
+#include "src/service/team.hpp"
 
 namespace dod {
 namespace {
@@ -17,7 +17,7 @@ constexpr int64_t kSmallOrder = 1499;
 // Runs update(columns) for every thread's part of the columns.
 template <class T, class Update>
 void each_part(char uplo, int64_t n, int threads, Update update) {
-  const Triangle triangle{is_letter(uplo, 'U'), n};
+  const StoredTriangle triangle{is_letter(uplo, 'U'), n};
   run_team(threads, [&](Member member) {
     update(triangle.part(member.index, member.size, 64 / sizeof(T)));
   });

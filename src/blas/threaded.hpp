@@ -1,33 +1,67 @@
-// The threaded routines as overloads, for drivers that build on them: threaded::gemm('N', 'T', m,
-// n, ...) for every element type, like the sequential core::gemm.
+// The threaded routines, for drivers that build on them. Called like the sequential kernels:
+// Threaded<T>::gemm('N', 'T', m, n, k, 1, a, lda, b, ldb, 0, c, ldc), or with matrices:
+// AllThreads::gemm(T(1), a, transposed(b), T(0), c).
 #pragma once
 
 #include <dod/blas.h>
 
-#include <type_traits>
+#include "core/blas/operations.hpp"
+#include "core/service/by_value.hpp"
 
-namespace dod::threaded {
+namespace dod {
 
-#define DOD_OVERLOADS(p, T)                                                                     \
-  inline void gemm(char transa, char transb, int64_t m, int64_t n, int64_t k,                   \
-                   std::type_identity_t<T> alpha, const T* a, int64_t lda, const T* b,          \
-                   int64_t ldb, std::type_identity_t<T> beta, T* c, int64_t ldc) {              \
-    dod_blas_##p##gemm(&transa, &transb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc); \
-  }                                                                                             \
-  inline void gemv(char trans, int64_t m, int64_t n, std::type_identity_t<T> alpha, const T* a, \
-                   int64_t lda, const T* x, int64_t incx, std::type_identity_t<T> beta, T* y,   \
-                   int64_t incy) {                                                              \
-    dod_blas_##p##gemv(&trans, &m, &n, &alpha, a, &lda, x, &incx, &beta, y, &incy);             \
-  }                                                                                             \
-  inline void trsv(char uplo, char trans, char diag, int64_t n, const T* a, int64_t lda, T* x,  \
-                   int64_t incx) {                                                              \
-    dod_blas_##p##trsv(&uplo, &trans, &diag, &n, a, &lda, x, &incx);                            \
-  }                                                                                             \
-  inline void trmv(char uplo, char trans, char diag, int64_t n, const T* a, int64_t lda, T* x,  \
-                   int64_t incx) {                                                              \
-    dod_blas_##p##trmv(&uplo, &trans, &diag, &n, a, &lda, x, &incx);                            \
-  }
-DOD_FOR_EACH_TYPE(DOD_OVERLOADS)
-#undef DOD_OVERLOADS
+template <class T>
+struct Threaded;
 
-}  // namespace dod::threaded
+#define DOD_ROUTINE(p, routine) static constexpr ByValue routine{dod_blas_##p##routine};
+#define DOD_ROUTINES(p) \
+  DOD_ROUTINE(p, axpy)  \
+  DOD_ROUTINE(p, copy)  \
+  DOD_ROUTINE(p, scal)  \
+  DOD_ROUTINE(p, swap)  \
+  DOD_ROUTINE(p, gemv)  \
+  DOD_ROUTINE(p, trmv)  \
+  DOD_ROUTINE(p, trsv)  \
+  DOD_ROUTINE(p, gemm)  \
+  DOD_ROUTINE(p, gemmt) \
+  DOD_ROUTINE(p, symm)  \
+  DOD_ROUTINE(p, syrk)  \
+  DOD_ROUTINE(p, syr2k) \
+  DOD_ROUTINE(p, trmm)  \
+  DOD_ROUTINE(p, trsm)
+
+// What real numbers have in place of the Hermitian routines is the same under their names.
+#define DOD_REAL_ROUTINES(p, T)                   \
+  template <>                                     \
+  struct Threaded<T> {                            \
+    DOD_ROUTINES(p)                               \
+    DOD_ROUTINE(p, ger)                           \
+    DOD_ROUTINE(p, symv)                          \
+    DOD_ROUTINE(p, syr)                           \
+    DOD_ROUTINE(p, syr2)                          \
+    static constexpr auto geru = ger, gerc = ger; \
+    static constexpr auto hemm = symm;            \
+    static constexpr auto herk = syrk;            \
+    static constexpr auto her2k = syr2k;          \
+  };
+DOD_FOR_EACH_REAL(DOD_REAL_ROUTINES)
+
+#define DOD_COMPLEX_ROUTINES(p, T) \
+  template <>                      \
+  struct Threaded<T> {             \
+    DOD_ROUTINES(p)                \
+    DOD_ROUTINE(p, geru)           \
+    DOD_ROUTINE(p, gerc)           \
+    DOD_ROUTINE(p, hemm)           \
+    DOD_ROUTINE(p, herk)           \
+    DOD_ROUTINE(p, her2k)          \
+  };
+DOD_FOR_EACH_COMPLEX(DOD_COMPLEX_ROUTINES)
+#undef DOD_ROUTINE
+#undef DOD_ROUTINES
+#undef DOD_REAL_ROUTINES
+#undef DOD_COMPLEX_ROUTINES
+
+using AllThreads = Operations<Threaded>;
+
+}  // namespace dod

@@ -34,9 +34,9 @@ bool run_single_vector(const Triangular<T>& t, T alpha) {
   const char trans = t.left ? t.trans : t.trans == 'N' ? 'T' : 'N';
   const int64_t step = t.left ? 1 : t.ldb;
   if constexpr (kSolve) {
-    threaded::trsv(t.uplo(), trans, t.diag(), t.order, t.a, t.lda, t.b, step);
+    Threaded<T>::trsv(t.uplo(), trans, t.diag(), t.order, t.a, t.lda, t.b, step);
   } else {
-    threaded::trmv(t.uplo(), trans, t.diag(), t.order, t.a, t.lda, t.b, step);
+    Threaded<T>::trmv(t.uplo(), trans, t.diag(), t.order, t.a, t.lda, t.b, step);
   }
   return true;
 }
@@ -85,7 +85,7 @@ void triangular(const Triangular<T>& t, T alpha) {
   const auto team = [=](const Triangular<T>& part, T scale) {
     divide_vectors<kSolve>(part, scale, threads);
   };
-  const auto gemm = [](auto... arguments) { threaded::gemm(arguments...); };
+  const auto gemm = [](auto... arguments) { Threaded<T>::gemm(arguments...); };
   if (strict || dod_blas_get_kernel_api_version() != 2) {
     team(t, alpha);
   } else if (dod_serv_cpu_detect() == kManyCore) {  // panels as wide as gemm packs them

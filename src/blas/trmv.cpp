@@ -9,7 +9,7 @@
 #include "src/blas/contiguous.hpp"
 #include "src/blas/partials.hpp"
 #include "src/blas/reproducibility.hpp"
-#include "src/blas/team.hpp"
+#include "src/service/team.hpp"
 
 namespace dod {
 namespace {
@@ -51,7 +51,7 @@ void trmv(char uplo, char trans, char diag, int64_t n, const T* a, int64_t lda, 
   const void* const memory = old.get() ? partials.get() : nullptr;
   if (dod_serv_check_ptr_and_warn(memory, kLimits<T>.name)) return run_here();
 
-  const Triangle triangle{is_letter(uplo, 'U'), n};
+  const StoredTriangle triangle{is_letter(uplo, 'U'), n};
   run_team(threads, [&](Member member) {
     const Range columns = triangle.part(member.index, member.size, 64 / sizeof(T));
     core::trmv_columns(uplo, trans, diag, n, columns, a, lda, old.get(),

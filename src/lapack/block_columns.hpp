@@ -11,7 +11,7 @@
 #include "core/service/buffer.hpp"
 #include "core/service/share.hpp"
 #include "core/service/spin.hpp"
-#include "src/blas/team.hpp"
+#include "src/service/team.hpp"
 
 namespace dod {
 

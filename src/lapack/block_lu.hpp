@@ -9,7 +9,7 @@
 #include "core/lapack/kernels.hpp"
 #include "core/service/buffer.hpp"
 #include "core/service/profile.hpp"
-#include "src/blas/team.hpp"
+#include "src/service/team.hpp"
 #include "src/lapack/block_columns.hpp"
 
 namespace dod {

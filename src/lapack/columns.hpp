@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "src/blas/team.hpp"
+#include "src/service/team.hpp"
 
 namespace dod {
 

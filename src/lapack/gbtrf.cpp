@@ -7,7 +7,7 @@
 
 #include "core/lapack/kernels.hpp"
 #include "src/lapack/arguments.hpp"
-#include "src/lapack/crew.hpp"
+#include "src/service/crew.hpp"
 
 namespace dod {
 namespace {
@@ -35,7 +35,7 @@ class BandLu {
         far_(work + 3 * room_) {}
 
   int64_t factor(Crew& crew) {
-    crew.each([&](Member me) { clear_fill(balanced_range(n_, me.index, me.size)); });
+    crew.each([&](Worker me) { clear_fill(balanced_range(n_, me.index, me.size)); });
     const int64_t zero = 0;
     int64_t reached = 0;  // columns that the interchanges so far can have filled
     Step before{}, step = step_at(0), next;
@@ -84,7 +84,7 @@ class BandLu {
     const int64_t others = std::min(next.end(), reached);
     const int64_t chunk = std::max<int64_t>(16, (reached - others) / (3 * crew.size()));
     std::atomic<int64_t> first{others};
-    crew.each([&](Member me) {
+    crew.each([&](Worker me) {
       if (me.index == 0 && next.width > 0) {
         update(step, step.end(), others);
         make_panel(next);

@@ -8,10 +8,10 @@
 #include "core/blas/magnitude.hpp"
 #include "core/lapack/kernels.hpp"
 #include "core/lapack/pivot.hpp"
-#include "src/blas/team.hpp"
+#include "src/service/team.hpp"
 #include "src/lapack/arguments.hpp"
 #include "src/lapack/block_lu.hpp"
-#include "src/lapack/crew.hpp"
+#include "src/service/crew.hpp"
 
 namespace dod {
 namespace {
@@ -66,15 +66,15 @@ class TallLu {
     factor(left);
     update(left, right);
     factor(right);
-    crew_.each([&](Member me) { lu_.interchange(right, share(left, me)); });
+    crew_.each([&](Worker me) { lu_.interchange(right, share(left, me)); });
   }
 
   void update(Range factored, Range others) {
-    crew_.each([&](Member me) {
+    crew_.each([&](Worker me) {
       lu_.interchange(factored, share(others, me));
       lu_.solve(factored, share(others, me));
     });
-    crew_.each([&](Member me) {
+    crew_.each([&](Worker me) {
       const Range rows = rows_below(factored.end(), me);
       core::gemm('N', 'N', rows.length, others.length, factored.length, -1,
                  lu_.at(rows.start, factored.start), lu_.lda, lu_.at(factored.start, others.start),
@@ -83,7 +83,7 @@ class TallLu {
   }
 
  private:
-  static Range share(Range columns, Member me) {
+  static Range share(Range columns, Worker me) {
     const Range mine = balanced_range(columns.length, me.index, me.size);
     return {columns.start + mine.start, mine.length};
   }
@@ -95,7 +95,7 @@ class TallLu {
     for (int64_t c = 0; c < columns.length; ++c) {
       T* const column = lu_.at(0, j + c);
       core::trsm('L', 'L', 'N', 'U', c, 1, 1, lu_.at(j, j), lu_.lda, column + j, lu_.lda);
-      crew_.each([&](Member me) {
+      crew_.each([&](Worker me) {
         const Range rows = rows_below(j + c, me);
         if (rows.length == 0) return void(candidates_[me.index] = {});
         const int64_t largest = core::getrf_column(rows.length, c, lu_.at(rows.start, j), lu_.lda,
@@ -106,7 +106,7 @@ class TallLu {
       pivot = column[j + c];
       if (pivot == T{}) lu_.note_zero_pivot(j + c + 1);
     }
-    crew_.each([&](Member me) {
+    crew_.each([&](Worker me) {
       const Range rows = rows_below(columns.end(), me);
       core::divide_by_pivot(rows.length, lu_.at(rows.start, columns.end() - 1), pivot);
     });
@@ -128,7 +128,7 @@ class TallLu {
 
   // A member's rows from the first one on. They stay the same from step to step, and so in its
   // caches.
-  Range rows_below(int64_t first, Member me) const {
+  Range rows_below(int64_t first, Worker me) const {
     const Range mine = balanced_range(lu_.m, me.index, me.size, 64 / sizeof(T));
     const int64_t start = std::max(first, mine.start);
     return {start, std::max<int64_t>(mine.end() - start, 0)};

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "src/blas/team.hpp"
+#include "src/service/team.hpp"
 #include "src/lapack/arguments.hpp"
 #include "src/lapack/block_lu.hpp"
 

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "src/blas/team.hpp"
+#include "src/service/team.hpp"
 
 namespace dod {
 

@@ -10,7 +10,7 @@
 #include <string>
 
 #include "core/service/spin.hpp"
-#include "src/blas/team.hpp"
+#include "src/service/team.hpp"
 #include "src/service/system.hpp"
 
 namespace dod {

@@ -158,16 +158,16 @@ bool multiply_partially(const Variant& variant, const Csr<T, I>& a, T alpha,
         copy_rows(from, balanced_range(b.rows, member.index, member.size),
                   Dense<T>{copy, leading, true, b.rows, columns.length});
         from = {copy, leading, true, b.rows, columns.length};
-#pragma omp barrier
+        member.meet();
       }
       T* const sums = room.get() + member.index * c.rows * widest;
       Partial<T> mine{{sums, leading, from.by_rows, c.rows, columns.length}, {0, 0}};
       core::csr_scatter(a, variant, rows_of(a, member), alpha, from, mine.c, mine.reach);
       partials[member.index] = mine;
-#pragma omp barrier
+      member.meet();
       add_partials(c.columns_of(columns), balanced_range(c.rows, member.index, member.size), beta,
                    partials.get(), member.size);
-#pragma omp barrier
+      member.meet();
     }
   });
   return true;

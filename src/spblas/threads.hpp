@@ -6,7 +6,7 @@
 #include <algorithm>
 
 #include "core/spblas/csr.hpp"
-#include "src/blas/team.hpp"
+#include "src/service/team.hpp"
 
 namespace dod {
 
@@ -39,10 +39,10 @@ int64_t first_row(const Csr<T, I>& a, int64_t index, int64_t parts) {
 // The rows of one member or part, so that all have as much to read. Rows that do not follow each
 // other in memory are counted instead.
 template <class T, class I>
-Range rows_of(const Csr<T, I>& a, Member member) {
-  if (!a.contiguous()) return balanced_range(a.rows, member.index, member.size);
-  const int64_t start = first_row(a, member.index, member.size);
-  return {start, first_row(a, member.index + 1, member.size) - start};
+Range rows_of(const Csr<T, I>& a, Worker worker) {
+  if (!a.contiguous()) return worker.share(a.rows);
+  const int64_t start = first_row(a, worker.index, worker.size);
+  return {start, first_row(a, worker.index + 1, worker.size) - start};
 }
 
 // Into how many parts a team cuts the rows. Where no cache holds the matrix, some processors reach
@@ -51,21 +51,6 @@ template <class T, class I>
 int parts_of(const Csr<T, I>& a, int threads) {
   constexpr int kPartsForThread = 16;
   return a.outgrows_caches() ? threads * kPartsForThread : threads;
-}
-
-// Runs work(part) for each of the parts. When there are more than threads, those that have done
-// their own share take parts of the others.
-template <class Work>
-void run_parts(int parts, int threads, Work work) {
-  if (parts <= threads) {
-    return run_independently(threads, [=](Member member) {
-      for (int part = member.index; part < parts; part += member.size) work(part);
-    });
-  }
-  run_team(threads, [=](Member) {
-#pragma omp for schedule(nonmonotonic : dynamic) nowait
-    for (int part = 0; part < parts; ++part) work(part);
-  });
 }
 
 }  // namespace dod

@@ -32,16 +32,16 @@ class Transpose {
         columns_(a.rows) {
     if (!made()) return;
     const Conjugation<T> conjugated(conjugate);
-    run_region(threads, [&](Member member) {
+    run_team(threads, [&](Member member) {
       const Range rows = rows_of(a, member);
       const int64_t begin = rows.length ? a.begin(rows.start) : 0;
       const int64_t end = rows.length ? a.end(rows.end() - 1) : 0;
       I* const place = &places_[member.index * rows_];
       std::fill_n(place, rows_, I{});
       for (int64_t entry = begin; entry < end; ++entry) ++place[a.column(entry)];
-#pragma omp barrier
+      member.meet();
       place_counts(member);
-#pragma omp barrier
+      member.meet();
       for (int64_t row = rows.start; row < rows.end(); ++row) {
         for (int64_t entry = a.begin(row); entry < a.end(row); ++entry) {
           const int64_t to = place[a.column(entry)]++ - 1;
@@ -60,7 +60,7 @@ class Transpose {
  private:
   // Turns the counts of each thread and column into the position where that thread's entries start.
   // Each thread does this for some of the columns, once it knows how many entries precede them.
-  void place_counts(Member member) {
+  void place_counts(const Member& member) {
     const Range columns = balanced_range(rows_, member.index, member.size);
     I* const totals = &places_[member.size * rows_];
     I total = 0;
@@ -69,7 +69,7 @@ class Transpose {
       total = std::accumulate(counts + columns.start, counts + columns.end(), total);
     }
     totals[member.index] = total;
-#pragma omp barrier
+    member.meet();
     I next = std::accumulate(totals, totals + member.index, I{1});
     for (int64_t column = columns.start; column < columns.end(); ++column) {
       pntr_[column] = next;

@@ -9,7 +9,7 @@
 
 #include "core/service/buffer.hpp"
 #include "core/service/spin.hpp"
-#include "src/blas/team.hpp"
+#include "src/service/team.hpp"
 
 namespace dod {
 
@@ -34,11 +34,11 @@ class Crew {
 
   int size() const { return size_; }
 
-  // Runs work(member) once for every member and returns when all of it is done.
+  // Runs work(worker) once for each of size() workers and returns when all of it is done.
   template <class Work>
   void each(const Work& work) {
-    if (size_ == 1) return work(Member{0, 1});
-    run_ = [](const void* context, Member member) { (*static_cast<const Work*>(context))(member); };
+    if (size_ == 1) return work(Worker{0, 1});
+    run_ = [](const void* context, Worker worker) { (*static_cast<const Work*>(context))(worker); };
     context_ = &work;
     const uint32_t call = call_.load(std::memory_order_relaxed) + 1;
     call_.store(call, std::memory_order_release);
@@ -75,13 +75,13 @@ class Crew {
         !seat.taken.compare_exchange_strong(before, call, std::memory_order_acq_rel)) {
       return;
     }
-    run_(context_, Member{index, size_});
+    run_(context_, Worker{index, size_});
     seat.finished.store(call, std::memory_order_release);
   }
 
   Seat* seats_;
   int size_ = 1;
-  void (*run_)(const void*, Member) = nullptr;
+  void (*run_)(const void*, Worker) = nullptr;
   const void* context_ = nullptr;
   alignas(64) std::atomic<uint32_t> call_{0};
 };

@@ -1,0 +1,145 @@
+// The library's teams of threads: how a routine takes one, how many threads it deserves, and how
+// its members share their work and meet. Everything that binds to an OpenMP region stands here.
+#pragma once
+
+#include <dod/serv.h>
+#include <omp.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <cstdint>
+
+#include "core/service/share.hpp"
+#include "core/service/spin.hpp"
+#include "src/service/system.hpp"
+
+namespace dod {
+
+// ---- Members
+
+// What the members of a team have in common while it stands.
+struct alignas(64) Meeting {
+  std::atomic<uint32_t> arrived{0}, held{0};
+  alignas(64) std::atomic<int64_t> drawn{0};
+};
+
+// One of several who share something evenly.
+struct Worker {
+  int index, size;
+
+  // Its run of n items; blocks of items stay whole.
+  Range share(int64_t n, int64_t block = 1) const { return balanced_range(n, index, size, block); }
+};
+
+// One thread of a team. OpenMP may grant fewer threads than asked for, so shares follow from size.
+// A team of one behaves like any other, also inside somebody else's parallel region.
+class Member : public Worker {
+ public:
+  Member(int index, int size, Meeting& meeting) : Worker{index, size}, meeting_(&meeting) {}
+
+  // Waits until all members have come here. What each wrote before, everyone can read afterwards.
+  void meet() const {
+    const uint32_t before = meeting_->held.load(std::memory_order_relaxed);
+    const uint32_t arrivals = meeting_->arrived.fetch_add(1, std::memory_order_acq_rel) + 1;
+    if (arrivals == (before + 1) * uint32_t(size)) {
+      meeting_->drawn.store(0, std::memory_order_relaxed);
+      meeting_->held.store(before + 1, std::memory_order_release);
+    } else {
+      spin_until([=, this] { return meeting_->held.load(std::memory_order_acquire) != before; });
+    }
+  }
+
+  // Draws the next part of the work: 0, 1, 2 and so on, each for one member only. After a meeting
+  // they start from 0 again.
+  int64_t next_part() const { return meeting_->drawn.fetch_add(1, std::memory_order_relaxed); }
+
+ private:
+  Meeting* meeting_;
+};
+
+// ---- Teams
+
+// What a thread's regions asked for: the threads of the last one, which the runtime keeps at hand,
+// and how many smaller teams have had the use of them since.
+struct Standing {
+  int threads, smaller_teams;
+};
+inline thread_local Standing standing = {0, 0};
+
+// Runs work(member) on every thread of a team; with one thread it is called here, without a fork.
+// The runtime takes microseconds to drop threads from a region and to gather them again, so a few
+// smaller teams in a row leave the others idle instead.
+template <class Work>
+void run_team(int threads, const Work& work) {
+  constexpr int kPatience = 16;
+  Meeting meeting;
+  if (threads <= 1) return work(Member(0, 1, meeting));
+
+  const bool smaller = threads < standing.threads;
+  standing.smaller_teams = smaller ? standing.smaller_teams + 1 : 0;
+  if (!smaller || standing.smaller_teams > kPatience) standing.threads = threads;
+  const int leader = current_processor();
+#pragma omp parallel num_threads(standing.threads)
+  {
+    const int index = omp_get_thread_num();
+    const int size = std::min(omp_get_num_threads(), threads);
+    if (index > 0) leave_leader(leader, index);
+    if (index < size) work(Member(index, size, meeting));
+  }
+}
+
+// Runs work(part) for each part of a number of them. Every thread begins with one of its own; who
+// is done early takes more.
+template <class Work>
+void run_parts(int64_t parts, int threads, const Work& work) {
+  run_team(int(std::min<int64_t>(parts, threads)), [&](Member me) {
+    for (int64_t part = me.index; part < parts; part = me.size + me.next_part()) work(part);
+  });
+}
+
+// A run of consecutive logical elements of a vector of n.
+struct Slice {
+  int64_t start, length, n;
+
+  // A backward vector is walked from its far end.
+  template <class T>
+  T* of(T* v, int64_t inc) const {
+    return v + inc * (inc >= 0 ? start : start + length - n);
+  }
+};
+
+// Runs work(slice) on every thread's balanced slice of a vector of n.
+template <class Work>
+void split(int64_t n, int threads, const Work& work) {
+  run_team(threads, [&](Member me) {
+    const Range share = me.share(n);
+    work(Slice{share.start, share.length, n});
+  });
+}
+
+// ---- How many threads
+
+// What a call asks of the processor: multiplications, each with an addition, at the speed at which
+// matrix products do them in double precision, and bytes that are read or written once.
+struct Cost {
+  double multiplications = 0, bytes = 0;
+};
+
+// The threads that a call deserves: one for each portion of work that makes up for waking it, from
+// two portions on. domain is the one whose setting limits them.
+inline int threads_for(Cost cost, int32_t domain = DOD_DOMAIN_ALL) {
+  constexpr double kMultiplications = 40 * 40 * 40, kBytes = 16 << 10;
+  const double portions = cost.multiplications / kMultiplications + cost.bytes / kBytes;
+  if (portions < 2) return 1;
+  return int(std::min<double>(std::ceil(portions), dod_serv_domain_get_max_threads(domain)));
+}
+
+// The same for a BLAS routine on vectors of n. price is less than 1 where an element takes less
+// time than the sum of two vectors.
+template <class T>
+int threads_for(int64_t n, double price = 1) {
+  return threads_for({.bytes = price * double(n) * sizeof(T)}, DOD_DOMAIN_BLAS);
+}
+
+}  // namespace dod
