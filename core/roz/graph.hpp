@@ -1,0 +1,84 @@
+// A caller's matrix, and the graph of its pattern.
+#pragma once
+
+#include <cstdint>
+
+#include "core/roz/array.hpp"
+
+namespace dod::roz {
+
+// Rows of a matrix as the caller gave them. A triangle holds the upper one of a symmetric matrix.
+template <class I>
+struct Pattern {
+  int64_t n;
+  const I *ia, *ja;
+  int64_t base;  // what rows, columns and positions count from, 0 or 1
+  bool triangle;
+
+  int64_t begin(int64_t row) const { return ia[row] - base; }
+  int64_t end(int64_t row) const { return ia[row + 1] - base; }
+  int64_t column(int64_t position) const { return ja[position] - base; }
+
+  // Whether rows and columns are where they should be.
+  bool sound() const {
+    if (n < 0 || ia[0] != base) return false;
+    for (int64_t row = 0; row < n; ++row) {
+      if (end(row) < begin(row)) return false;
+      for (int64_t k = begin(row); k < end(row); ++k) {
+        if (column(k) < (triangle ? row : 0) || column(k) >= n) return false;
+      }
+    }
+    return true;
+  }
+};
+
+// The neighbours of each row: those of row i are neighbour[start[i]] to neighbour[start[i + 1] -
+// 1].
+template <class I>
+struct Graph {
+  Array<int64_t> start;
+  Array<I> neighbour;
+
+  int64_t size() const { return int64_t(start.size()) - 1; }
+};
+
+// The graph of A + A^T without its diagonal.
+template <class I>
+Graph<I> graph_of(const Pattern<I>& a) {
+  const auto each_edge = [&](auto&& edge) {
+    for (int64_t row = 0; row < a.n; ++row) {
+      for (int64_t k = a.begin(row); k < a.end(row); ++k) {
+        if (a.column(k) != row) edge(row, a.column(k));
+      }
+    }
+  };
+  Graph<I> g{Array<int64_t>(a.n + 1, 0), {}};
+  each_edge([&](int64_t i, int64_t j) { ++g.start[i], ++g.start[j]; });
+  int64_t total = 0;
+  for (int64_t& start : g.start) start = total += start;
+  g.neighbour.resize(total);
+  // Filled from the end of each list, which leaves its start where it belongs.
+  each_edge([&](int64_t i, int64_t j) {
+    g.neighbour[--g.start[i]] = I(j);
+    g.neighbour[--g.start[j]] = I(i);
+  });
+  if (a.triangle) return g;
+
+  // Entries on both sides of the diagonal gave their edge twice.
+  Array<I> seen(a.n, I(-1));
+  int64_t end = 0;
+  for (int64_t i = 0; i < a.n; ++i) {
+    const int64_t from = g.start[i];
+    g.start[i] = end;
+    for (int64_t k = from; k < g.start[i + 1]; ++k) {
+      const I j = g.neighbour[k];
+      if (seen[j] != i) g.neighbour[end++] = j;
+      seen[j] = I(i);
+    }
+  }
+  g.start[a.n] = end;
+  g.neighbour.resize(end);
+  return g;
+}
+
+}  // namespace dod::roz

@@ -1,0 +1,273 @@
+// The structure of the factor: its supernodes with their rows, which of them change which, and in
+// what runs threads take them.
+#pragma once
+
+#include <algorithm>
+#include <numeric>
+
+#include "core/roz/factor.hpp"
+#include "core/roz/tree.hpp"
+
+namespace dod::roz {
+
+// All that the analysis finds. Its arrays are what the views of factor.hpp show.
+template <class I>
+struct Structure {
+  int64_t n = 0, nsuper = 0;
+  Array<I> perm, iperm;  // perm[k] is the row that is eliminated k-th; both count from 0
+  Array<I> xsuper, lindx;
+  Array<int64_t> xlindx, xlnz, xunz;
+  Array<I> nupd, updsn, updlen;
+  Array<int64_t> xupd;
+  Array<Range> runs;
+  double multiplications = 0;  // of a Cholesky factorization
+
+  int64_t l_values() const { return xlnz[n] - 1; }
+  int64_t u_values() const { return xunz[n] - 1; }
+
+  template <class T>
+  Supernodes<T, I> supernodes(T* lnz, T* unz, I* ipiv) const {
+    Supernodes<T, I> view;
+    view.n = n;
+    view.nsuper = nsuper;
+    view.xsuper = xsuper.data();
+    view.xlindx = xlindx.data();
+    view.lindx = lindx.data();
+    view.xlnz = xlnz.data();
+    view.lnz = lnz;
+    view.xunz = xunz.data();
+    view.unz = unz;
+    view.ipiv = ipiv;
+    return view;
+  }
+  Updates<I> updates() const { return {nupd.data(), xupd.data(), updsn.data(), updlen.data()}; }
+  Schedule<I> schedule() const { return {runs.data(), nullptr, int64_t(runs.size())}; }
+};
+
+// Whether a supernode of this width may hold that share of zeros: narrow ones gain the most from
+// being joined.
+inline bool worth_joining(int64_t width, double zeros, double values) {
+  constexpr struct {
+    int64_t width;
+    double share;
+  } kLimits[] = {{8, 0.8}, {32, 0.2}, {INT64_MAX, 0.05}};
+  const auto* limit = kLimits;
+  while (width > limit->width) ++limit;
+  return zeros <= limit->share * values;
+}
+
+// Joins columns with the same rows, and children with parents where that adds few zeros. Reorders
+// the tree so that the columns of a supernode lie together, and returns where each one begins.
+template <class I>
+Array<I> find_supernodes(Array<I>& perm, Array<I>& iperm, Array<I>& parent, const Array<I>& count) {
+  const int64_t n = int64_t(perm.size());
+  Array<I> begin;
+  for (int64_t j = 0; j < n; ++j) {
+    if (j == 0 || parent[j - 1] != j || count[j - 1] != count[j] + 1) begin.push_back(I(j));
+  }
+  const int64_t size = int64_t(begin.size());
+  begin.push_back(I(n));
+
+  struct Node {
+    int64_t width, height;
+    double zeros = 0;
+    I up;      // its parent, -1 for none
+    I joined;  // the supernode that it has become a part of, itself at first
+  };
+  Array<Node> nodes(size);
+  Array<I> of_column(n);
+  for (int64_t s = 0; s < size; ++s) {
+    nodes[s] = {begin[s + 1] - begin[s], count[begin[s]], 0, I(-1), I(s)};
+    for (int64_t j = begin[s]; j < begin[s + 1]; ++j) of_column[j] = I(s);
+  }
+  for (int64_t s = 0; s < size; ++s) {
+    const I up = parent[begin[s + 1] - 1];
+    if (up >= 0) nodes[s].up = of_column[up];
+  }
+  // A child has been joined with its own children when its turn comes, its parent has not.
+  for (int64_t s = 0; s < size; ++s) {
+    const Node& child = nodes[s];
+    if (child.up < 0) continue;
+    Node& up = nodes[child.up];
+    const int64_t width = child.width + up.width, height = child.width + up.height;
+    const double zeros =
+        child.zeros + up.zeros + double(child.width) * double(height - child.height);
+    const double values = double(width) * (double(height) - double(width - 1) / 2);
+    if (!worth_joining(width, zeros, values)) continue;
+    up = {width, height, zeros, up.up, up.joined};
+    nodes[s].joined = child.up;
+  }
+  for (int64_t s = size; s-- > 0;) nodes[s].joined = nodes[nodes[s].joined].joined;
+
+  // The tree of what is left, in postorder, gives the new order of the columns.
+  Array<I> kept, number(size, I(-1));
+  for (int64_t s = 0; s < size; ++s) {
+    if (nodes[s].joined == s) {
+      number[s] = I(kept.size());
+      kept.push_back(I(s));
+    }
+  }
+  Array<I> up(kept.size());
+  for (size_t k = 0; k < kept.size(); ++k) {
+    const I above = nodes[kept[k]].up;
+    up[k] = above < 0 ? I(-1) : number[nodes[above].joined];
+  }
+  const Array<I> turns = postorder(up);
+  Array<I> start(kept.size() + 1), next(kept.size());
+  int64_t placed = 0;
+  for (size_t t = 0; t < turns.size(); ++t) {
+    start[t] = next[turns[t]] = I(placed);
+    placed += nodes[kept[turns[t]]].width;
+  }
+  start.back() = I(n);
+  Array<I> order(n);
+  for (int64_t j = 0; j < n; ++j) order[next[number[nodes[of_column[j]].joined]]++] = I(j);
+  reorder(order, perm, iperm, parent);
+  return start;
+}
+
+// Finds the rows of each supernode, and cuts wide ones so that several threads can share them.
+template <class I>
+void find_rows(const Graph<I>& graph, const Array<I>& begin, Structure<I>& f) {
+  constexpr int64_t kWidest = 128;
+  const int64_t n = f.n, size = int64_t(begin.size()) - 1;
+  Array<I> of_column(n), child(size, I(-1)), sibling(size), seen(n, I(-1)), rows;
+  Array<int64_t> list(size), length(size);  // each supernode's rows in lindx, before it is cut
+  for (int64_t s = 0; s < size; ++s) {
+    for (int64_t j = begin[s]; j < begin[s + 1]; ++j) of_column[j] = I(s);
+  }
+  f.xsuper.push_back(1);
+  f.xlindx.push_back(1);
+  f.xlnz.push_back(1);
+  f.xunz.push_back(1);
+  for (int64_t s = 0; s < size; ++s) {
+    const I end = begin[s + 1];
+    rows.clear();
+    const auto take = [&](I row) {
+      if (row < end || seen[row] == s) return;
+      seen[row] = I(s);
+      rows.push_back(row);
+    };
+    for (int64_t j = begin[s]; j < end; ++j) {
+      const int64_t row = f.perm[j];
+      for (int64_t e = graph.start[row]; e < graph.start[row + 1]; ++e) {
+        take(f.iperm[graph.neighbour[e]]);
+      }
+    }
+    for (I c = child[s]; c >= 0; c = sibling[c]) {
+      for (int64_t k = 0; k < length[c]; ++k) take(f.lindx[list[c] + k] - 1);
+    }
+    std::sort(rows.begin(), rows.end());
+    if (!rows.empty()) {
+      const I up = of_column[rows[0]];
+      sibling[s] = child[up];
+      child[up] = I(s);
+    }
+
+    const int64_t width = end - begin[s], pieces = (width + kWidest - 1) / kWidest;
+    for (int64_t piece = 0; piece < pieces; ++piece) {
+      const Range columns = balanced_range(width, piece, pieces);
+      const int64_t below = width - columns.end() + int64_t(rows.size());
+      const double height = double(columns.length + below);
+      for (int64_t j = begin[s] + columns.start; j < end; ++j) f.lindx.push_back(I(j + 1));
+      for (const I row : rows) f.lindx.push_back(row + 1);
+      for (int64_t j = 0; j < columns.length; ++j) {
+        f.xlnz.push_back(f.xlnz.back() + columns.length + below);
+        f.xunz.push_back(f.xunz.back() + below);
+        f.multiplications += (height - double(j)) * (height - double(j)) / 2;
+      }
+      f.xsuper.push_back(f.xsuper.back() + I(columns.length));
+      f.xlindx.push_back(int64_t(f.lindx.size()) + 1);
+    }
+    length[s] = int64_t(rows.size());
+    list[s] = int64_t(f.lindx.size()) - length[s];
+  }
+  f.nsuper = int64_t(f.xsuper.size()) - 1;
+}
+
+// Lists for each supernode the earlier ones with rows among its columns.
+template <class I>
+void find_updates(Structure<I>& f) {
+  Array<I> of_column(f.n);
+  for (int64_t s = 0; s < f.nsuper; ++s) {
+    for (int64_t j = f.xsuper[s]; j < f.xsuper[s + 1]; ++j) of_column[j - 1] = I(s);
+  }
+  const auto each = [&](auto&& update) {
+    for (int64_t t = 0; t < f.nsuper; ++t) {
+      const int64_t end = f.xlindx[t + 1] - 1;
+      int64_t k = f.xlindx[t] - 1 + f.xsuper[t + 1] - f.xsuper[t];
+      while (k < end) {
+        const int64_t s = of_column[f.lindx[k] - 1];
+        update(t, s, end - k);
+        while (k < end && f.lindx[k] < f.xsuper[s + 1]) ++k;
+      }
+    }
+  };
+  f.nupd.assign(f.nsuper, I(0));
+  each([&](int64_t, int64_t s, int64_t) { ++f.nupd[s]; });
+  f.xupd.assign(f.nsuper + 1, 0);
+  std::partial_sum(f.nupd.begin(), f.nupd.end(), f.xupd.begin() + 1,
+                   [](int64_t sum, int64_t count) { return sum + count; });
+  f.updsn.resize(f.xupd.back());
+  f.updlen.resize(f.xupd.back());
+  Array<int64_t> next(f.xupd.begin(), f.xupd.end() - 1);
+  each([&](int64_t t, int64_t s, int64_t length) {
+    f.updsn[next[s]] = I(t + 1);
+    f.updlen[next[s]++] = I(length);
+  });
+}
+
+// Whole subtrees with a small share of the work, the largest first; then single supernodes.
+template <class I>
+void find_runs(Structure<I>& f) {
+  constexpr double kShare = 1.0 / 400;
+  Array<double> work(f.nsuper, 0);
+  Array<int64_t> first(f.nsuper), parent(f.nsuper, -1);
+  Array<I> of_column(f.n);
+  for (int64_t s = 0; s < f.nsuper; ++s) {
+    first[s] = s;
+    for (int64_t j = f.xsuper[s]; j < f.xsuper[s + 1]; ++j) of_column[j - 1] = I(s);
+  }
+  for (int64_t s = 0; s < f.nsuper; ++s) {
+    const int64_t width = f.xsuper[s + 1] - f.xsuper[s], height = f.xlindx[s + 1] - f.xlindx[s];
+    work[s] += double(width) * double(height) * double(height);
+    if (height == width) continue;
+    const int64_t up = parent[s] = of_column[f.lindx[f.xlindx[s] - 1 + width] - 1];
+    work[up] += work[s];
+    first[up] = std::min(first[up], first[s]);
+  }
+  double total = 0;
+  for (int64_t s = 0; s < f.nsuper; ++s) total += parent[s] < 0 ? work[s] : 0;
+
+  const auto small = [&](int64_t s) { return s >= 0 && work[s] <= kShare * total; };
+  for (int64_t s = 0; s < f.nsuper; ++s) {
+    if (small(s) && !small(parent[s])) f.runs.push_back({first[s], s + 1 - first[s]});
+  }
+  std::sort(f.runs.begin(), f.runs.end(), [&](const Range& a, const Range& b) {
+    const double of_a = work[a.end() - 1], of_b = work[b.end() - 1];
+    return of_a != of_b ? of_a > of_b : a.start < b.start;
+  });
+  for (int64_t s = 0; s < f.nsuper; ++s) {
+    if (!small(s)) f.runs.push_back({s, 1});
+  }
+}
+
+// The whole structure for rows that are eliminated in the order of perm, which is refined.
+template <class I>
+Structure<I> find_structure(const Graph<I>& graph, Array<I> perm) {
+  Structure<I> f;
+  f.n = graph.size();
+  Array<I> iperm = inverse(perm);
+  Array<I> parent = elimination_tree(graph, perm, iperm);
+  reorder(postorder(parent), perm, iperm, parent);
+  const Array<I> count = column_counts(graph, perm, iperm, parent);
+  const Array<I> begin = find_supernodes(perm, iperm, parent, count);
+  f.perm = std::move(perm);
+  f.iperm = std::move(iperm);
+  find_rows(graph, begin, f);
+  find_updates(f);
+  find_runs(f);
+  return f;
+}
+
+}  // namespace dod::roz

@@ -1,0 +1,191 @@
+/* The direct sparse solver. dod_roz_zazive takes a matrix from its analysis to the solution; the
+   other functions are the steps that it is made of. */
+#ifndef DOD_ROZ_H
+#define DOD_ROZ_H
+
+#include <dod/types.h>
+
+/* What the threaded steps know of a solver: its matrix, its factor and its settings. I is the type
+   of integers. Rows and columns count from 0 in the matrix, in perm and in iperm, and from 1 in the
+   supernodes; values have the element type of the function that is called. */
+#define DOD_ZAZIVE_OMP_CTX(I)                                                          \
+  {                                                                                    \
+    int64_t order;                                                                     \
+    int64_t bytes_now, bytes_peak;                                                     \
+    int32_t comm, rank, nranks; /* of a distributed solver; -1, 0 and 1 without one */ \
+    I nthreads, nrhs, msglvl;                                                          \
+    I store_u, is_lu;                                                                  \
+    I solve_part; /* 0 everything, 1 forward, 2 diagonal, 3 backward */                \
+    I mtype, phase;                                                                    \
+    I n_sn_ranges, n_levels;                                                           \
+    I* vazav;                                                                          \
+    I *a_row_ptr, *a_col_index;                                                        \
+    void* a_values;                                                                    \
+    void *rhs, *b, *x;                                                                 \
+    I matrix_index;                                                                    \
+    I n;                                                                               \
+    I *vbsr_blk_ptr, *vbsr_blk_index;                                                  \
+    I is_vbsr;                                                                         \
+    I* vbsr_blk_start;                                                                 \
+    I n_expanded;                                                                      \
+    I* blk_to_row;                                                                     \
+    I *vbsr_perm, *vbsr_iperm;                                                         \
+    int64_t *vbsr_l_ptr, *vbsr_u_ptr, *vbsr_row_ptr;                                   \
+    int64_t a2l_count;                                                                 \
+    I *sn_ranges, *level_ranges;                                                       \
+    I *perm, *iperm;                                                                   \
+    int64_t thread_work_len;                                                           \
+    I *sn_start, *sn_of_col;                                                           \
+    I nsuper;                                                                          \
+    int64_t *l_ptr, *u_ptr, *row_index_start;                                          \
+    I* row_index;                                                                      \
+    void **l_values_table, **u_values_table;                                           \
+    void* diag_store;                                                                  \
+    int64_t* diag_offsets;                                                             \
+    I slv_fixed_work_len;                                                              \
+    I** ipiv_table;                                                                    \
+    void* ooc_record;                                                                  \
+    I *super_marks, *a2l_row_start;                                                    \
+    void *thread_work, *slv_span_work, *slv_fixed_work, *a2l_values;                   \
+    I n_trailing, schur_only, schur_sparse_flag;                                       \
+    I *schur_row_ptr, *schur_col_index;                                                \
+    void* schur_values;                                                                \
+    I *alt_blk_ptr, *alt_blk_index;                                                    \
+  }
+typedef struct DOD_ZAZIVE_OMP_CTX(int64_t) zazive_omp_ctx;
+typedef struct DOD_ZAZIVE_OMP_CTX(int32_t) zazive_omp_ctx_lp64;
+
+/* Each list calls M with what a name carries for its integers and precision, the integer type and
+   that of the context. The second adds real or cmplx, the element type and its real type. */
+#define DOD_ROZ_FOR_EACH_COPY(M)         \
+  M(, int64_t, zazive_omp_ctx)           \
+  M(sp_, int64_t, zazive_omp_ctx)        \
+  M(lp64_, int32_t, zazive_omp_ctx_lp64) \
+  M(lp64_sp_, int32_t, zazive_omp_ctx_lp64)
+#define DOD_ROZ_FOR_EACH_WIDTH(M) M(, int64_t) M(lp64_, int32_t)
+#define DOD_ROZ_FOR_EACH(M)                                                 \
+  M(, int64_t, zazive_omp_ctx, real, double, double)                        \
+  M(, int64_t, zazive_omp_ctx, cmplx, dod_complex_double, double)           \
+  M(sp_, int64_t, zazive_omp_ctx, real, float, float)                       \
+  M(sp_, int64_t, zazive_omp_ctx, cmplx, dod_complex_float, float)          \
+  M(lp64_, int32_t, zazive_omp_ctx_lp64, real, double, double)              \
+  M(lp64_, int32_t, zazive_omp_ctx_lp64, cmplx, dod_complex_double, double) \
+  M(lp64_sp_, int32_t, zazive_omp_ctx_lp64, real, float, float)             \
+  M(lp64_sp_, int32_t, zazive_omp_ctx_lp64, cmplx, dod_complex_float, float)
+
+DOD_BEGIN_C
+
+/* Analyses (phase 11), factorizes (22) and solves (33); 12, 13 and 23 do several of these, -1
+   releases everything. Symmetric and Hermitian matrices come as their upper triangle by rows.
+   handle is an array of 64 words, zero before the first call; vazav counts from 0. */
+#define DOD_DECLARE(p, I)                                                                         \
+  DOD_EXPORT void dod_roz_##p##zazive(void** handle, const I* maxfct, const I* mnum,              \
+                                      const I* mtype, const I* phase, const I* n, const void* a,  \
+                                      const I* ia, const I* ja, I* perm, const I* nrhs, I* vazav, \
+                                      const I* msglvl, void* b, void* x, I* error);
+DOD_ROZ_FOR_EACH_WIDTH(DOD_DECLARE)
+#undef DOD_DECLARE
+
+/* ---- Steps on a solver's context. They return 0 or an error: -2 when memory is short, -4 when the
+   matrix is not positive definite. */
+
+#define DOD_DECLARE(p, I, Context, kind, T, R)                                  \
+  /* The numerical factorization. */                                            \
+  DOD_EXPORT int32_t dod_roz_##p##roz_fct_omp_driver_##kind(Context* context);  \
+  /* The solve, on right-hand sides in the order of the factor. */              \
+  DOD_EXPORT int32_t dod_roz_##p##roz_slv_omp_driver_##kind(Context* context);  \
+  /* Takes the right-hand sides to that order, and the solution back. */        \
+  DOD_EXPORT int32_t dod_roz_##p##roz_fwd_perm_sol_##kind(Context* context);    \
+  DOD_EXPORT int32_t dod_roz_##p##roz_bwd_perm_sol_##kind(Context* context);    \
+  /* Copies the matrix's values to where the factor's blocks take them from. */ \
+  DOD_EXPORT int32_t dod_roz_##p##roz_copy_a2l_value_omp_##kind(Context* context);
+DOD_ROZ_FOR_EACH(DOD_DECLARE)
+#undef DOD_DECLARE
+
+/* ---- Threads. */
+
+#define DOD_DECLARE(p, I)                                           \
+  DOD_EXPORT void dod_roz_##p##roz_get_num_threads(I* threads);     \
+  DOD_EXPORT void dod_roz_##p##roz_get_omp_num_threads(I* threads); \
+  DOD_EXPORT I dod_roz_##p##get_dynamic_zazive(void);               \
+  DOD_EXPORT int32_t dod_roz_##p##zazive_max_threads(void);
+DOD_ROZ_FOR_EACH_WIDTH(DOD_DECLARE)
+#undef DOD_DECLARE
+
+/* Hand out a counter's value and move it up or down. flag, 0 or 1, chooses one of two locks. */
+#define DOD_DECLARE(p, I, Context)                                                      \
+  DOD_EXPORT void dod_roz_##p##get_panel(int64_t* out, int64_t* counter, int32_t flag); \
+  DOD_EXPORT void dod_roz_##p##get_inv_panel(int64_t* out, int64_t* counter, int32_t flag);
+DOD_ROZ_FOR_EACH_COPY(DOD_DECLARE)
+#undef DOD_DECLARE
+
+/* ---- Analysis. */
+
+#define DOD_DECLARE(p, I)                                                                        \
+  /* Orders a graph by nested dissection and gives the ranges of the separator tree's top. */    \
+  DOD_EXPORT void dod_roz_##p##metis_nodend_zazive_zel(                                          \
+      const I* nvtxs, I* xadj, I* adjncy, const I* numflag, const I* options, I* perm, I* iperm, \
+      const I* nthreads, I* tree_ranges, I* nparts, I* err);                                     \
+  /* One branch of that dissection. */                                                           \
+  DOD_EXPORT void dod_roz_##p##metis_mlevelnesteddissection_zazive(                              \
+      void* ctrl, void* graph, I* order, float ubfactor, I lastvtx, I* tree_ranges, I leaf,      \
+      I nleaves, I width, I nthreads, I node_base, I* err);                                      \
+  /* Where each of a matrix's values goes in the factor. */                                      \
+  DOD_EXPORT void dod_roz_##p##invs_perm_mod_zazive(                                             \
+      const I* n, const I* ia, const I* ja, const I* perm, const I* iperm, const I* nsuper,      \
+      const I* super_col, const void* reserved, const int64_t* struct_ptr, const I* struct_row,  \
+      const int64_t* col_lpos, I* map_apos, I* comb_ptr, I* comb_col, I* comb_src, I* work_a,    \
+      int64_t* work_b, void* sort_extra, I* map_ptr, int64_t* map_lpos, I* map_row,              \
+      const I* want_row);                                                                        \
+  /* The neighbours of each row, without itself. */                                              \
+  DOD_EXPORT void dod_roz_##p##ladj_mod_zazive(                                                  \
+      const I* n, const void* reserved2, const void* reserved3, const I* nthreads,               \
+      const I* serial_flag, const I* ia, const I* ja, const void* reserved8, I* adj_ptr,         \
+      I* adj_ind, I* fill_work, const I* mode);                                                  \
+  /* The entries of the factor, in all and in each row and column. */                            \
+  DOD_EXPORT void dod_roz_##p##lnnt_zazive(                                                      \
+      const I* n, const I* adj_ptr, const I* adj_ind, const I* perm, const I* iperm,             \
+      const I* parent, int64_t* lnnz, I* rowcount, I* colcount, const void* reserved, I* err);
+DOD_ROZ_FOR_EACH_WIDTH(DOD_DECLARE)
+#undef DOD_DECLARE
+
+/* ---- The factor given by its arrays. All integers go by reference. vbsr is for blocks that each
+   have a size of their own. */
+
+#define DOD_ROZ_FACTORIZE_PARAMETERS(I, T, R)                                                      \
+  const void *reserved1, const I *val_col, const T *a, const I *nthreads, const I *n,              \
+      const I *nsuper, const int64_t *work_total, const int64_t *xlindx, const I *lindx,           \
+      const int64_t *xlnz, T *lnz, int64_t *indmap, int64_t *relind, const I *tmp_len, T *tmp,     \
+      const I *nupd, const int64_t *xupd, const I *snode, const I *xsuper, I *ipiv, const I *ia,   \
+      const int64_t *apos, const I *avpos, const I *perm, const void *reserved25, const I *msglvl, \
+      I *error, const void *reserved28, const int64_t *xunz, T *unz, const I *iau,                 \
+      const int64_t *aposu, I *piv2, I *count_a, const R *pivot_eps, const R *scale,               \
+      const I *fct_mode, const I *scaling, I *count_c, I *count_b, const I *arow, I *done,         \
+      const I *updsn, const I *updlen, const I *unsym, const I *fact_type, const I *fct_sign,      \
+      const I *schur_mode, const I *nschur, T *schur, T *adiag, T *fdiag, const I *diag_flag,      \
+      const I *bs, const I *order
+#define DOD_ROZ_SOLVE_PARAMETERS(I, T)                                                            \
+  const I *bs, const I *n, const I *nthreads, const I *nrhs, const I *ldw, const I *nsuper,       \
+      const I *first_super, const I *last_super, const I *xsuper, const int64_t *xlindx,          \
+      const I *lindx, const int64_t *xlnz, const T *lnz, const int64_t *xunz, const T *unz,       \
+      const I *ipiv, const I *jpiv, T *rhs, const I *diagpiv, const I *solve_ctl, const I *ftype, \
+      const I *unsym, const I *symm, const I *phase, const I *trans, const I *fwd_diag, I *status
+
+#define DOD_DECLARE(p, I, Context, kind, T, R)                                                    \
+  /* Factorizes the supernodes; returns and stores 0, the column that spoils a Cholesky           \
+     factorization, -1 for another failure, -13 when the progress callback asked to stop. */      \
+  DOD_EXPORT I dod_roz_##p##blkl_ll_##kind(DOD_ROZ_FACTORIZE_PARAMETERS(I, T, R));                \
+  DOD_EXPORT I dod_roz_##p##blkl_ll_vbsr_##kind(                                                  \
+      DOD_ROZ_FACTORIZE_PARAMETERS(I, T, R), const void* reserved56, const int64_t* xlnzb,        \
+      const int64_t* lindx_off, const int64_t* avoff, const int64_t* xblk);                       \
+  /* Solves with the factor; returns and stores 0, or 2 when memory is short. */                  \
+  DOD_EXPORT I dod_roz_##p##blkslv_ll_##kind(DOD_ROZ_SOLVE_PARAMETERS(I, T));                     \
+  DOD_EXPORT I dod_roz_##p##blkslv_ll_vbsr_##kind(DOD_ROZ_SOLVE_PARAMETERS(I, T),                 \
+                                                  const int64_t* xlnzv, const int64_t* lindx_off, \
+                                                  const int64_t* xblk);
+DOD_ROZ_FOR_EACH(DOD_DECLARE)
+#undef DOD_DECLARE
+
+DOD_END_C
+
+#endif
