@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <dod/core/serv.h>
+#include <omp.h>
 #include <pthread.h>
 #include <sched.h>
 #include <unistd.h>
@@ -12,26 +13,83 @@
 #include <string>
 #include <vector>
 
+#include "src/service/gnu_openmp.hpp"
+
 namespace dod {
 namespace {
 
-// The processors that this process may use; empty when Linux does not say.
-std::vector<int> allowed_processors() {
-  std::vector<int> processors;
-  // The mask must be at least as long as the kernel's own, so it grows until it is.
-  for (int room = 1024; room <= (1 << 20) && processors.empty(); room *= 2) {
-    cpu_set_t* mask = CPU_ALLOC(room);
-    if (!mask) break;
-    const size_t bytes = CPU_ALLOC_SIZE(room);
-    CPU_ZERO_S(bytes, mask);
-    if (sched_getaffinity(0, bytes, mask) == 0) {
-      for (int i = 0; i < room; ++i) {
-        if (CPU_ISSET_S(i, bytes, mask)) processors.push_back(i);
-      }
+// The processors that a thread may use.
+class ProcessorMask {
+ public:
+  // Those of the calling thread (0) or another one; empty when Linux does not say.
+  static ProcessorMask of(pid_t thread) {
+    ProcessorMask mask;
+    // The mask must be at least as long as the kernel's own, so it grows until it is.
+    for (size_t words = 16; words <= (1 << 14); words *= 2) {
+      mask.words_.assign(words, 0);
+      if (sched_getaffinity(thread, mask.bytes(), mask.set()) == 0) return mask;
     }
-    CPU_FREE(mask);
+    mask.words_.clear();
+    return mask;
+  }
+
+  bool operator==(const ProcessorMask&) const = default;
+
+  void give_to_caller() { sched_setaffinity(0, bytes(), set()); }
+
+  void add(const std::vector<int>& processors) {
+    for (int processor : processors) CPU_SET_S(processor, bytes(), set());
+  }
+
+  std::vector<int> processors() {
+    std::vector<int> numbers;
+    for (size_t i = 0; i < 8 * bytes(); ++i) {
+      if (CPU_ISSET_S(i, bytes(), set())) numbers.push_back(i);
+    }
+    return numbers;
+  }
+
+ private:
+  size_t bytes() const { return words_.size() * sizeof(words_[0]); }
+  cpu_set_t* set() { return reinterpret_cast<cpu_set_t*>(words_.data()); }
+
+  std::vector<__cpu_mask> words_;
+};
+
+// The processors to which an OpenMP runtime binds threads; none when it leaves them alone.
+std::vector<int> bound_processors(void* runtime) {
+  const auto binding = reinterpret_cast<int (*)()>(dlsym(runtime, "omp_get_proc_bind"));
+  const auto places = reinterpret_cast<int (*)()>(dlsym(runtime, "omp_get_num_places"));
+  const auto size = reinterpret_cast<int (*)(int)>(dlsym(runtime, "omp_get_place_num_procs"));
+  const auto read = reinterpret_cast<void (*)(int, int*)>(dlsym(runtime, "omp_get_place_proc_ids"));
+  std::vector<int> processors;
+  if (!binding || !places || !size || !read || binding() == omp_proc_bind_false) return processors;
+  for (int place = 0; place < places(); ++place) {
+    const size_t known = processors.size();
+    processors.resize(known + size(place));
+    read(place, processors.data() + known);
   }
   return processors;
+}
+
+// What the process may use: the processors of its main thread, and where an OpenMP runtime has
+// bound that thread to a few of them, all those that the runtime uses. Our own runtime takes the
+// mask of the first thread that asks it for the process's, so it is asked under this one.
+ProcessorMask& process_mask() {
+  static ProcessorMask mask = [] {
+    ProcessorMask caller = ProcessorMask::of(0), process = ProcessorMask::of(getpid());
+    std::vector<void*> runtimes = gnu_runtimes();
+    runtimes.push_back(RTLD_DEFAULT);  // the program's, or our own
+    for (void* runtime : runtimes) {
+      process.give_to_caller();
+      process.add(bound_processors(runtime));
+    }
+    process.give_to_caller();
+    omp_get_max_threads();
+    caller.give_to_caller();
+    return process;
+  }();
+  return mask;
 }
 
 // A processor's siblings, as the text of its topology file; the same for all processors of one
@@ -59,7 +117,7 @@ int node_of(int processor) {
 }  // namespace
 
 Topology read_topology() {
-  const std::vector<int> processors = allowed_processors();
+  const std::vector<int> processors = process_mask().processors();
   if (processors.empty()) {
     const int32_t count = std::max<long>(1, sysconf(_SC_NPROCESSORS_ONLN));
     return {count, count, 1};
@@ -101,14 +159,19 @@ void leave_leader(int leader_processor, int index) {
   if (sched_setaffinity(0, sizeof one, &one) == 0) sched_setaffinity(0, sizeof allowed, &allowed);
 }
 
-bool in_gnu_region() {
-  // The handle stays open, so that the runtime does.
-  static const auto in_parallel = [] {
-    void* const runtime = dlopen("libgomp.so.1", RTLD_LAZY | RTLD_NOLOAD);
-    void* const function = runtime ? dlsym(runtime, "omp_in_parallel") : nullptr;
-    return reinterpret_cast<int (*)()>(function);
-  }();
-  return in_parallel && in_parallel();
+void introduce_to_openmp() {
+  static thread_local bool introduced = false;
+  if (introduced) return;
+  introduced = true;
+  ProcessorMask caller = ProcessorMask::of(0);
+  if (caller == process_mask()) return;
+  omp_get_max_threads();
+  caller.give_to_caller();
+}
+
+int program_max_threads() {
+  static const auto get = reinterpret_cast<int (*)()>(dlsym(RTLD_DEFAULT, "omp_get_max_threads"));
+  return get ? get() : omp_get_max_threads();
 }
 
 bool ThreadSlot::create() { return pthread_key_create(&key_, nullptr) == 0; }

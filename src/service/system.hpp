@@ -19,9 +19,13 @@ int current_processor();
 // during which a region of a few microseconds takes several times as long.
 void leave_leader(int leader_processor, int index);
 
-// Whether the calling thread is in a parallel region of GNU's OpenMP runtime, which programs built with
-// gcc bring along: our own runtime knows nothing of its regions.
-bool in_gnu_region();
+// To be called before the calling thread asks our OpenMP runtime for anything. The runtime counts
+// the processors of the first thread that it meets, and takes every thread's own mask away: this
+// shows it the process's processors, and gives the thread its mask back.
+void introduce_to_openmp();
+
+// The threads that the program's OpenMP runtime would take: GNU's where gcc built the program.
+int program_max_threads();
 
 // A word for each thread, 0 in a thread that never stored one.
 class ThreadSlot {

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "core/service/spin.hpp"
+#include "src/service/gnu_openmp.hpp"
 #include "src/service/settings.hpp"
 #include "src/service/system.hpp"
 #include "src/service/unload.hpp"
@@ -37,11 +38,17 @@ struct LocalCount {
 
 constinit LocalCount tls_num_threads_slot;
 
-int32_t local_count() { return tls_num_threads_slot.ensure() ? tls_num_threads_slot.slot.get() : 0; }
+int32_t local_count() {
+  return tls_num_threads_slot.ensure() ? tls_num_threads_slot.slot.get() : 0;
+}
 
-bool in_parallel_region() { return omp_in_parallel() || in_gnu_region(); }
+bool in_parallel_region() {
+  introduce_to_openmp();
+  return omp_in_parallel() || in_gnu_region();
+}
 
 int32_t max_threads(int32_t domain) {
+  introduce_to_openmp();
   if (const int32_t own = local_count(); own > 0) return own;
   const ThreadSettings& s = read_settings();
   const bool dynamic = s.dynamic == 1;
@@ -49,7 +56,7 @@ int32_t max_threads(int32_t domain) {
 
   int32_t requested = domain >= 0 && domain <= 4 ? s.count[domain].load() : 0;
   if (requested <= 0) requested = s.count[DOD_DOMAIN_ALL];
-  int32_t threads = requested > 0 ? requested : omp_get_max_threads();
+  int32_t threads = requested > 0 ? requested : program_max_threads();
   if (!dynamic) return threads;
 
   threads = std::min<int32_t>(threads, s.physical_cores);
@@ -80,17 +87,17 @@ int32_t set_domain(int32_t count, int32_t domain) {
 using dod::read_settings;
 using dod::thread_settings;
 
-#define EXPORT(prefix)                                                                      \
+#define EXPORT(prefix)                                                                        \
   int32_t prefix##domain_get_max_threads(int32_t domain) { return dod::max_threads(domain); } \
-  int32_t prefix##get_max_threads() { return dod::max_threads(-1); }                        \
-  void prefix##set_num_threads(int32_t count) {                                             \
-    if (count > 0) thread_settings.count[DOD_DOMAIN_ALL] = count;                           \
-  }                                                                                         \
-  int32_t prefix##domain_set_num_threads(int32_t count, int32_t domain) {                   \
-    return dod::set_domain(count, domain);                                                  \
-  }                                                                                         \
-  int32_t prefix##set_num_threads_local(int32_t count) { return dod::set_local(count); }    \
-  int32_t prefix##get_dynamic() { return read_settings().dynamic; }                         \
+  int32_t prefix##get_max_threads() { return dod::max_threads(-1); }                          \
+  void prefix##set_num_threads(int32_t count) {                                               \
+    if (count > 0) thread_settings.count[DOD_DOMAIN_ALL] = count;                             \
+  }                                                                                           \
+  int32_t prefix##domain_set_num_threads(int32_t count, int32_t domain) {                     \
+    return dod::set_domain(count, domain);                                                    \
+  }                                                                                           \
+  int32_t prefix##set_num_threads_local(int32_t count) { return dod::set_local(count); }      \
+  int32_t prefix##get_dynamic() { return read_settings().dynamic; }                           \
   void prefix##set_dynamic(int32_t flag) { thread_settings.dynamic = flag != 0; }
 EXPORT(dod_serv_)
 EXPORT(dod_serv_dod_)

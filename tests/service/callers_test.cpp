@@ -108,8 +108,10 @@ TEST_F(Callers, SomebodysParallelRegion) {
   dod_serv_set_dynamic(1);
 }
 
-// A program built with gcc has a runtime of its own, loaded before ours is asked for anything.
+// A program built with gcc has a runtime of its own; a plugin or a package of Python brings it when
+// the library has long been in use.
 FRESH_CASE(region_of_gnu_runtime) {
+  if (std::getenv("TEST_ASK_FIRST")) dod_serv_get_max_threads();
   void* const runtime = dlopen("libgomp.so.1", RTLD_NOW);
   using Run = void (*)(void (*)(void*), void*, unsigned threads, unsigned flags);
   const auto run = reinterpret_cast<Run>(dlsym(runtime, "GOMP_parallel"));
@@ -122,12 +124,14 @@ FRESH_CASE(region_of_gnu_runtime) {
 }
 TEST_F(Callers, RegionOfGnuRuntime) {
   EXPECT_EQ(test::run_fresh("region_of_gnu_runtime").status, 0);
+  EXPECT_EQ(test::run_fresh("region_of_gnu_runtime", {{"TEST_ASK_FIRST", "1"}}).status, 0);
 }
 
 TEST_F(Callers, ThreadWithLittleStack) {
   pthread_attr_t attributes;
   pthread_attr_init(&attributes);
-  ASSERT_EQ(pthread_attr_setstacksize(&attributes, 256 << 10), 0);
+  // 90 KB of it go to what the libraries of this process keep for each thread.
+  ASSERT_EQ(pthread_attr_setstacksize(&attributes, 320 << 10), 0);
   pthread_t thread;
   bool right = false;
   const auto body = [](void* result) -> void* {

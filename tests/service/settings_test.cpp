@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <set>
+#include <thread>
 #include <utility>
 
 #include "tests/kit/process.hpp"
@@ -208,6 +209,39 @@ TEST(Settings, TopologyIsThatOfTheProcessorsAllowed) {
   EXPECT_EQ(dod_serv_get_nlogicalcores(), CPU_COUNT(&allowed));
   EXPECT_EQ(dod_serv_get_ncorespercpu(), std::max(1, physical / dod_serv_get_ncpus()));
   EXPECT_EQ(dod_serv_get_ht(), physical != CPU_COUNT(&allowed));
+}
+
+// A program can bind a thread and let it ask first: the team still gets the process's processors,
+// and the thread keeps its own.
+FRESH_CASE(ask_from_bound_thread) {
+  const auto mask = [] {
+    cpu_set_t processors;
+    CPU_ZERO(&processors);
+    sched_getaffinity(0, sizeof processors, &processors);
+    return processors;
+  };
+  const cpu_set_t process = mask();
+  cpu_set_t one;
+  CPU_ZERO(&one);
+  for (int i = 0; CPU_COUNT(&one) == 0; ++i) {
+    if (CPU_ISSET(i, &process)) CPU_SET(i, &one);
+  }
+  std::thread([&] {
+    sched_setaffinity(0, sizeof one, &one);
+    if (dod_serv_get_nlogicalcores() != CPU_COUNT(&process)) std::puts("processors");
+    if (omp_get_max_threads() != CPU_COUNT(&process)) std::puts("OpenMP's threads");
+    cpu_set_t now = mask();
+    if (!CPU_EQUAL(&now, &one)) std::puts("the thread's own mask");
+#pragma omp parallel num_threads(3)
+    if (omp_get_thread_num() > 0) {
+      cpu_set_t member = mask();
+      if (!CPU_EQUAL(&member, &process)) std::puts("a member's mask");
+    }
+  }).join();
+}
+
+TEST(Settings, BoundThreadAsksFirst) {
+  EXPECT_EQ(test::run_fresh("ask_from_bound_thread", {{"OMP_PROC_BIND", "false"}}).output, "");
 }
 
 }  // namespace

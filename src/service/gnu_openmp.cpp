@@ -1,0 +1,95 @@
+#include "src/service/gnu_openmp.hpp"
+
+#include <dlfcn.h>
+#include <link.h>
+
+#include <algorithm>
+#include <atomic>
+#include <string>
+#include <string_view>
+
+#include "core/service/spin.hpp"
+
+namespace dod {
+namespace {
+
+struct Runtime {
+  void* library;
+  int (*in_parallel)();
+};
+
+// A process can have several: Python's packages each bring a copy under a name of its own.
+class Runtimes {
+ public:
+  const Runtime* begin() const { return found_; }
+  const Runtime* end() const { return found_ + count_.load(std::memory_order_acquire); }
+
+  // Any library can be loaded at any time. Linux counts them, so that a look at their names is
+  // needed only when there are new ones.
+  void update() {
+    uint64_t loaded = 0;
+    const auto read_count = [](dl_phdr_info* first, size_t, void* count) {
+      *static_cast<uint64_t*>(count) = first->dlpi_adds;
+      return 1;
+    };
+    dl_iterate_phdr(read_count, &loaded);
+    if (loaded == looked_at_.load(std::memory_order_acquire)) return;
+
+    std::vector<std::string> names;
+    const auto read_name = [](dl_phdr_info* library, size_t, void* names) {
+      const std::string_view path = library->dlpi_name;
+      if (path.substr(path.rfind('/') + 1).starts_with("libgomp")) {
+        static_cast<std::vector<std::string>*>(names)->emplace_back(path);
+      }
+      return 0;
+    };
+    dl_iterate_phdr(read_name, &names);
+    LockGuard guard(lock_);
+    for (const std::string& name : names) add(name);
+    looked_at_.store(loaded, std::memory_order_release);
+  }
+
+ private:
+  // The handle stays open, so that the runtime does.
+  void add(const std::string& name) {
+    const int count = count_;
+    void* const library = dlopen(name.c_str(), RTLD_LAZY | RTLD_NOLOAD);
+    if (!library) return;
+    const auto in_parallel = reinterpret_cast<int (*)()>(dlsym(library, "omp_in_parallel"));
+    const bool known =
+        std::any_of(begin(), end(), [=](const Runtime& r) { return r.library == library; });
+    if (known || !in_parallel || count == kRoom) {
+      dlclose(library);
+      return;
+    }
+    found_[count] = {library, in_parallel};
+    count_.store(count + 1, std::memory_order_release);
+  }
+
+  static constexpr int kRoom = 8;
+  Runtime found_[kRoom] = {};
+  std::atomic<int> count_{0};
+  std::atomic<uint64_t> looked_at_{0};
+  int32_t lock_ = 0;
+};
+
+constinit Runtimes runtimes;
+
+}  // namespace
+
+bool in_gnu_region() {
+  runtimes.update();
+  for (const Runtime& runtime : runtimes) {
+    if (runtime.in_parallel()) return true;
+  }
+  return false;
+}
+
+std::vector<void*> gnu_runtimes() {
+  std::vector<void*> libraries;
+  runtimes.update();
+  for (const Runtime& runtime : runtimes) libraries.push_back(runtime.library);
+  return libraries;
+}
+
+}  // namespace dod
