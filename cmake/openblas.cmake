@@ -6,4 +6,4 @@ find_library(OPENBLAS_ARCHIVE libopenblas64.a REQUIRED
   PATHS /usr/lib/${CMAKE_LIBRARY_ARCHITECTURE}/openblas64-pthread NO_DEFAULT_PATH)
 add_library(openblas_kernels INTERFACE)
 target_link_libraries(openblas_kernels INTERFACE
-  ${OPENBLAS_ARCHIVE} gfortran m Threads::Threads -Wl,--exclude-libs,ALL)
+  ${OPENBLAS_ARCHIVE} gfortran m Threads::Threads -Wl,--exclude-libs,ALL -Wl,--wrap=gotoblas_quit)

@@ -67,19 +67,17 @@ struct Standing {
 };
 inline thread_local Standing standing = {0, 0};
 
-// Runs work(member) on every thread of a team; with one thread it is called here, without a fork.
 // The runtime takes microseconds to drop threads from a region and to gather them again, so a few
-// smaller teams in a row leave the others idle instead.
+// smaller teams in a row leave the others idle instead. It stands apart because a function with a
+// region asks OpenMP for its thread's number first, which small calls would wait for.
 template <class Work>
-void run_team(int threads, const Work& work) {
+[[gnu::noinline]] void fork_team(int threads, const Work& work) {
   constexpr int kPatience = 16;
-  Meeting meeting;
-  if (threads <= 1) return work(Member(0, 1, meeting));
-
   const bool smaller = threads < standing.threads;
   standing.smaller_teams = smaller ? standing.smaller_teams + 1 : 0;
   if (!smaller || standing.smaller_teams > kPatience) standing.threads = threads;
   const int leader = current_processor();
+  Meeting meeting;
 #pragma omp parallel num_threads(standing.threads)
   {
     const int index = omp_get_thread_num();
@@ -87,6 +85,14 @@ void run_team(int threads, const Work& work) {
     if (index > 0) leave_leader(leader, index);
     if (index < size) work(Member(index, size, meeting));
   }
+}
+
+// Runs work(member) on every thread of a team; with one thread it is called here, without a fork.
+template <class Work>
+void run_team(int threads, const Work& work) {
+  if (threads > 1) return fork_team(threads, work);
+  Meeting meeting;
+  work(Member(0, 1, meeting));
 }
 
 // Runs work(part) for each part of a number of them. Every thread begins with one of its own; who
