@@ -14,18 +14,18 @@ int64_t cache_bytes(int name, int64_t fallback) {
   return bytes > 0 ? bytes : fallback;
 }
 
+int32_t best_branch(CodePath path) {
+  return path == kAvx512 ? kBranchAvx512
+         : path == kAvx2 ? kBranchAvx2
+         : path == kAvx  ? kBranchAvx
+         : path == kSse4 ? kBranchSse42
+                         : kBranchSse2;
+}
+
 ProcessorProfile detect() {
-  __builtin_cpu_init();
-  const bool avx512 = __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512dq") &&
-                      __builtin_cpu_supports("avx512bw") && __builtin_cpu_supports("avx512vl");
-  const bool avx2 = __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma");
   ProcessorProfile profile{};
-  profile.code_path = avx512                              ? kAvx512
-                      : avx2                              ? kAvx2
-                      : __builtin_cpu_supports("avx")     ? kAvx
-                      : __builtin_cpu_supports("sse4.2")  ? kSse4
-                                                          : kBaseline;
-  profile.auto_branch = avx512 ? kBranchAvx512 : kBranchAvx2;
+  profile.code_path = detected_code_path();
+  profile.auto_branch = best_branch(detected_code_path());
   const int64_t l1 = cache_bytes(_SC_LEVEL1_DCACHE_SIZE, 32 << 10);
   const int64_t l2 = cache_bytes(_SC_LEVEL2_CACHE_SIZE, 256 << 10);
   const int64_t l3 = cache_bytes(_SC_LEVEL3_CACHE_SIZE, l2);
@@ -37,6 +37,16 @@ ProcessorProfile detect() {
 }
 
 }  // namespace
+
+CodePath detected_code_path() {
+  __builtin_cpu_init();
+  const bool avx512 = __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512dq") &&
+                      __builtin_cpu_supports("avx512bw") && __builtin_cpu_supports("avx512vl");
+  if (avx512) return kAvx512;
+  if (__builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma")) return kAvx2;
+  if (__builtin_cpu_supports("avx")) return kAvx;
+  return __builtin_cpu_supports("sse4.2") ? kSse4 : kBaseline;
+}
 
 ProcessorProfile& processor_profile() {
   static ProcessorProfile profile = detect();

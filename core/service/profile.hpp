@@ -22,10 +22,20 @@ enum CodePath : int32_t {
 enum : int32_t {
   kBranchOff = 1,
   kBranchAuto = 2,
+  kBranchSse2 = 4,
+  kBranchSse41 = 7,
+  kBranchSse42 = 8,
+  kBranchAvx = 9,
   kBranchAvx2 = 10,
   kBranchAvx512 = 12,
+  kBranches,
   kStrict = 0x10000
 };
+
+// The branches as users meet them, by code.
+inline constexpr const char* kBranchNames[kBranches] = {
+    nullptr,  "OFF",    "AUTO", "COMPATIBLE", "SSE2",  nullptr, "SSSE3",
+    "SSE4_1", "SSE4_2", "AVX",  "AVX2",       nullptr, "AVX512"};
 
 struct ProcessorProfile {
   int32_t code_path;
@@ -40,5 +50,8 @@ struct ProcessorProfile {
 
 // The record in force. Change it only while no routine of the library runs.
 DOD_EXPORT ProcessorProfile& processor_profile();
+
+// What the processor itself has, whichever branch is chosen.
+CodePath detected_code_path();
 
 }  // namespace dod

@@ -1,4 +1,5 @@
-/* Thread settings: how many threads each domain of the library may use, and what machine it found. */
+/* Settings: how many threads each domain of the library may use, whether results may depend on the
+   processor, and what is printed. */
 #ifndef DOD_SERV_H
 #define DOD_SERV_H
 
@@ -36,6 +37,18 @@ DOD_EXPORT int32_t dod_serv_get_nlogicalcores(void);
 DOD_EXPORT int32_t dod_serv_omp_in_parallel(void);
 DOD_EXPORT int32_t dod_serv_get_thread_layer(void);
 DOD_EXPORT int32_t dod_serv_mpi_get_ppn(void);
+
+/* The reproducibility mode. A branch names the instructions that all computations use, so that
+   processors that have them give the same results: "COMPATIBLE", "SSE2", "SSSE3", "SSE4_1",
+   "SSE4_2", "AVX", "AVX2" or "AVX512". "AUTO" stands for the best branch of this processor; "OFF",
+   the usual mode, promises nothing. With ",STRICT" after the name, matrix products don't depend on
+   the number of threads either. The environment variable DOD_CBWR takes the same texts.
+   set returns 1, or 0 when it refuses a branch that is unknown or that the processor lacks; call it
+   while no other routine runs. get returns the branch's number with selector 1, and with -1 the
+   same with 0x10000 for STRICT. */
+DOD_EXPORT int32_t dod_serv_cbwr_set(const char* branch);
+DOD_EXPORT int32_t dod_serv_cbwr_get(int32_t selector);
+DOD_EXPORT int32_t dod_serv_cbwr_get_auto_branch(void);
 
 DOD_EXPORT void dod_serv_print_verbose_header(int32_t interface_code);
 DOD_EXPORT void dod_serv_print_verbose_info(int32_t interface_code, const char* description,

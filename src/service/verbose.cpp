@@ -50,11 +50,8 @@ void append_interface(Text& text, int32_t code) {
 }
 
 void append_branch(Text& text, int32_t code) {
-  constexpr const char* kNames[] = {nullptr, "OFF",   "AUTO",   "COMPATIBLE", "SSE2",
-                                    nullptr, "SSSE3", "SSE4_1", "SSE4_2",     "AVX",
-                                    "AVX2",  nullptr, "AVX512"};
-  if (code >= 0 && code < int32_t(std::size(kNames)) && kNames[code]) {
-    text.append(" CNR:%s", kNames[code]);
+  if (code >= 0 && code < kBranches && kBranchNames[code]) {
+    text.append(" CNR:%s", kBranchNames[code]);
   } else {
     text.append(" CNR:?%x", code);
   }

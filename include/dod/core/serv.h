@@ -2,6 +2,7 @@
 #ifndef DOD_CORE_SERV_H
 #define DOD_CORE_SERV_H
 
+#include <dod/serv.h>
 #include <dod/types.h>
 
 DOD_BEGIN_C
@@ -58,7 +59,7 @@ DOD_EXPORT int64_t dod_serv_divbythreadsnb(const int64_t* index, const int64_t* 
 DOD_EXPORT double dod_serv_int2d_ceil(const int64_t* count);
 DOD_EXPORT float dod_serv_int2f_ceil(const int64_t* count);
 
-/* The processor and the reproducibility mode; answered from one profile record. */
+/* The processor; answered from one profile record, like the reproducibility mode of dod/serv.h. */
 DOD_EXPORT int32_t dod_serv_cpu_detect(void);
 DOD_EXPORT int32_t dod_serv_corvane_cpu(void);
 DOD_EXPORT int32_t dod_serv_cpuiszen(void);
@@ -66,8 +67,6 @@ DOD_EXPORT int32_t dod_serv_cpuisbulldozer(void);
 DOD_EXPORT int32_t dod_serv_cpuisitbarcelona(void);
 DOD_EXPORT int32_t dod_serv_cpuisvxr(void);
 DOD_EXPORT int32_t dod_serv_cpuhaswqt(void);
-DOD_EXPORT int32_t dod_serv_cbwr_get(int32_t selector);
-DOD_EXPORT int32_t dod_serv_cbwr_get_auto_branch(void);
 DOD_EXPORT int64_t dod_serv_get_cache_size(int32_t level);
 DOD_EXPORT uint64_t dod_serv_check_fast_memory_size(void);
 DOD_EXPORT int32_t dod_serv_get_fast_mm_status(void);
