@@ -11,6 +11,11 @@
 #ifndef DOD_SPBLAS_H
 #define DOD_SPBLAS_H
 
+#include <dod/spblas_bsr.h>
+#include <dod/spblas_coo.h>
+#include <dod/spblas_dia.h>
+#include <dod/spblas_skyline.h>
+#include <dod/spblas_solve.h>
 #include <dod/types.h>
 
 DOD_BEGIN_C

@@ -19,17 +19,18 @@ template <class T, class I>
 void product(Storage storage, Positions positions, char transa, int64_t m, int64_t n, int64_t k,
              T alpha, const char* matdescra, const T* val, const I* indx, const I* pntrb,
              const I* pntre, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
-  const auto resolved = resolve<T>(transa, matdescra, storage);
-  if (!resolved) return;
-  const int64_t base = resolved->zero_based ? 0 : 1;
+  const auto given = describe(transa, matdescra, kProduct);
+  if (!given) return;
+  const auto [variant, negative] = resolve<T>(*given, storage);
+  const int64_t base = given->zero_based ? 0 : 1;
   Csr<T, I> a{m, k, val, indx, pntrb, pntre, base, base};
   if (storage == Storage::kColumns) std::swap(a.rows, a.columns);
   if (positions == Positions::kFromFirstRow && a.rows > 0) a.first = pntrb[0];
   if (!is_letter(transa, 'N')) std::swap(m, k);
   // One column with leading dimension 1 lies the same either way; by columns is the faster kernel.
-  const bool by_rows = resolved->zero_based && (ldb != 1 || ldc != 1);
-  multiply<T, I>(resolved->variant, a, resolved->negative ? -alpha : alpha, {b, ldb, by_rows, k, n},
-                 beta, {c, ldc, by_rows, m, n});
+  const bool by_rows = given->zero_based && (ldb != 1 || ldc != 1);
+  multiply<T, I>(variant, a, negative ? -alpha : alpha, {b, ldb, by_rows, k, n}, beta,
+                 {c, ldc, by_rows, m, n});
 }
 
 }  // namespace

@@ -1,42 +1,88 @@
 // The letters of the sparse interface: what the caller says of a matrix, and the kernel variant
-// that multiplies with it.
+// that multiplies or solves with it.
 #pragma once
 
 #include <optional>
-#include <type_traits>
+#include <string_view>
+#include <utility>
 
-#include "core/service/letter.hpp"
-#include "core/spblas/csr.hpp"
+#include "core/blas/matrix.hpp"
+#include "core/service/arithmetic.hpp"
+#include "core/spblas/variant.hpp"
 
 namespace dod {
+
+// ---- First step: the letters, read
+
+// What the caller says. Simple interfaces and handles fill it directly.
+struct Description {
+  char type;  // of the matrix, as Variant has it
+  Triangle triangle = Triangle::kUpper;
+  Diagonal diagonal = Diagonal::kStored;
+  Operation operation = Operation::kPlain;
+  bool zero_based = false;  // then dense matrices lie by rows, else by columns
+};
+
+// What a family of routines takes an unknown letter for.
+struct Defaults {
+  std::string_view types;       // that the family knows
+  std::string_view other_type;  // first letters in place of those given; none: there is no matrix
+  Triangle triangle;
+  Diagonal diagonal;
+  Operation operation;
+};
+constexpr Defaults kProduct = {"GSHTAD", "", Triangle::kUpper, Diagonal::kUnit,
+                               Operation::kConjugated};
+constexpr Defaults kBlockProduct = {"GSHTAD", "SLN", Triangle::kLower, Diagonal::kStored,
+                                    Operation::kTransposed};
+constexpr Defaults kSkylineProduct = {"SHTAD", "DUU", Triangle::kUpper, Diagonal::kStored,
+                                      Operation::kTransposed};
+constexpr Defaults kSolve = {"T", "D", Triangle::kUpper, Diagonal::kUnit, Operation::kConjugated};
+constexpr Defaults kBlockSolve = {"D", "T", Triangle::kUpper, Diagonal::kUnit,
+                                  Operation::kTransposed};  // skyline solves too
+
+// Reads the operation and the first four letters of matdescra; nothing when there is no matrix.
+constexpr std::optional<Description> describe(char transa, const char* matdescra,
+                                              const Defaults& defaults) {
+  const auto choose = [](char given, auto first, auto second, auto otherwise) {
+    return is_letter(given, char(first))    ? first
+           : is_letter(given, char(second)) ? second
+                                            : otherwise;
+  };
+  char letters[] = {char(matdescra[0] & ~0x20), matdescra[1], matdescra[2]};
+  if (defaults.types.find(letters[0]) == std::string_view::npos) {
+    if (defaults.other_type.empty()) return std::nullopt;
+    defaults.other_type.copy(letters, sizeof letters);
+  }
+  return Description{char(letters[0] | 0x20),
+                     choose(letters[1], Triangle::kLower, Triangle::kUpper, defaults.triangle),
+                     choose(letters[2], Diagonal::kStored, Diagonal::kUnit, defaults.diagonal),
+                     is_letter(transa, 'N') ? Operation::kPlain
+                                            : choose(transa, Operation::kTransposed,
+                                                     Operation::kConjugated, defaults.operation),
+                     is_letter(matdescra[3], 'C')};
+}
+
+// ---- Second step: the kernel
 
 // How the caller's arrays hold the matrix: by its rows, or by its columns, which are the rows of
 // its transpose.
 enum class Storage { kRows, kColumns };
 
-struct ResolvedProduct {
+struct Resolved {
   Variant variant;
-  bool negative;    // the product is minus that of the variant
-  bool zero_based;  // then dense matrices lie by rows, else by columns
+  bool negative;  // the product is minus that of the variant
 };
 
-// The variant for op(A) as transa and the first four characters of matdescra tell; nothing when the
-// type letter is unknown. Every other unknown letter takes its default. Each identity of a matrix
-// type is used here, so that the kernels know the fewest variants.
+// The variant for op(A). Each identity of a matrix type is used here, so that the kernels know the
+// fewest variants.
 template <class T>
-constexpr std::optional<ResolvedProduct> resolve(char transa, const char* matdescra,
-                                                 Storage storage) {
-  constexpr bool real = std::is_floating_point_v<T>;
-  char type = 0;
-  for (char letter : {'G', 'S', 'H', 'T', 'A', 'D'}) {
-    if (is_letter(matdescra[0], letter)) type = char(letter | 0x20);
-  }
-  if (!type) return std::nullopt;
-  if (real && type == 'h') type = 's';
-
-  bool transposed = !is_letter(transa, 'N');
-  bool conjugated = !real && transposed && !is_letter(transa, 'T');
-  bool lower = is_letter(matdescra[1], 'L');
+constexpr Resolved resolve(const Description& given, Storage storage = Storage::kRows) {
+  constexpr bool real = kParts<T> == 1;
+  const char type = real && given.type == 'h' ? 's' : given.type;
+  bool transposed = given.operation != Operation::kPlain;
+  bool conjugated = !real && given.operation == Operation::kConjugated;
+  bool lower = given.triangle == Triangle::kLower;
   if (storage == Storage::kColumns) {
     transposed = !transposed;
     lower = !lower;
@@ -56,7 +102,7 @@ constexpr std::optional<ResolvedProduct> resolve(char transa, const char* matdes
       conjugated = false;
       break;
   }
-  const bool unit = !is_letter(matdescra[2], 'N');
+  const bool unit = given.diagonal == Diagonal::kUnit;
   if (type == 'd' && unit) transposed = conjugated = false;  // the identity
 
   Variant variant{};
@@ -64,7 +110,7 @@ constexpr std::optional<ResolvedProduct> resolve(char transa, const char* matdes
   variant.type = type;
   variant.triangle = type == 'g' || type == 'd' ? '_' : lower ? 'l' : 'u';
   variant.diagonal = type == 'g' || type == 'a' ? '_' : unit ? 'u' : 'n';
-  return ResolvedProduct{variant, negative, is_letter(matdescra[3], 'C')};
+  return {variant, negative};
 }
 
 }  // namespace dod

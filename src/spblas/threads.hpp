@@ -10,13 +10,12 @@
 
 namespace dod {
 
-// Work counts the entries read and the elements written. In the dynamic mode each thread gets
-// enough of it to make up for being woken; a thread count that the caller has fixed stays as it is.
+// Work counts the entries read and the elements written. A thread count that the caller has fixed
+// stays as it is.
 inline int threads_for_entries(double work) {
-  constexpr double kWorkForThread = 8192;
-  const int threads = dod_serv_get_max_threads();
-  if (threads < 2 || !dod_serv_get_dynamic()) return threads;
-  return int(std::clamp(work / kWorkForThread, 1.0, double(threads)));
+  constexpr double kBytes = 16;  // of an entry: mostly a number and its place
+  return dod_serv_get_dynamic() ? threads_for({.bytes = kBytes * work})
+                                : dod_serv_get_max_threads();
 }
 
 // The first row of the index-th of `parts` parts that all have as much to read, for a contiguous

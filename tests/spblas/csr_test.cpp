@@ -68,18 +68,6 @@ struct Routines;
   };
 DOD_FOR_EACH_TYPE_AND_WIDTH(ROUTINES)
 
-struct Letters {
-  char transa;
-  std::string matdescra;
-
-  Letters lower_case() const {
-    Letters lower{char(std::tolower(transa)), matdescra};
-    for (char& letter : lower.matdescra) letter = std::tolower(letter);
-    return lower;
-  }
-  int64_t base() const { return matdescra[3] == 'F'; }
-};
-
 std::vector<Letters> all_letters() {
   std::vector<Letters> all;
   for (char transa : {'N', 'T', 'C'}) {
@@ -92,31 +80,6 @@ std::vector<Letters> all_letters() {
     }
   }
   return all;
-}
-
-// op(A) as the letters define it.
-template <class T>
-Triplets<Wide<T>> operand(const Triplets<T>& stored, const Letters& letters) {
-  const auto a = described(stored, letters.matdescra);
-  return letters.transa == 'N' ? a : transposed(a, letters.transa == 'C');
-}
-
-// alpha op(A) B + beta C, all by columns without padding.
-template <class T>
-std::vector<T> plain_product(const Triplets<Wide<T>>& op, int64_t n, T alpha,
-                             const std::vector<T>& b, T beta, const std::vector<T>& c) {
-  std::vector<T> result(op.rows * n);
-  for (int64_t j = 0; j < n; ++j) {
-    std::vector<Wide<T>> product(op.rows);
-    for (const auto& e : op.entries)
-      product[e.row] += e.value * widen(b[e.column + j * op.columns]);
-    for (int64_t i = 0; i < op.rows; ++i) {
-      const int64_t at = i + j * op.rows;
-      product[i] *= widen(alpha);
-      result[at] = T(beta == T{} ? product[i] : product[i] + widen(beta) * widen(c[at]));
-    }
-  }
-  return result;
 }
 
 // One thread also stands for a processor without new instructions.
@@ -184,14 +147,8 @@ TYPED_TEST(CsrTest, MultipliesMatricesForAllLetters) {
     for (const I n : widths) {
       const auto b = random_vector<T>(op.columns * n, 3), c = random_vector<T>(op.rows * n, 4);
       const auto expected = plain_product(op, n, alpha, b, beta, c);
-      // The same matrix as the routine takes it: by rows or by columns, with padding between them.
       const auto padded = [&](const std::vector<T>& from, int64_t rows, int64_t leading) {
-        std::vector<T> to(by_rows ? (rows - 1) * leading + n : (n - 1) * leading + rows, untouched);
-        for (int64_t i = 0; i < rows; ++i) {
-          for (int64_t j = 0; j < n; ++j)
-            to[by_rows ? i * leading + j : i + j * leading] = from[i + j * rows];
-        }
-        return to;
+        return laid_out(from, rows, n, by_rows, leading, untouched);
       };
       const I ldb = (by_rows ? int64_t{n} : op.columns) + 2,
               ldc = (by_rows ? int64_t{n} : op.rows) + 3;
@@ -320,10 +277,10 @@ TEST_P(CsrThreads, HelpEachOtherWithMatricesThatNoCacheHolds) {
 
 TEST_P(CsrThreads, AreAsManyAsTheWorkDeserves) {
   use_threads(8, true);
-  run(500);
+  run(60);
   EXPECT_EQ(shares.size(), 1);
   use_threads(8, true);
-  run(8000);
+  run(500);
   EXPECT_EQ(shares.size() > 1, dod_serv_get_max_threads() > 1);  // not on a single core
   EXPECT_LT(shares.size(), 8);
 }

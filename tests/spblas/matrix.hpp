@@ -5,6 +5,7 @@
 #include <dod/types.h>
 #include <gtest/gtest.h>
 
+#include <cctype>
 #include <string>
 #include <tuple>
 #include <vector>
@@ -117,6 +118,67 @@ template <class T>
 Triplets<T> transposed(const Triplets<T>& a, bool conjugate) {
   Triplets<T> made{a.columns, a.rows, a.entries};
   for (auto& e : made.entries) e = {e.column, e.row, conj_if(conjugate, e.value)};
+  return made;
+}
+
+// What a caller asks for: the operation and the first four letters of matdescra.
+struct Letters {
+  char transa;
+  std::string matdescra;
+
+  Letters lower_case() const {
+    Letters lower{char(std::tolower(transa)), matdescra};
+    for (char& letter : lower.matdescra) letter = std::tolower(letter);
+    return lower;
+  }
+  int64_t base() const { return matdescra[3] == 'F'; }
+};
+
+// op(A) as the letters define it.
+template <class T>
+Triplets<Wide<T>> operand(const Triplets<T>& stored, const Letters& letters) {
+  const auto a = described(stored, letters.matdescra);
+  return letters.transa == 'N' ? a : transposed(a, letters.transa == 'C');
+}
+
+// alpha op(A) B + beta C, all by columns without padding.
+template <class T>
+std::vector<T> plain_product(const Triplets<Wide<T>>& op, int64_t n, T alpha,
+                             const std::vector<T>& b, T beta, const std::vector<T>& c) {
+  std::vector<T> result(op.rows * n);
+  for (int64_t j = 0; j < n; ++j) {
+    std::vector<Wide<T>> product(op.rows);
+    for (const auto& e : op.entries)
+      product[e.row] += e.value * widen(b[e.column + j * op.columns]);
+    for (int64_t i = 0; i < op.rows; ++i) {
+      const int64_t at = i + j * op.rows;
+      product[i] *= widen(alpha);
+      result[at] = T(beta == T{} ? product[i] : product[i] + widen(beta) * widen(c[at]));
+    }
+  }
+  return result;
+}
+
+// The matrix of n columns as the routines take it: by rows or by columns, filled up to the leading
+// dimension.
+template <class T>
+std::vector<T> laid_out(const std::vector<T>& from, int64_t rows, int64_t n, bool by_rows,
+                        int64_t leading, T filling) {
+  std::vector<T> to(by_rows ? (rows - 1) * leading + n : (n - 1) * leading + rows, filling);
+  for (int64_t i = 0; i < rows; ++i) {
+    for (int64_t j = 0; j < n; ++j)
+      to[by_rows ? i * leading + j : i + j * leading] = from[i + j * rows];
+  }
+  return to;
+}
+
+// The same entries in a matrix that is good to solve with: small beside the diagonal, of which
+// every element is there, in two parts that lie apart.
+template <class T>
+Triplets<T> solvable_triplets(int64_t order, uint64_t seed = 1) {
+  Triplets<T> made = random_triplets<T>(order, order, seed);
+  for (auto& e : made.entries) e.value /= Real<T>(e.row == e.column ? 4 : 16);
+  for (int64_t row = 0; row < order; ++row) made.entries.push_back({row, row, T(1.5)});
   return made;
 }
 

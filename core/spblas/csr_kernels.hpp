@@ -1,6 +1,5 @@
-// The CSR product kernels: one walk through a row's entries gathers from B, scatters into C, or
-// both.
-#include "core/spblas/csr.hpp"
+// The CSR kernels. Each element type has a source of its own that stamps them.
+#pragma once
 
 #include <algorithm>
 #include <cstring>
@@ -9,39 +8,12 @@
 
 #include "core/service/arithmetic.hpp"
 #include "core/service/simd.hpp"
-#include "core/service/profile.hpp"
+#include "core/spblas/csr.hpp"
+#include "core/spblas/divisor.hpp"
+#include "core/spblas/terms.hpp"
 
 namespace dod {
 namespace {
-
-// What the variant's letters ask of every row.
-struct Terms {
-  bool gathered_conjugate, scattered_conjugate, scattered_negative;
-  bool lower, upper;        // whether entries before, and after, the diagonal count
-  int64_t stored_diagonal;  // 1 when the stored diagonal counts
-  bool unit_diagonal;
-
-  explicit Terms(const Variant& v)
-      : gathered_conjugate(v.operation == 'c' || v.operation == 's' ||
-                           (v.type == 'h' && v.operation == 't')),
-        scattered_conjugate(gathered_conjugate != (v.type == 'h')),
-        scattered_negative(v.type == 'a'),
-        lower(v.triangle != 'u' && v.type != 'd'),
-        upper(v.triangle != 'l' && v.type != 'd'),
-        stored_diagonal(v.diagonal == 'n'),
-        unit_diagonal(v.diagonal == 'u') {}
-
-  // The columns whose entries count in a row.
-  Range columns(int64_t row) const {
-    const int64_t start = lower ? 0 : row + 1 - stored_diagonal;
-    const int64_t end = upper ? std::numeric_limits<int64_t>::max() : row + stored_diagonal;
-    return {start, std::max<int64_t>(end - start, 0)};
-  }
-};
-
-inline bool within(const Range& range, int64_t i) {
-  return uint64_t(i - range.start) < uint64_t(range.length);
-}
 
 DOD_TARGET_AVX2
 namespace avx2 {
@@ -58,7 +30,7 @@ bool has_avx2() { return processor_profile().code_path >= kAvx2; }
 
 }  // namespace
 
-#define EXPORT(w, I, p, T)                                                                        \
+#define DOD_DEFINE(w, I, p, T)                                                                    \
   void dod_spblas_##w##p##csr_gather(const Csr<T, I>& a, const Variant& variant,                  \
                                      const Range& rows, const T& alpha, const Dense<const T>& b,  \
                                      const T& beta, const Dense<T>& c) {                          \
@@ -70,7 +42,16 @@ bool has_avx2() { return processor_profile().code_path >= kAvx2; }
                                       const Dense<T>& c, Range& reach) {                          \
     const auto run = has_avx2() ? avx2::scatter_variant<T, I> : sse2::scatter_variant<T, I>;      \
     run(variant, a, rows, alpha, b, c, reach);                                                    \
+  }                                                                                               \
+  void dod_spblas_##w##p##csr_solve(const Csr<T, I>& a, const Variant& variant,                   \
+                                    const Dense<T>& x) {                                          \
+    const auto run = has_avx2() ? avx2::solve_variant<T, I> : sse2::solve_variant<T, I>;          \
+    run(variant, a, x);                                                                           \
   }
-DOD_FOR_EACH_TYPE_AND_WIDTH(EXPORT)
 
 }  // namespace dod
+
+#define DOD_CSR_KERNELS(p, T)           \
+  namespace dod {                       \
+  DOD_FOR_BOTH_WIDTHS(DOD_DEFINE, p, T) \
+  }

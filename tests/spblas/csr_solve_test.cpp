@@ -1,0 +1,186 @@
+// Solves with CSR and CSC matrices: for a chosen X and B = op(A) X from the triplets they return X.
+#include <dlfcn.h>
+#include <dod/serv.h>
+#include <dod/spblas.h>
+#include <gtest/gtest.h>
+
+#include <atomic>
+
+#include "core/spblas/csr.hpp"
+#include "tests/spblas/matrix.hpp"
+
+namespace {
+
+std::atomic<int> solves{0};  // calls of the kernel below
+
+}  // namespace
+
+void dod::dod_spblas_dcsr_solve(const Csr<double, int64_t>& a, const Variant& variant,
+                                const Dense<double>& x) {
+  static const auto real =
+      reinterpret_cast<decltype(&dod_spblas_dcsr_solve)>(dlsym(RTLD_NEXT, "dod_spblas_dcsr_solve"));
+  ++solves;
+  real(a, variant, x);
+}
+
+namespace {
+
+using namespace test;
+
+template <class T, class I>
+struct Routines;
+#define ROUTINES(w, I, p, T)                                                         \
+  template <>                                                                        \
+  struct Routines<T, I> {                                                            \
+    static constexpr auto csrsv = dod_spblas_##w##dod_##p##csrsv;                    \
+    static constexpr auto cscsv = dod_spblas_##w##dod_##p##cscsv;                    \
+    static constexpr auto csrsm = dod_spblas_##w##dod_##p##csrsm;                    \
+    static constexpr auto cscsm = dod_spblas_##w##dod_##p##cscsm;                    \
+    static constexpr decltype(&dod_spblas_##w##dod_##p##csrtrsv) trsv[] = {          \
+        dod_spblas_##w##dod_cspblas_##p##csrtrsv, dod_spblas_##w##dod_##p##csrtrsv}; \
+  };
+DOD_FOR_EACH_TYPE_AND_WIDTH(ROUTINES)
+
+// What to ask for, and the letters that say what it means.
+struct Case {
+  Letters given, meaning;
+};
+
+std::vector<Case> cases() {
+  std::vector<Case> all;
+  for (char transa : {'N', 'T', 'C'}) {
+    for (char base : {'F', 'C'}) {
+      for (std::string form : {"TLN", "TUN", "TLU", "TUU", "DLN", "DUU"}) {
+        all.push_back({{transa, form + base}, {transa, form}});
+      }
+    }
+  }
+  // Letters that no solve knows.
+  all.push_back({{'x', "gxnx"}, {'C', "DUN"}});
+  all.push_back({{'x', "txxc"}, {'C', "TUU"}});
+  return all;
+}
+
+template <class K>
+class CsrSolve : public testing::Test {};
+TYPED_TEST_SUITE(CsrSolve, Kinds);
+
+TYPED_TEST(CsrSolve, ReturnsWhatTheProductWasMadeOf) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const I m = 150;
+  const T alpha = random_vector<T>(1, 5)[0], untouched = 77;
+  const auto stored = solvable_triplets<T>(m);
+  dod_serv_set_dynamic(0);
+  for (const Case& some : cases()) {
+    const Letters& letters = some.given;
+    const auto op = operand(stored, some.meaning);
+    const bool zero_based = std::toupper(letters.matdescra[3]) == 'C';
+    for (const I n : {1, 3, 37}) {
+      const auto x = random_vector<T>(m * n, 3);
+      const auto b = plain_product(op, n, T(1), x, T(), x);
+      std::vector<T> expected = x;
+      for (T& element : expected) element *= alpha;
+      for (bool by_columns : {false, true}) {
+        // Row pointers of some rows of a larger matrix, with gaps between them.
+        const int64_t before = 5;
+        const Compressed<T, I> a(stored, by_columns, !zero_based, before, 2);
+        const T* const val = a.val.data() + before;
+        const I* const indx = a.indx.data() + before;
+        const auto check = [&](const std::vector<T>& result, const std::vector<T>& wanted) {
+          ASSERT_LE(max_difference(result, wanted), 4 * tolerance<T>(m))
+              << letters.transa << letters.matdescra << (by_columns ? " csc" : " csr") << " n "
+              << n;
+        };
+        if (n == 1) {
+          std::vector<T> y(m, T(NAN));
+          const auto run = by_columns ? Routines<T, I>::cscsv : Routines<T, I>::csrsv;
+          run(&letters.transa, &m, &alpha, letters.matdescra.data(), val, indx, a.pntrb.data(),
+              a.ends(), b.data(), y.data());
+          check(y, expected);
+        }
+        const auto run = by_columns ? Routines<T, I>::cscsm : Routines<T, I>::csrsm;
+        for (int threads : {1, 4}) {
+          dod_serv_set_num_threads(threads);
+          const I ld = (zero_based ? n : m) + 2;
+          // In place.
+          auto c = laid_out(b, m, n, zero_based, ld, untouched);
+          run(&letters.transa, &m, &n, &alpha, letters.matdescra.data(), val, indx, a.pntrb.data(),
+              a.ends(), c.data(), &ld, c.data(), &ld);
+          check(c, laid_out(expected, m, n, zero_based, ld, untouched));
+        }
+      }
+    }
+  }
+}
+
+TYPED_TEST(CsrSolve, TakesATriangleWithoutDescriptor) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const I m = 100;
+  const auto stored = solvable_triplets<T>(m);
+  const auto x = random_vector<T>(m);
+  for (int base : {0, 1}) {
+    const Compressed<T, I> a(stored, false, base);
+    for (const char transa : {'N', 'T', 'C'}) {
+      for (const char* triangle : {"LN", "UN", "LU", "UU"}) {
+        const auto b = plain_product(operand(stored, {transa, std::string("T") + triangle}), 1,
+                                     T(1), x, T(), x);
+        std::vector<T> y(m, T(NAN));
+        Routines<T, I>::trsv[base](&triangle[0], &transa, &triangle[1], &m, a.val.data(),
+                                   a.pntrb.data(), a.indx.data(), b.data(), y.data());
+        EXPECT_LE(max_difference(y, x), 4 * tolerance<T>(m)) << transa << triangle << base;
+      }
+    }
+  }
+}
+
+// x / d where d^2, or 1 / d, is no longer a number of the type.
+TYPED_TEST(CsrSolve, DividesByTinyAndHugeElements) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using R = Real<T>;
+  const I one = 1, two = 2;
+  const T alpha = 1;
+  const R least = std::numeric_limits<R>::min(), most = std::numeric_limits<R>::max();
+  for (const R size : {least / 64, least, R(1), most / 4}) {
+    const T d = random_vector<T>(1, 2)[0] * size, x = T(size) * R(0.5);
+    const T expected = T(widen(x) / widen(d));
+    T y{};
+    Routines<T, I>::csrsv("N", &one, &alpha, "DLNF", &d, &one, &one, &two, &x, &y);
+    EXPECT_LE(std::abs(y / expected - T(1)), tolerance<T>()) << d;
+  }
+}
+
+// Neither reads the matrix.
+TEST(CsrSolve, ScalesForIdentityAndZero) {
+  const int64_t m = 3;
+  const double x[] = {1, 2, 3}, two = 2, zero = 0;
+  std::vector<double> y(m);
+  dod_spblas_dod_dcsrsv("N", &m, &two, "DLUF", nullptr, nullptr, nullptr, nullptr, x, y.data());
+  EXPECT_EQ(y, (std::vector<double>{2, 4, 6}));
+  const int64_t pointers[] = {1, 1, 1, 1};  // a triangle without diagonal
+  dod_spblas_dod_dcsrsv("N", &m, &zero, "TLNF", nullptr, nullptr, pointers, pointers + 1, x,
+                        y.data());
+  EXPECT_EQ(y, (std::vector<double>{0, 0, 0}));
+  dod_spblas_dod_dcsrsv("N", &m, &two, "TLNF", nullptr, nullptr, pointers, pointers + 1, x,
+                        y.data());
+  for (double element : y) EXPECT_FALSE(std::isfinite(element));
+}
+
+TEST(CsrSolve, SharesTheRightHandSides) {
+  const int64_t m = 200, n = 64;
+  const double one = 1;
+  const auto stored = solvable_triplets<double>(m);
+  const Compressed<double, int64_t> a(stored, false, 1);
+  const auto b = random_vector<double>(m * n);
+  std::vector<double> c(m * n);
+  dod_serv_set_dynamic(0);
+  dod_serv_set_num_threads(4);
+  solves = 0;
+  dod_spblas_dod_dcsrsm("N", &m, &n, &one, "TLNF", a.val.data(), a.indx.data(), a.pntrb.data(),
+                        a.ends(), b.data(), &m, c.data(), &m);
+  EXPECT_EQ(solves, 4);
+}
+
+}  // namespace
