@@ -13,7 +13,7 @@ struct Lapack;
 
 #define DOD_KERNEL(prefix, p, routine, parameters, arguments, texts) \
   static constexpr ByValue routine{dod_lapack_##prefix##p##routine};
-#define DOD_KERNELS(p, T, R)                   \
+#define DOD_KERNELS(p, T, R, HETRF)            \
   template <>                                  \
   struct Lapack<T> {                           \
     DOD_LAPACK_KERNELS_OF(DOD_KERNEL, p, T, R) \
@@ -26,11 +26,12 @@ struct Lapack;
     DOD_KERNEL(x, p, gbtrs, , , )              \
     DOD_KERNEL(x, p, gttrs, , , )              \
     DOD_KERNEL(x, p, pttrs, , , )              \
+    static constexpr auto hetrf = HETRF;       \
   };
-DOD_KERNELS(s, float, float)
-DOD_KERNELS(d, double, double)
-DOD_KERNELS(c, dod_complex_float, float)
-DOD_KERNELS(z, dod_complex_double, double)
+DOD_KERNELS(s, float, float, sytrf)
+DOD_KERNELS(d, double, double, sytrf)
+DOD_KERNELS(c, dod_complex_float, float, ByValue{dod_lapack_xchetrf})
+DOD_KERNELS(z, dod_complex_double, double, ByValue{dod_lapack_xzhetrf})
 #undef DOD_KERNEL
 #undef DOD_KERNELS
 

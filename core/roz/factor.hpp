@@ -143,7 +143,7 @@ struct Entries {
   const I* iau = nullptr;
   const int64_t* aposu = nullptr;
   const int64_t* avoff = nullptr;  // where each value begins in a, from 0, if blocks vary in size
-  bool by_rows = true;             // how the values of a block lie in a
+  bool by_rows = false;            // how the values of a block lie in a
 
   // Scaling, if any: scale holds a factor for each row and column or, for LU, one for each column
   // and then one for each row.

@@ -1,5 +1,9 @@
-// Dense work on one supernode in the factorization.
+// Dense work on one supernode in the factorization: its diagonal block, the rows below, and what D
+// does to them.
 #pragma once
+
+#include <algorithm>
+#include <cmath>
 
 #include "core/blas/operations.hpp"
 #include "core/lapack/kernels.hpp"
@@ -10,27 +14,287 @@ namespace dod::roz {
 // What became of the pivots.
 struct Pivots {
   int64_t replaced = 0;                // those that were too small
+  int64_t zero = 0;                    // those that nothing could replace
   int64_t positive = 0, negative = 0;  // eigenvalues of a symmetric or Hermitian matrix
 
   Pivots& operator+=(const Pivots& other) {
     replaced += other.replaced;
+    zero += other.zero;
     positive += other.positive;
     negative += other.negative;
     return *this;
   }
 };
 
-// Factorizes a panel that has received all its updates. Returns the column, from 1, whose pivot
-// spoils a Cholesky factorization, or 0.
+// Memory for one diagonal block of up to `width` columns.
+template <class T>
+struct PanelScratch {
+  static constexpr int64_t kBlock = 32;  // columns that are factored one at a time
+
+  T* values;        // size(width)
+  int64_t* pivots;  // width
+
+  static int64_t size(int64_t width) { return width * (kBlock + 1); }
+};
+
+// ---- D and its pivots
+
+// A value on a Hermitian matrix's diagonal has no imaginary part.
+template <class T>
+T on_diagonal(Kind kind, T value) {
+  if constexpr (kParts<T> == 2) {
+    if (kind.hermitian && !kind.lu()) return {value.real(), 0};
+  }
+  return value;
+}
+
+// A pivot, or one of the least size in its direction if there is a least size.
+template <class T>
+T safe_pivot(T pivot, Real<T> least, Pivots& pivots) {
+  const Real<T> size = std::abs(pivot);
+  if (size >= least && size > 0) return pivot;
+  ++(least > 0 ? pivots.replaced : pivots.zero);
+  return size > 0 ? pivot * (least / size) : T(least);
+}
+
+// Counts the eigenvalues of D's blocks of 1 and 2; for Hermitian ones off is |D21|^2.
+template <class R>
+void count_eigenvalue(R pivot, Pivots& pivots) {
+  ++(pivot > 0 ? pivots.positive : pivots.negative);
+}
+template <class R>
+void count_eigenvalues(R first, R second, R off, Pivots& pivots) {
+  if (first * second < off) {
+    ++pivots.positive, ++pivots.negative;
+  } else {
+    (first > 0 ? pivots.positive : pivots.negative) += 2;
+  }
+}
+
+// D's blocks, as they stand in a factored diagonal block. Calls one(k, d) for blocks of 1 and
+// two(k, d11, d21, d22) for blocks of 2, where D12 is the mirror image of D21.
+template <class T, class I, class One, class Two>
+void each_block_of_d(const Matrix<T>& diagonal, const I* ipiv, const One& one, const Two& two) {
+  for (int64_t k = 0; k < diagonal.columns; ++k) {
+    if (ipiv && ipiv[k] < 0) {
+      two(k, diagonal(k, k), diagonal(k, k + 1), diagonal(k + 1, k + 1));
+      ++k;
+    } else {
+      one(k, diagonal(k, k));
+    }
+  }
+}
+
+// to = x D, for rows of L. Both may be the same.
 template <class T, class I>
-int64_t factor_panel(Kind kind, const Panel<T, I>& panel, Pivots& pivots) {
-  const Matrix<T> diagonal = panel.diagonal();
-  const int64_t info = Lapack<T>::potrf('L', diagonal.columns, diagonal.data, diagonal.ld);
-  if (info != 0) return info;
-  OneThread::trsm(Side::kRight, Triangle::kLower, Diagonal::kStored, T(1),
-                  Operand<T>(diagonal, kind.mirror()), panel.below());
-  pivots.positive += diagonal.columns;
-  return 0;
+void multiply_by_d(Kind kind, const Matrix<T>& diagonal, const I* ipiv,
+                   const Matrix<const Plain<T>>& x, const Matrix<T>& to) {
+  const Conjugation<T> mirror(kind.hermitian);
+  each_block_of_d(
+      diagonal, ipiv,
+      [&](int64_t k, T d) {
+        for (int64_t i = 0; i < x.rows; ++i) to(i, k) = times(x(i, k), d);
+      },
+      [&](int64_t k, T d11, T d21, T d22) {
+        const T d12 = mirror(d21);
+        for (int64_t i = 0; i < x.rows; ++i) {
+          const T x1 = x(i, k), x2 = x(i, k + 1);
+          to(i, k) = times(x1, d11) + times(x2, d21);
+          to(i, k + 1) = times(x1, d12) + times(x2, d22);
+        }
+      });
+}
+
+// x = x D^-1.
+template <class T, class I>
+void divide_by_d(Kind kind, const Matrix<T>& diagonal, const I* ipiv, const Matrix<T>& x) {
+  const Conjugation<T> mirror(kind.hermitian);
+  each_block_of_d(
+      diagonal, ipiv,
+      [&](int64_t k, T d) {
+        const T inverse = T(1) / d;
+        for (int64_t i = 0; i < x.rows; ++i) x(i, k) = times(x(i, k), inverse);
+      },
+      [&](int64_t k, T d11, T d21, T d22) {
+        // Scaled by D21, which is the largest: its square could leave the range of numbers.
+        const T off1 = T(1) / d21, off2 = T(1) / mirror(d21);
+        const T a = times(d11, off1), b = times(d22, off2), scale = T(1) / (times(a, b) - T(1));
+        for (int64_t i = 0; i < x.rows; ++i) {
+          const T x1 = times(x(i, k), off1), x2 = times(x(i, k + 1), off2);
+          x(i, k) = times(times(b, x1) - x2, scale);
+          x(i, k + 1) = times(times(a, x2) - x1, scale);
+        }
+      });
+}
+
+// ---- Interchanges
+
+// Calls swap(k, p) for the interchanges that a list of pivots tells, one after the other.
+template <class I, class Swap>
+void each_interchange(const I* ipiv, int64_t n, const Swap& swap) {
+  for (int64_t k = 0; k < n; ++k) {
+    if (ipiv[k] < 0) ++k;  // the second row of a block of 2 is the one that moved
+    const int64_t p = std::abs(int64_t(ipiv[k])) - 1;
+    if (p != k) swap(k, p);
+  }
+}
+
+// x = x P^T.
+template <class T, class I>
+void interchange_columns(const Matrix<T>& x, const I* ipiv) {
+  each_interchange(ipiv, x.columns, [&](int64_t k, int64_t p) {
+    std::swap_ranges(x.at(0, k), x.at(x.rows, k), x.at(0, p));
+  });
+}
+
+template <class T>
+void interchange_rows(const Matrix<T>& x, int64_t i, int64_t j) {
+  Kernels<T>::swap(x.columns, x.at(i, 0), x.ld, x.at(j, 0), x.ld);
+}
+
+// ---- Diagonal blocks
+
+// P A P^T = L D L^T with the largest element that is left on the diagonal as the next pivot. Some
+// columns at a time take the changes of the columns before them in their block; the others take
+// them when the block is done.
+template <class T, class I>
+void factor_with_diagonal_pivots(Kind kind, const Matrix<T>& a, I* ipiv, Real<T> least,
+                                 const PanelScratch<T>& scratch, Pivots& pivots) {
+  const int64_t n = a.columns;
+  const Conjugation<T> mirror(kind.hermitian);
+  T* const left = scratch.values;  // the diagonal as it is with all changes
+  const Matrix<T> scaled{scratch.values + n, n, PanelScratch<T>::kBlock, n};  // L D of the block
+
+  for (int64_t start = 0, end; start < n; start = end) {
+    end = std::min(start + PanelScratch<T>::kBlock, n);
+    for (int64_t i = start; i < n; ++i) left[i] = on_diagonal(kind, a(i, i));
+    for (int64_t k = start; k < end; ++k) {
+      int64_t p = k;
+      for (int64_t i = k + 1; i < n; ++i) {
+        if (std::norm(left[i]) > std::norm(left[p])) p = i;
+      }
+      ipiv[k] = I(p + 1);
+      if (p != k) {
+        std::swap(left[k], left[p]);
+        std::swap(a(k, k), a(p, p));
+        interchange_rows(a.columns_of({0, k}), k, p);
+        interchange_rows(scaled.columns_of({0, k - start}), k, p);
+        for (int64_t i = k + 1; i < p; ++i) {
+          const T below = a(i, k);
+          a(i, k) = mirror(a(p, i));
+          a(p, i) = mirror(below);
+        }
+        a(p, k) = mirror(a(p, k));
+        std::swap_ranges(a.at(p + 1, k), a.at(n, k), a.at(p + 1, p));
+      }
+
+      // The changes of the block's earlier columns.
+      const int64_t below = n - k - 1;
+      T row[PanelScratch<T>::kBlock];
+      for (int64_t j = start; j < k; ++j) row[j - start] = mirror(a(k, j));
+      Kernels<T>::gemv('N', below, k - start, T(-1), scaled.at(k + 1, 0), n, row, 1, T(1),
+                       a.at(k + 1, k), 1);
+      const T pivot = a(k, k) = safe_pivot(on_diagonal(kind, left[k]), least, pivots);
+      const T inverse = T(1) / pivot;
+      for (int64_t i = k + 1; i < n; ++i) {
+        const T value = a(i, k);  // L D
+        scaled(i, k - start) = value;
+        a(i, k) = times(value, inverse);
+        left[i] -= times(value, mirror(a(i, k)));
+      }
+    }
+    const Range block{start, end - start}, rest{end, n - end};
+    if (rest.length > 0) {
+      OneThread::gemmt(Triangle::kLower, T(-1), scaled.block(rest, {0, block.length}),
+                       Operand<T>(a.block(rest, block), kind.mirror()), T(1), a.block(rest, rest));
+    }
+  }
+}
+
+// P A P^T = L D L^T with blocks of 1 and 2 in D.
+template <class T, class I>
+void factor_bunch_kaufman(Kind kind, const Matrix<T>& a, I* ipiv, Real<T> least,
+                          const PanelScratch<T>& scratch, Pivots& pivots) {
+  const int64_t n = a.columns, work = PanelScratch<T>::size(n);
+  int64_t* const list = scratch.pivots;
+  // A zero pivot, which info tells, stands in a column of zeros and is replaced below.
+  if (kind.hermitian) {
+    Lapack<T>::hetrf('L', n, a.data, a.ld, list, scratch.values, work);
+  } else {
+    Lapack<T>::sytrf('L', n, a.data, a.ld, list, scratch.values, work);
+  }
+  for (int64_t k = 0; k < n; ++k) {
+    ipiv[k] = I(list[k]);
+    const bool two = list[k] < 0;
+    // LAPACK leaves the earlier columns as they were before an interchange.
+    const int64_t moved = k + two, p = std::abs(list[k]) - 1;
+    if (p != moved) interchange_rows(a.columns_of({0, k}), moved, p);
+    if (!two) {
+      a(k, k) = safe_pivot(on_diagonal(kind, a(k, k)), least, pivots);
+      continue;
+    }
+    T& off = a(k + 1, k);
+    if (std::abs(off) >= least) {
+      ipiv[k + 1] = I(list[k + 1]);
+      a(k, k + 1) = off;
+    } else {  // nothing in the block is larger
+      ipiv[k] = I(k + 1);
+      ipiv[k + 1] = I(p + 1);
+      a(k, k) = safe_pivot(T(0), least, pivots);
+      a(k + 1, k + 1) = safe_pivot(T(0), least, pivots);
+    }
+    off = T(0);
+    ++k;
+  }
+}
+
+// ---- Panels
+
+// Factorizes a panel that has received all its updates. Returns 0; the column, from 1, whose pivot
+// spoils a Cholesky factorization; or -1 when another pivot is zero.
+template <class T, class I>
+int64_t factor_panel(Kind kind, const Panel<T, I>& panel, Real<T> least_pivot,
+                     const PanelScratch<T>& scratch, Pivots& pivots) {
+  const Matrix<T> a = panel.diagonal(), below = panel.below();
+  const int64_t n = a.columns;
+  const Operand<T> mirrored(a, kind.mirror());
+  const int64_t zero = pivots.zero;
+  switch (kind.factorization) {
+    case Factorization::kCholesky: {
+      const int64_t info = Lapack<T>::potrf('L', n, a.data, a.ld);
+      if (info != 0) return info;
+      OneThread::trsm(Side::kRight, Triangle::kLower, Diagonal::kStored, T(1), mirrored, below);
+      pivots.positive += n;
+      return 0;
+    }
+    case Factorization::kLu: {
+      Lapack<T>::getrf(n, n, a.data, a.ld, scratch.pivots);
+      for (int64_t k = 0; k < n; ++k) {
+        panel.ipiv[k] = I(scratch.pivots[k]);
+        if (panel.jpiv) panel.jpiv[k] = I(k + 1);
+        a(k, k) = safe_pivot(a(k, k), least_pivot, pivots);
+      }
+      OneThread::trsm(Side::kRight, Triangle::kUpper, Diagonal::kStored, T(1), a, below);
+      interchange_columns(panel.u, panel.ipiv);
+      OneThread::trsm(Side::kRight, Triangle::kLower, Diagonal::kUnit, T(1), mirrored, panel.u);
+      return pivots.zero > zero ? -1 : 0;
+    }
+    case Factorization::kDiagonalPivots:
+      factor_with_diagonal_pivots(kind, a, panel.ipiv, least_pivot, scratch, pivots);
+      break;
+    case Factorization::kBunchKaufman:
+      factor_bunch_kaufman(kind, a, panel.ipiv, least_pivot, scratch, pivots);
+      break;
+  }
+  each_block_of_d(
+      a, panel.ipiv, [&](int64_t, T d) { count_eigenvalue(std::real(d), pivots); },
+      [&](int64_t, T d11, T d21, T d22) {
+        count_eigenvalues(std::real(d11), std::real(d22), std::norm(d21), pivots);
+      });
+  interchange_columns(below, panel.ipiv);
+  OneThread::trsm(Side::kRight, Triangle::kLower, Diagonal::kUnit, T(1), mirrored, below);
+  divide_by_d(kind, a, panel.ipiv, below);
+  return pivots.zero > zero ? -1 : 0;
 }
 
 }  // namespace dod::roz

@@ -2,8 +2,10 @@
 #include "src/roz/factorize.hpp"
 
 #include <atomic>
+#include <cstdio>
 #include <memory>
 
+#include "core/roz/assemble.hpp"
 #include "core/service/buffer.hpp"
 #include "src/service/team.hpp"
 
@@ -23,113 +25,270 @@ class FirstError {
   std::atomic<int64_t> error_{0};
 };
 
-// One thread's part of a factorization, with its work space.
-template <class T, class I>
-class SupernodeFactorizer {
+// Tells the progress callback how far all threads have come and, if asked, the user.
+class Progress {
  public:
-  SupernodeFactorizer(const FactorizationTask<T, I>& task, I* place, I* rows, T* product)
-      : task_(task), f_(task.factor), place_(place), rows_(rows), product_(product) {}
+  Progress(int64_t total, bool prints) : total_(std::max<int64_t>(total, 1)), prints_(prints) {
+    if (prints_) print();
+  }
 
-  // Puts the matrix's values into a panel.
-  void assemble(int64_t s, const Panel<T, I>& panel) const {
-    const Entries<T, I>& e = task_.entries;
-    std::fill_n(panel.l.data, panel.l.ld * panel.l.columns, T(0));
-    const Range own = f_.columns(s);
-    const Conjugation<T> mirrored(task_.kind.hermitian);
-    for (int64_t k = e.ia[own.start] - 1; k < e.ia[own.end()] - 1; ++k) {
-      const T value = e.a[e.avpos[k] - 1];
-      f_.lnz[std::abs(e.apos[k]) - 1] = e.apos[k] > 0 ? value : mirrored(value);
+  void advance(int64_t work) { done_.fetch_add(work, std::memory_order_relaxed); }
+
+  // False when the callback asks to stop. For one thread only.
+  bool report() {
+    constexpr char kStage[] = "Zazive: factorization phase";
+    const int64_t thread = 0, percent = done_.load(std::memory_order_relaxed) * 100 / total_;
+    const bool goes_on = dod_serv_progress(&thread, &percent, kStage, sizeof kStage) == 0;
+    if (percent > percent_) {
+      percent_ = percent;
+      if (prints_) print();
+    }
+    return goes_on;
+  }
+
+  void finish(bool complete) {
+    if (!prints_) return;
+    if (complete && percent_ < 100) {
+      percent_ = 100;
+      print();
+    }
+    std::puts("");
+  }
+
+ private:
+  void print() const {
+    std::printf("\rFactorized: %3d %%", int(percent_));
+    std::fflush(stdout);
+  }
+
+  const int64_t total_;
+  const bool prints_;
+  int64_t percent_ = 0;
+  std::atomic<int64_t> done_{0};
+};
+
+// The most that a supernode asks of a thread's work space.
+struct Sizes {
+  int64_t height = 1, width = 1, values = 1;
+
+  template <class T, class I>
+  explicit Sizes(const Supernodes<T, I>& f) {
+    for (int64_t s = 0; s < f.nsuper; ++s) {
+      const Panel<T, I> panel = f.panel(s);
+      height = std::max(height, panel.l.rows);
+      width = std::max(width, panel.l.columns);
+      values = std::max(values, panel.l.rows * panel.l.columns);
     }
   }
+};
 
-  // Says where the panel of a supernode has each row, for its updates.
-  void locate_rows(int64_t s) const {
-    const I* const rows = f_.rows(s);
-    const int64_t count = f_.row_count(s);
-    for (int64_t k = 0; k < count; ++k) place_[rows[k] - 1] = I(f_.panel_row(s, k));
+// What a thread works with.
+template <class T, class I>
+struct Workspace {
+  I *place, *rows;  // where the panel has each block of rows, and each row of an update
+  T *product, *scaled;
+  PanelScratch<T> scratch;
+};
+
+// The memory of all threads' work spaces; what one of them has doesn't depend on the others.
+template <class T, class I>
+class Workspaces {
+ public:
+  Workspaces(int threads, int64_t n, const Sizes& sizes)
+      : n_(n),
+        sizes_(sizes),
+        indices_(allocate<I>(threads * (n + sizes.height))),
+        values_(allocate<T>(threads * value_count())),
+        pivots_(allocate<int64_t>(threads * sizes.width)) {}
+
+  explicit operator bool() const { return indices_ && values_ && pivots_; }
+
+  Workspace<T, I> of(int thread) const {
+    I* const place = indices_.get() + thread * (n_ + sizes_.height);
+    T* const product = values_.get() + thread * value_count();
+    T* const scaled = product + sizes_.values;
+    return {place,
+            place + n_,
+            product,
+            scaled,
+            {scaled + sizes_.width * sizes_.width, pivots_.get() + thread * sizes_.width}};
   }
 
-  // Subtracts what an earlier supernode adds to a panel with the last `count` entries of its list.
-  void update(const Panel<T, I>& panel, int64_t source, int64_t count) const {
+ private:
+  int64_t value_count() const {
+    return sizes_.values + sizes_.width * sizes_.width + PanelScratch<T>::size(sizes_.width);
+  }
+
+  int64_t n_;
+  Sizes sizes_;
+  Buffer<I> indices_;
+  Buffer<T> values_;
+  Buffer<int64_t> pivots_;
+};
+
+// Brings one panel up to date with earlier supernodes.
+template <class T, class I>
+class PanelUpdater {
+ public:
+  PanelUpdater(Kind kind, const Supernodes<T, I>& f, int64_t s, const Workspace<T, I>& work)
+      : kind_(kind), f_(f), panel_(f.panel(s)), work_(work) {
+    const I* const rows = f.rows(s);
+    const int64_t count = f.row_count(s);
+    for (int64_t k = 0; k < count; ++k) work.place[rows[k] - 1] = I(f.panel_row(s, k));
+  }
+
+  // Subtracts what a supernode changes with the last `count` entries of its list.
+  void update(int64_t source, int64_t count) const {
     const Panel<T, I> from = f_.panel(source);
     const int64_t first = f_.row_count(source) - count, skipped = f_.panel_row(source, first);
-    const int64_t length = from.l.rows - skipped;
-    const I* const list = f_.rows(source) + first;
-    int64_t inside = 0;  // its rows that are columns of the panel
-    for (int64_t k = 0, r = 0; k < count; ++k) {
-      const int64_t size = f_.size(list[k] - 1);
-      const I place = place_[list[k] - 1];
-      if (place < panel.l.columns) inside += size;
-      for (int64_t i = 0; i < size; ++i) rows_[r++] = I(place + i);
-    }
+    const int64_t inside = locate(f_.rows(source) + first, count);
+    const Range tail{skipped, from.l.rows - skipped};
+    const Matrix<T> l = from.l.rows_of(tail), l_inside = l.rows_of({0, inside});
 
-    const Matrix<T> l = from.l.rows_of({skipped, length});
-    const Operand<T> columns(l.rows_of({0, inside}), task_.kind.mirror());
-    if (rows_[length - 1] - rows_[0] == length - 1) {
-      return OneThread::gemm(T(-1), l, columns, T(1),
-                             panel.l.block({rows_[0], length}, {rows_[0], inside}));
-    }
-    const Matrix<T> product{product_, length, inside, length};
-    OneThread::gemm(T(1), l, columns, T(0), product);
-    for (int64_t j = 0; j < inside; ++j) {
-      T* const column = panel.l.at(0, rows_[j]);
-      for (int64_t i = j; i < length; ++i) column[rows_[i]] -= product(i, j);
+    if (kind_.lu()) {
+      const Matrix<T> u = from.u.rows_of({skipped - from.l.columns, tail.length});
+      subtract(l, transposed(u.rows_of({0, inside})), panel_.l, 0, 0);
+      const Range outside{inside, tail.length - inside};
+      subtract(u.rows_of(outside), transposed(l_inside), panel_.u, inside, panel_.l.columns);
+    } else if (kind_.has_d()) {
+      const Matrix<T> scaled{work_.scaled, inside, l.columns, inside};
+      multiply_by_d(kind_, from.diagonal(), from.ipiv, l_inside, scaled);
+      subtract(l, Operand<T>(scaled, kind_.mirror()), panel_.l, 0, 0);
+    } else {
+      subtract(l, Operand<T>(l_inside, kind_.mirror()), panel_.l, 0, 0);
     }
   }
 
  private:
-  const FactorizationTask<T, I>& task_;
+  // Finds the panel's row for each row of an update. Returns how many are columns of the panel,
+  // too.
+  int64_t locate(const I* blocks, int64_t count) const {
+    int64_t rows = 0, inside = 0;
+    for (int64_t k = 0; k < count; ++k) {
+      const int64_t block = blocks[k] - 1, size = f_.size(block), place = work_.place[block];
+      if (place < panel_.l.columns) inside += size;
+      for (int64_t i = 0; i < size; ++i) work_.rows[rows++] = I(place + i);
+    }
+    return inside;
+  }
+
+  // to -= x y, where row i of x belongs to row i + skipped of the update. `to` begins with row
+  // `above` of the panel.
+  void subtract(const Matrix<T>& x, const Operand<T>& y, const Matrix<T>& to, int64_t skipped,
+                int64_t above) const {
+    if (x.rows == 0) return;
+    const I *const rows = work_.rows + skipped, *const columns = work_.rows;
+    // The lower triangle is all that symmetric matrices need.
+    const bool triangle = !kind_.lu();
+    if (rows[x.rows - 1] - rows[0] == x.rows - 1) {
+      multiply(x, y, T(-1), T(1), triangle,
+               to.block({rows[0] - above, x.rows}, {columns[0], y.columns()}));
+      return;
+    }
+    const Matrix<T> product{work_.product, x.rows, y.columns(), x.rows};
+    multiply(x, y, T(1), T(0), triangle, product);
+    for (int64_t j = 0; j < product.columns; ++j) {
+      T* const column = to.at(-above, columns[j]);
+      const T* const values = product.at(0, j);
+      for (int64_t i = triangle ? j : 0; i < x.rows; ++i) column[rows[i]] -= values[i];
+    }
+  }
+
+  // z = alpha x y + beta z; for a triangle, with at least the part below z's diagonal.
+  static void multiply(const Matrix<T>& x, const Operand<T>& y, T alpha, T beta, bool triangle,
+                       const Matrix<T>& z) {
+    constexpr int64_t kWorthwhile = 32;  // columns; fewer take longer in two calls
+    if (!triangle || z.columns < kWorthwhile) return OneThread::gemm(alpha, x, y, beta, z);
+    const Range top{0, z.columns}, rest{z.columns, z.rows - z.columns};
+    OneThread::gemmt(Triangle::kLower, alpha, x.rows_of(top), y, beta, z.rows_of(top));
+    if (rest.length > 0) OneThread::gemm(alpha, x.rows_of(rest), y, beta, z.rows_of(rest));
+  }
+
+  const Kind kind_;
   const Supernodes<T, I>& f_;
-  I *place_, *rows_;
-  T* product_;
+  const Panel<T, I> panel_;
+  const Workspace<T, I>& work_;
 };
+
+template <class I>
+std::atomic_ref<I> flag(I* done, int64_t s) {
+  return std::atomic_ref<I>(done[s]);
+}
+
+// What a thread does with one supernode. Returns an error as factorize does.
+template <class T, class I>
+int64_t finish_supernode(const FactorizationTask<T, I>& task, int64_t s, I* done,
+                         const Workspace<T, I>& work, Pivots& pivots) {
+  const Supernodes<T, I>& f = task.factor;
+  const Panel<T, I> panel = f.panel(s);
+  const bool in_schur = task.schur >= 0 && s >= task.schur;
+  if (task.entries.ia && !task.trailing) {
+    assemble(task.kind, f, task.entries, s, task.matrix_diagonal);
+  }
+  if (task.updates.nupd[s] != 0) {
+    const PanelUpdater<T, I> updater(task.kind, f, s, work);
+    for (int64_t u = task.updates.xupd[s]; u < task.updates.xupd[s + 1]; ++u) {
+      const int64_t source = task.updates.updsn[u] - 1;
+      if (in_schur && (source >= task.schur) != task.trailing) continue;
+      spin_until([&] { return flag(done, source).load(std::memory_order_acquire) != 0; });
+      updater.update(source, task.updates.updlen[u]);
+    }
+  }
+  if (in_schur && !task.trailing) return 0;
+
+  const int64_t info = factor_panel(task.kind, panel, task.least_pivot, work.scratch, pivots);
+  if (task.pivots) {
+    const bool squares = task.kind.factorization == Factorization::kCholesky;
+    for (int64_t j = 0; j < panel.l.columns; ++j) {
+      const T pivot = panel.l(j, j);
+      task.pivots[panel.first + j] = squares ? times(pivot, pivot) : pivot;
+    }
+  }
+  return info > 0 ? panel.first + info : info;
+}
 
 }  // namespace
 
 template <class T, class I>
 FactorizationResult factorize(const FactorizationTask<T, I>& task) {
   const Supernodes<T, I>& f = task.factor;
-  int64_t highest = 1, largest = 1;
-  for (int64_t s = 0; s < f.nsuper; ++s) {
-    const Panel<T, I> panel = f.panel(s);
-    highest = std::max(highest, panel.l.rows);
-    largest = std::max(largest, panel.l.rows * panel.l.columns);
-  }
-  const auto places = allocate<I>(task.threads * f.n), rows = allocate<I>(task.threads * highest);
-  const auto products = allocate<T>(task.threads * largest);
-  const auto done = allocate<std::atomic<int32_t>>(f.nsuper);
-  if (!places || !rows || !products || !done) return {-2, {}};
-  std::uninitialized_value_construct_n(done.get(), f.nsuper);
+  const Workspaces<T, I> workspaces(task.threads, f.n, Sizes(f));
+  const Buffer<I> own_flags = task.done ? nullptr : allocate<I>(f.nsuper);
+  I* const done = task.done ? task.done : own_flags.get();
+  if (!workspaces || !done) return {-2, {}};
+  const int64_t begin = task.trailing ? task.schur : 0;
+  std::fill(done + begin, done + f.nsuper, I(0));
 
+  const auto work_of = [&](int64_t s) { return f.columns(s).length * f.row_count(s); };
+  int64_t total = task.total;
+  for (int64_t s = 0; s < f.nsuper && task.total == 0; ++s) total += work_of(s);
+  Progress progress(total, task.prints_progress && !task.trailing);
   FirstError error;
-  std::atomic<int64_t> positive{0};
+  std::atomic<int64_t> replaced{0}, positive{0}, negative{0};
+
   run_team(task.threads, [&](Member me) {
-    const SupernodeFactorizer<T, I> worker(task, places.get() + me.index * f.n,
-                                           rows.get() + me.index * highest,
-                                           products.get() + me.index * largest);
+    const Workspace<T, I> work = workspaces.of(me.index);
     Pivots pivots;
     for (int64_t i; (i = me.next_part()) < task.schedule.count;) {
       const Range run = task.schedule[i];
-      for (int64_t s = run.start; s < run.end(); ++s) {
+      for (int64_t s = std::max(run.start, begin); s < run.end(); ++s) {
         if (error.get() == 0) {
-          const Panel<T, I> panel = f.panel(s);
-          worker.assemble(s, panel);
-          worker.locate_rows(s);
-          for (int64_t u = task.updates.xupd[s]; u < task.updates.xupd[s + 1]; ++u) {
-            const int64_t source = task.updates.updsn[u] - 1;
-            spin_until([&] { return done[source].load(std::memory_order_acquire) != 0; });
-            worker.update(panel, source, task.updates.updlen[u]);
-          }
-          const int64_t column = factor_panel(task.kind, panel, pivots);
-          if (column != 0) error.set(panel.first + column);
+          error.set(finish_supernode(task, s, done, work, pivots));
+          progress.advance(work_of(s));
+          if (me.index == 0 && !task.trailing && !progress.report()) error.set(-13);
         }
         // Also after an error, so that nobody waits for ever.
-        done[s].store(1, std::memory_order_release);
+        if (error.get() != 0 || task.trailing || task.schur < 0 || s < task.schur) {
+          flag(done, s).store(1, std::memory_order_release);
+        }
       }
     }
+    replaced += pivots.replaced;
     positive += pivots.positive;
+    negative += pivots.negative;
   });
-  return {error.get(), {0, positive, 0}};
+  progress.finish(error.get() == 0);
+  return {error.get(), {replaced, 0, positive, negative}};
 }
 
 #define INSTANTIATE(p, T)                                                            \

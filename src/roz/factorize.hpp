@@ -21,7 +21,14 @@ struct FactorizationTask {
   // ones change; a second call with `trailing` set factorizes what the first one left there.
   int64_t schur = -1;
   bool trailing = false;
+
   bool prints_progress = false;
+  int64_t total = 0;  // what stands for 100 %: rows times columns of all panels, in blocks; 0: that
+
+  // What is wanted of the diagonals of the matrix and of the factor; null for nothing.
+  T *matrix_diagonal = nullptr, *pivots = nullptr;
+  // A word for each supernode, which becomes 1 when it is finished; null: the call has its own.
+  I* done = nullptr;
 };
 
 struct FactorizationResult {

@@ -8,6 +8,11 @@
 /* The lists call K with what stands before the precision letter in the exported name, the letter,
    the routine, parameters, arguments and the number of text arguments: the declarations here and
    the definitions in the core library come from the same lines. */
+#define DOD_LAPACK_INDEFINITE_KERNEL(K, p, T, routine)                                     \
+  K(x, p, routine,                                                                         \
+    (const char* uplo, const int64_t* n, T* a, const int64_t* lda, int64_t* ipiv, T* work, \
+     const int64_t* lwork, int64_t* info),                                                 \
+    (uplo, n, a, lda, ipiv, work, lwork, info), 1)
 #define DOD_LAPACK_KERNELS_OF(K, p, T, R)                                                       \
   K(x, p, getrs,                                                                                \
     (const char* trans, const int64_t* n, const int64_t* nrhs, const T* a, const int64_t* lda,  \
@@ -15,6 +20,7 @@
     (trans, n, nrhs, a, lda, ipiv, b, ldb, info), 1)                                            \
   K(x, p, potrf, (const char* uplo, const int64_t* n, T* a, const int64_t* lda, int64_t* info), \
     (uplo, n, a, lda, info), 1)                                                                 \
+  DOD_LAPACK_INDEFINITE_KERNEL(K, p, T, sytrf)                                                  \
   K(x, p, geqrf,                                                                                \
     (const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* tau, T* work,             \
      const int64_t* lwork, int64_t* info),                                                      \
@@ -27,11 +33,13 @@
     (n, dl, d, du, du2, ipiv, info), 0)                                                         \
   K(, p, pttrf, (const int64_t* n, R* d, T* e, int64_t* info), (n, d, e, info), 0)
 
-#define DOD_LAPACK_KERNELS(K)                           \
-  DOD_LAPACK_KERNELS_OF(K, s, float, float)             \
-  DOD_LAPACK_KERNELS_OF(K, d, double, double)           \
-  DOD_LAPACK_KERNELS_OF(K, c, dod_complex_float, float) \
-  DOD_LAPACK_KERNELS_OF(K, z, dod_complex_double, double)
+#define DOD_LAPACK_KERNELS(K)                                  \
+  DOD_LAPACK_KERNELS_OF(K, s, float, float)                    \
+  DOD_LAPACK_KERNELS_OF(K, d, double, double)                  \
+  DOD_LAPACK_KERNELS_OF(K, c, dod_complex_float, float)        \
+  DOD_LAPACK_KERNELS_OF(K, z, dod_complex_double, double)      \
+  DOD_LAPACK_INDEFINITE_KERNEL(K, c, dod_complex_float, hetrf) \
+  DOD_LAPACK_INDEFINITE_KERNEL(K, z, dod_complex_double, hetrf)
 
 DOD_BEGIN_C
 #define DOD_DECLARE_KERNEL(prefix, p, routine, parameters, arguments, texts) \

@@ -1,0 +1,123 @@
+// The factorization of a matrix whose analysis the caller holds, given by the arrays of its factor.
+#include <dod/roz.h>
+
+#include <algorithm>
+
+#include "core/roz/assemble.hpp"
+#include "src/roz/factorize.hpp"
+
+// Callers bring work space, too, which the factorization has of its own.
+#pragma clang diagnostic ignored "-Wunused-parameter"
+
+namespace dod::roz {
+namespace {
+
+template <class T>
+bool kind_of(int64_t unsym, int64_t fact_type, int64_t fct_mode, int64_t fct_sign, Kind& kind) {
+  const bool hermitian = kParts<T> == 1 || fct_sign < 0, indefinite = fact_type == 2;
+  kind = {unsym == 1      ? Factorization::kLu
+          : !indefinite   ? Factorization::kCholesky
+          : fct_mode == 0 ? Factorization::kBunchKaufman
+                          : Factorization::kDiagonalPivots,
+          hermitian};
+  // L L^T of a complex symmetric matrix has no pivots to rely on.
+  return hermitian || kind.lu() || indefinite;
+}
+
+// The Schur complement of the last columns: where it begins.
+struct Trailing {
+  int64_t supernode = -1, first = 0, order = 0;
+
+  template <class T, class I>
+  bool find(const Supernodes<T, I>& f, const I* snode, int64_t columns) {
+    if (columns < 1 || columns > f.n) return false;
+    supernode = snode[f.n - columns] - 1;
+    first = f.first_row(f.n - columns);
+    order = f.order() - first;
+    return f.columns(supernode).start == f.n - columns;
+  }
+};
+
+template <class T, class I>
+I factorize_blocks(DOD_ROZ_FACTORIZE_PARAMETERS(I, T, Real<T>), const int64_t* xlnzb,
+                   const int64_t* lindx_off, const int64_t* avoff, const int64_t* xblk) {
+  *count_a = *count_b = *count_c = 0;
+  FactorizationTask<T, I> task{};
+  task.factor = {*bs,  *n,  *nsuper, xsuper, xlindx, lindx,     xlnz, lnz,
+                 xunz, unz, ipiv,    piv2,   xlnzb,  lindx_off, xblk};
+  task.updates = {nupd, xupd, updsn, updlen};
+  task.entries.a = a;
+  task.entries.ia = ia;
+  task.entries.apos = apos;
+  task.entries.avpos = avpos;
+  task.entries.iau = iau;
+  task.entries.aposu = aposu;
+  task.entries.avoff = avoff;
+  task.entries.by_rows = done[0] != 0;
+  if (*fact_type == 2 && *scaling > 0) {
+    task.entries.scale = scale;
+    task.entries.arow = arow;
+    task.entries.val_col = val_col;
+    task.entries.perm = perm;
+  }
+  task.schedule = {nullptr, *nthreads >= 2 ? order : nullptr, *nsuper};
+  task.threads = std::max<int>(1, int(*nthreads));
+  task.least_pivot = *pivot_eps;
+  task.prints_progress = *msglvl != 0;
+  task.total = *work_total;
+  task.done = done;
+  if (*diag_flag == 1) {
+    task.matrix_diagonal = adiag;
+    task.pivots = fdiag;
+  }
+  const bool has_schur = *schur_mode != 0 && *schur_mode != -1;
+  Trailing trailing;
+  if (!kind_of<T>(*unsym, *fact_type, *fct_mode, *fct_sign, task.kind) ||
+      (has_schur && !trailing.find(task.factor, snode, *nschur))) {
+    return *error = -1;
+  }
+  task.schur = trailing.supernode;
+
+  const auto run = [&] {
+    const FactorizationResult result = factorize(task);
+    *count_a += I(result.pivots.replaced);
+    *count_b += I(result.pivots.positive);
+    *count_c += I(result.pivots.negative);
+    return result.error;
+  };
+  int64_t failure = run();
+  if (failure == 0 && has_schur) {
+    std::fill_n(schur, trailing.order * trailing.order, T(0));
+    for (int64_t s = trailing.supernode; s < *nsuper; ++s) {
+      copy_schur(task.kind, task.factor, s, trailing.first, trailing.order, schur);
+    }
+    task.trailing = true;
+    if (*schur_mode == 2) failure = run();
+  }
+  if (failure > 0 && !xblk) {  // the column's number in the matrix
+    const int64_t column = failure - 1;
+    failure = (perm[column / *bs] - 1) * *bs + column % *bs + 1;
+  }
+  return *error = I(failure);
+}
+
+}  // namespace
+}  // namespace dod::roz
+
+#define ARGUMENTS                                                                                  \
+  reserved1, val_col, a, nthreads, n, nsuper, work_total, xlindx, lindx, xlnz, lnz, indmap,        \
+      relind, tmp_len, tmp, nupd, xupd, snode, xsuper, ipiv, ia, apos, avpos, perm, reserved25,    \
+      msglvl, error, reserved28, xunz, unz, iau, aposu, piv2, count_a, pivot_eps, scale, fct_mode, \
+      scaling, count_c, count_b, arow, done, updsn, updlen, unsym, fact_type, fct_sign,            \
+      schur_mode, nschur, schur, adiag, fdiag, diag_flag, bs, order
+
+#define EXPORT(p, I, Context, kind, T, R)                                                   \
+  I dod_roz_##p##blkl_ll_##kind(DOD_ROZ_FACTORIZE_PARAMETERS(I, T, R)) {                    \
+    return dod::roz::factorize_blocks<T, I>(ARGUMENTS, nullptr, nullptr, nullptr, nullptr); \
+  }                                                                                         \
+  I dod_roz_##p##blkl_ll_vbsr_##kind(DOD_ROZ_FACTORIZE_PARAMETERS(I, T, R), const void*,    \
+                                     const int64_t* xlnzb, const int64_t* lindx_off,        \
+                                     const int64_t* avoff, const int64_t* xblk) {           \
+    return dod::roz::factorize_blocks<T, I>(ARGUMENTS, xlnzb, lindx_off, avoff, xblk);      \
+  }
+DOD_ROZ_FOR_EACH(EXPORT)
