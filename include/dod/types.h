@@ -25,12 +25,27 @@ typedef double _Complex dod_complex_double;
 #define DOD_FOR_EACH_COMPLEX(M) M(c, dod_complex_float) M(z, dod_complex_double)
 #define DOD_FOR_EACH_TYPE(M) DOD_FOR_EACH_REAL(M) DOD_FOR_EACH_COMPLEX(M)
 
-/* The same with the integer type and what a routine's name carries for it: nothing for 64 bits, lp64_
+/* With the real type of each. */
+#define DOD_FOR_EACH_COMPLEX_AND_REAL(M) \
+  M(c, dod_complex_float, float) M(z, dod_complex_double, double)
+#define DOD_FOR_EACH_TYPE_AND_REAL(M) \
+  M(s, float, float) M(d, double, double) DOD_FOR_EACH_COMPLEX_AND_REAL(M)
+
+/* Every type with the integer type and what a routine's name carries for it: nothing for 64 bits, lp64_
    for 32 bits. */
 #define DOD_FOR_EACH_TYPE_AND_WIDTH(M)                                        \
   M(, int64_t, s, float) M(, int64_t, d, double)                              \
   M(, int64_t, c, dod_complex_float) M(, int64_t, z, dod_complex_double)      \
   M(lp64_, int32_t, s, float) M(lp64_, int32_t, d, double)                    \
   M(lp64_, int32_t, c, dod_complex_float) M(lp64_, int32_t, z, dod_complex_double)
+
+/* The same for the routines on sparse handles, whose names end in i4 for 32 bits and in i8 for 64; the
+   first list is for those that serve every element type. */
+#define DOD_FOR_EACH_INDEX(M) M(i4, int32_t) M(i8, int64_t)
+#define DOD_FOR_EACH_TYPE_AND_INDEX(M)                                        \
+  M(i4, int32_t, s, float) M(i4, int32_t, d, double)                          \
+  M(i4, int32_t, c, dod_complex_float) M(i4, int32_t, z, dod_complex_double)  \
+  M(i8, int64_t, s, float) M(i8, int64_t, d, double)                          \
+  M(i8, int64_t, c, dod_complex_float) M(i8, int64_t, z, dod_complex_double)
 
 #endif

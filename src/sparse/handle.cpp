@@ -1,0 +1,72 @@
+// Makes handles of the caller's arrays, and destroys them.
+#include "src/sparse/handle.hpp"
+
+namespace dod::sparse {
+namespace {
+
+template <class T, class I>
+Status create(sparse_handle** handle, Matrix<T, I>&& made) {
+  if (!handle) return kMissing;
+  if (made.base < 0 || made.base > 1 || made.rows < 0 || made.columns < 0 || made.block_size < 1 ||
+      made.coo_entries < 0) {
+    return kInvalid;
+  }
+  const bool is_coo = made.format == Format::kCoo;
+  const int64_t lines = is_coo ? made.coo_entries : made.lines();
+  if (lines > 0 && (!made.starts || !made.ends)) return kMissing;
+  const bool has_entries = lines > 0 && (is_coo || made.ends[lines - 1] > made.base);
+  if (has_entries && !made.indices) return kMissing;
+  return hand_over(std::move(made), handle);
+}
+
+}  // namespace
+}  // namespace dod::sparse
+
+#define EXPORT(w, I, p, T)                                                                         \
+  int32_t dod_sparse_##p##_create_csr_##w(sparse_handle** handle, int32_t base, I rows, I columns, \
+                                          I* row_starts, I* row_ends, I* column_indices,           \
+                                          T* values) {                                             \
+    using namespace dod::sparse;                                                                   \
+    return guarded([&] {                                                                           \
+      return create<T, I>(handle, {Format::kCsr, rows, columns, base, row_starts, row_ends,        \
+                                   column_indices, values});                                       \
+    });                                                                                            \
+  }                                                                                                \
+  int32_t dod_sparse_##p##_create_csc_##w(sparse_handle** handle, int32_t base, I rows, I columns, \
+                                          I* column_starts, I* column_ends, I* row_indices,        \
+                                          T* values) {                                             \
+    using namespace dod::sparse;                                                                   \
+    return guarded([&] {                                                                           \
+      return create<T, I>(handle, {Format::kCsc, rows, columns, base, column_starts, column_ends,  \
+                                   row_indices, values});                                          \
+    });                                                                                            \
+  }                                                                                                \
+  int32_t dod_sparse_##p##_create_coo_##w(sparse_handle** handle, int32_t base, I rows, I columns, \
+                                          I entries, I* row_indices, I* column_indices,            \
+                                          T* values) {                                             \
+    using namespace dod::sparse;                                                                   \
+    return guarded([&] {                                                                           \
+      return create<T, I>(handle, {Format::kCoo, rows, columns, base, row_indices, row_indices,    \
+                                   column_indices, values, 1, false, entries});                    \
+    });                                                                                            \
+  }                                                                                                \
+  int32_t dod_sparse_##p##_create_bsr_##w(                                                         \
+      sparse_handle** handle, int32_t base, int32_t block_layout, I rows, I columns, I block_size, \
+      I* row_starts, I* row_ends, I* column_indices, T* values) {                                  \
+    using namespace dod::sparse;                                                                   \
+    if (block_layout != 101 && block_layout != 102) return kInvalid;                               \
+    return guarded([&] {                                                                           \
+      return create<T, I>(handle, {Format::kBsr, rows, columns, base, row_starts, row_ends,        \
+                                   column_indices, values, block_size, block_layout == 102});      \
+    });                                                                                            \
+  }
+DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT)
+
+#define EXPORT_DESTROY(w, I)                                            \
+  int32_t dod_sparse_destroy_##w(sparse_handle* handle) {               \
+    if (!handle) return dod::sparse::kDone;                             \
+    if (handle->index_bytes != sizeof(I)) return dod::sparse::kInvalid; \
+    delete handle;                                                      \
+    return dod::sparse::kDone;                                          \
+  }
+DOD_FOR_EACH_INDEX(EXPORT_DESTROY)

@@ -1,0 +1,154 @@
+// Sparse matrix handles: the matrix in the caller's arrays or its own, the calls that the caller
+// says will repeat, and the way from an export to the typed matrix.
+#pragma once
+
+#include <dod/sparse_handle.h>
+
+#include <new>
+#include <type_traits>
+#include <vector>
+
+#include "core/service/buffer.hpp"
+#include "core/spblas/csr.hpp"
+#include "src/sparse/derived.hpp"
+
+namespace dod::sparse {
+
+enum Status : int32_t {
+  kDone = 0,
+  kMissing = 1,  // a null handle or array
+  kNoMemory = 2,
+  kInvalid = 3,
+  kFailed = 5,
+  kUnsupported = 6
+};
+
+// ---- The matrix
+
+enum class Format { kCoo, kCsr, kCsc, kBsr };
+
+// The arrays of a matrix that the library made itself. Row i begins at starts[i] and ends where the
+// next one begins.
+template <class T, class I>
+struct Arrays {
+  Buffer<I> starts, indices;
+  Buffer<T> values;
+  explicit operator bool() const { return starts && indices && values; }
+};
+
+// A line is a row, in CSC a column. In BSR lines, columns and entries count blocks.
+template <class T, class I>
+struct Matrix {
+  Format format = Format::kCsr;
+  int64_t rows = 0, columns = 0;
+  int64_t base = 0;  // what positions and indices count from
+  I *starts = nullptr, *ends = nullptr, *indices = nullptr;
+  T* values = nullptr;  // null when only the places are known
+  int64_t block_size = 1;
+  bool blocks_by_columns = false;  // how the elements of a block lie
+  int64_t coo_entries = 0;         // only COO counts them; starts then holds the row of each
+  bool sorted = false;             // whether the indices of each line are known to ascend
+  Arrays<T, I> own = {};           // what the pointers lead to, unless it is the caller's
+  mutable Derived derived = {};
+
+  int64_t lines() const { return format == Format::kCsc ? columns : rows; }
+  int64_t line_length() const { return format == Format::kCsc ? rows : columns; }
+
+  // What the kernels take: the lines as rows. For all formats but COO.
+  Csr<T, I> csr() const {
+    return {lines(), line_length(), values, indices, starts, ends, base, base};
+  }
+};
+
+// A matrix that owns its arrays.
+template <class T, class I>
+Matrix<T, I> owning(Format format, int64_t rows, int64_t columns, int64_t base,
+                    Arrays<T, I> arrays) {
+  Matrix<T, I> made{format, rows, columns, base};
+  made.own = std::move(arrays);
+  made.starts = made.own.starts.get();
+  made.ends = made.starts + 1;
+  made.indices = made.own.indices.get();
+  made.values = made.own.values.get();
+  return made;
+}
+
+// ---- The handle
+
+// A call that the caller says will repeat.
+struct Hint {
+  enum Call { kMv, kDotmv, kMm } call;
+  sparse_hint said;
+};
+
+template <class T, class I>
+struct Handle;
+
+}  // namespace dod::sparse
+
+struct sparse_handle {
+  int32_t data_type;  // 0 double, 1 float, 2 complex double, 3 complex float
+  int32_t index_bytes;
+  bool keeps_copies = true;  // whether the caller allows a second copy of the matrix
+  std::vector<dod::sparse::Hint> hints = {};
+
+  sparse_handle(int32_t data_type, int32_t index_bytes)
+      : data_type(data_type), index_bytes(index_bytes) {}
+  virtual ~sparse_handle() = default;
+};
+
+namespace dod::sparse {
+
+template <class T>
+constexpr int32_t kDataType = (sizeof(Real<T>) == sizeof(float)) + 2 * (kParts<T> - 1);
+
+template <class T, class I>
+struct Handle final : sparse_handle {
+  Matrix<T, I> matrix;
+  explicit Handle(Matrix<T, I>&& made)
+      : sparse_handle(kDataType<T>, sizeof(I)), matrix(std::move(made)) {}
+};
+
+// Runs work(), which returns a status; without memory it may throw.
+template <class Work>
+int32_t guarded(const Work& work) noexcept {
+  try {
+    return work();
+  } catch (const std::bad_alloc&) {
+    return kNoMemory;
+  }
+}
+
+// Calls work(handle) with the typed handle. One of another element type or width is invalid.
+template <class T, class I, class H, class Work>
+int32_t with_handle(H* handle, const Work& work) noexcept {
+  using Typed = std::conditional_t<std::is_const_v<H>, const Handle<T, I>, Handle<T, I>>;
+  if (!handle) return kMissing;
+  if (handle->data_type != kDataType<T> || handle->index_bytes != sizeof(I)) return kInvalid;
+  return guarded([&] { return work(static_cast<Typed&>(*handle)); });
+}
+
+// The same for a call that serves every element type.
+template <class I, class H, class Work>
+int32_t with_handle(H* handle, const Work& work) noexcept {
+  if (!handle) return kMissing;
+  switch (handle->data_type) {
+    case 0:
+      return with_handle<double, I>(handle, work);
+    case 1:
+      return with_handle<float, I>(handle, work);
+    case 2:
+      return with_handle<std::complex<double>, I>(handle, work);
+    default:
+      return with_handle<std::complex<float>, I>(handle, work);
+  }
+}
+
+// Hands a new matrix to the caller. Throws without memory.
+template <class T, class I>
+Status hand_over(Matrix<T, I>&& made, sparse_handle** handle) {
+  *handle = new Handle<T, I>(std::move(made));
+  return kDone;
+}
+
+}  // namespace dod::sparse

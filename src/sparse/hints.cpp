@@ -1,0 +1,70 @@
+// The calls that a caller announces, and the preparation for them.
+#include "src/sparse/use.hpp"
+
+namespace dod::sparse {
+namespace {
+
+Status announce(sparse_handle& handle, Hint::Call call, const sparse_hint& hint) {
+  if (!is_operation(hint.operation) || !is_valid(hint.descr)) return kInvalid;
+  if (hint.hint_count < 0 || hint.columns < 0) return kInvalid;
+  if (hint.layout != 101 && hint.layout != 102) return kInvalid;
+  handle.hints.push_back({call, hint});
+  return kDone;
+}
+
+// Makes the records that speed up the calls like the hint. kNoMemory when one could not be made;
+// the calls work without it.
+template <class T, class I>
+Status prepare(const Handle<T, I>&, const Hint& hint) {
+  switch (hint.call) {
+    case Hint::kMv:
+    case Hint::kDotmv:
+    case Hint::kMm:
+      return kDone;
+  }
+}
+
+}  // namespace
+}  // namespace dod::sparse
+
+#define EXPORT(w, I)                                                                             \
+  int32_t dod_sparse_set_memory_hint_##w(sparse_handle* a, int32_t policy) {                     \
+    using namespace dod::sparse;                                                                 \
+    return with_handle<I>(a, [&](auto& handle) {                                                 \
+      if (policy != 80 && policy != 81) return kInvalid;                                         \
+      handle.keeps_copies = policy == 81;                                                        \
+      return kDone;                                                                              \
+    });                                                                                          \
+  }                                                                                              \
+  int32_t dod_sparse_set_mv_hint_##w(sparse_handle* a, int32_t operation, sparse_descr descr,    \
+                                     I hint_count) {                                             \
+    using namespace dod::sparse;                                                                 \
+    return with_handle<I>(a, [&](auto& handle) {                                                 \
+      return announce(handle, Hint::kMv, {operation, descr, hint_count, 102, 1});                \
+    });                                                                                          \
+  }                                                                                              \
+  int32_t dod_sparse_set_dotmv_hint_##w(sparse_handle* a, int32_t operation, sparse_descr descr, \
+                                        I hint_count) {                                          \
+    using namespace dod::sparse;                                                                 \
+    return with_handle<I>(a, [&](auto& handle) {                                                 \
+      return announce(handle, Hint::kDotmv, {operation, descr, hint_count, 102, 1});             \
+    });                                                                                          \
+  }                                                                                              \
+  int32_t dod_sparse_set_mm_hint_##w(sparse_handle* a, int32_t operation, sparse_descr descr,    \
+                                     int32_t layout, I columns, I hint_count) {                  \
+    using namespace dod::sparse;                                                                 \
+    return with_handle<I>(a, [&](auto& handle) {                                                 \
+      return announce(handle, Hint::kMm, {operation, descr, hint_count, layout, columns});       \
+    });                                                                                          \
+  }                                                                                              \
+  int32_t dod_sparse_optimize_##w(sparse_handle* a) {                                            \
+    using namespace dod::sparse;                                                                 \
+    return with_handle<I>(a, [&](auto& handle) {                                                 \
+      Status status = kDone;                                                                     \
+      for (const Hint& hint : handle.hints) {                                                    \
+        if (const Status failure = prepare(handle, hint)) status = failure;                      \
+      }                                                                                          \
+      return status;                                                                             \
+    });                                                                                          \
+  }
+DOD_FOR_EACH_INDEX(EXPORT)

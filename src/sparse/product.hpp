@@ -1,0 +1,14 @@
+// C = alpha op(A) B + beta C for the matrix of a handle and dense matrices; a vector is a matrix of
+// one column. The plain road of mv and mm.
+#pragma once
+
+#include "core/spblas/dense.hpp"
+#include "src/sparse/handle.hpp"
+
+namespace dod::sparse {
+
+template <class T, class I>
+Status multiply(const Matrix<T, I>& a, const Use& use, T alpha, const Dense<const T>& b, T beta,
+                const Dense<T>& c);
+
+}  // namespace dod::sparse

@@ -1,0 +1,174 @@
+// Cuts matrices into slices of eight rows.
+#include "src/sparse/sliced.hpp"
+
+#include <cstring>
+#include <limits>
+
+namespace dod::sparse {
+namespace {
+
+constexpr int64_t kRows = Slices<double, int32_t>::kRows;
+
+// Calls visit(slice, i, entry) for the entries of row i of each slice in a range.
+template <class T, class I, class Visit>
+void each_entry(const Csr<T, I>& a, int64_t slice, const Visit& visit) {
+  const int64_t first = slice * kRows, rows = std::min(kRows, a.rows - first);
+  for (int64_t i = 0; i < rows; ++i) {
+    for (int64_t entry = a.begin(first + i); entry < a.end(first + i); ++entry) visit(i, entry);
+  }
+}
+
+// Which group of its slice holds a diagonal, for one worker who takes slices in ascending order.
+// Groups of earlier slices don't count, so that nothing is cleared between them.
+template <class I>
+class Diagonals {
+ public:
+  static int64_t room(int64_t columns) { return columns + kRows - 1; }
+  Diagonals(I* groups, int64_t columns) : groups_(groups) {
+    std::fill_n(groups, room(columns), I{});
+  }
+
+  void start(int64_t group) { start_ = next_ = group; }
+  // Calls add(group) for a diagonal that is new to the slice.
+  template <class Add>
+  int64_t group(int64_t column, int64_t i, const Add& add) {
+    I& known = groups_[column - i + kRows - 1];
+    if (known <= start_) {
+      known = I(next_ + 1);
+      add(next_++);
+    }
+    return known - 1;
+  }
+  int64_t next() const { return next_; }
+
+ private:
+  I* const groups_;
+  int64_t start_ = 0, next_ = 0;
+};
+
+// The first group of each slice and their end; null without memory, or when I can't count them.
+template <bool kByDiagonals, class T, class I>
+Buffer<I> groups_of(const Csr<T, I>& a, int workers) {
+  const int64_t slices = (a.rows + kRows - 1) / kRows;
+  auto starts = allocate<I>(slices + 1);
+  const int64_t room = kByDiagonals ? Diagonals<I>::room(a.columns) : 0;
+  const auto known = allocate<I>(workers * room);
+  if (!starts || !known) return nullptr;
+  run_parts(workers, workers, [&](int index) {
+    Diagonals<I> diagonals(&known[index * room], kByDiagonals ? a.columns : 1 - kRows);
+    const Range mine = Worker{index, workers}.share(slices);
+    for (int64_t slice = mine.start; slice < mine.end(); ++slice) {
+      int64_t groups = 0;
+      if constexpr (kByDiagonals) {
+        diagonals.start(diagonals.next());
+        each_entry(a, slice, [&](int64_t i, int64_t entry) {
+          diagonals.group(a.column(entry), i, [&](int64_t) { ++groups; });
+        });
+      } else {
+        for (int64_t row = slice * kRows; row < std::min((slice + 1) * kRows, a.rows); ++row) {
+          groups = std::max(groups, a.end(row) - a.begin(row));
+        }
+      }
+      starts[slice + 1] = I(groups);
+    }
+  });
+  int64_t next = 0;
+  starts[0] = 0;
+  for (int64_t slice = 0; slice < slices; ++slice) {
+    next += starts[slice + 1];
+    if (next >= std::numeric_limits<I>::max()) return nullptr;
+    starts[slice + 1] = I(next);
+  }
+  return starts;
+}
+
+// One worker's share of the slices.
+template <bool kByDiagonals, class T, class I>
+void fill(const Csr<T, I>& a, const Range& slices, const I* starts, I* known, I* places,
+          Real<T>* values) {
+  constexpr int64_t kReals = kRows * kParts<T>;
+  const int64_t begin = starts[slices.start], end = starts[slices.end()];
+  std::fill(values + begin * kReals, values + end * kReals, Real<T>{});
+  const auto add = [&](int64_t group, int64_t i, int64_t entry) {
+    Real<T>* const value = values + group * kReals + i;
+    // Entries for one place share a diagonal, and add up.
+    value[0] += std::real(a.val[entry]);
+    if constexpr (kParts<T> == 2) value[kRows] += std::imag(a.val[entry]);
+  };
+  if constexpr (kByDiagonals) {
+    Diagonals<I> diagonals(known, a.columns);
+    for (int64_t slice = slices.start; slice < slices.end(); ++slice) {
+      diagonals.start(starts[slice]);
+      each_entry(a, slice, [&](int64_t i, int64_t entry) {
+        const int64_t column = a.column(entry);
+        add(diagonals.group(column, i, [&](int64_t group) { places[group] = I(column - i); }), i,
+            entry);
+      });
+    }
+  } else {
+    std::fill(places + begin * kRows, places + end * kRows, I{});
+    for (int64_t slice = slices.start; slice < slices.end(); ++slice) {
+      each_entry(a, slice, [&](int64_t i, int64_t entry) {
+        const int64_t group = starts[slice] + entry - a.begin(slice * kRows + i);
+        places[group * kRows + i] = I(a.column(entry));
+        add(group, i, entry);
+      });
+    }
+  }
+}
+
+int workers_for(int64_t entries) { return threads_for_entries(double(entries)); }
+
+}  // namespace
+
+template <class T, class I>
+Storage best_storage(const Csr<T, I>& a) {
+  const int workers = workers_for(a.entries());
+  const int64_t slices = (a.rows + kRows - 1) / kRows;
+  const double entry = sizeof(T) + sizeof(I);
+  const double plain = entry * double(a.entries()) + double(sizeof(I) * a.rows);
+  if (const auto starts = groups_of<true>(a, workers)) {
+    // Without columns to look up it may read a little more.
+    constexpr double kMore = 1.05;
+    const double bytes = (kRows * sizeof(T) + sizeof(I)) * double(starts[slices]);
+    if (bytes + double(sizeof(I) * slices) < kMore * plain) return Storage::kDiagonals;
+  }
+  if (const auto starts = groups_of<false>(a, workers)) {
+    const double bytes = kRows * entry * double(starts[slices]);
+    if (bytes + double(sizeof(I) * slices) < plain) return Storage::kRows;
+  }
+  return Storage::kPlain;
+}
+
+template <class T, class I, bool kByDiagonals>
+std::optional<Sliced<T, I, kByDiagonals>> sliced(const Csr<T, I>& a) {
+  const int workers = workers_for(a.entries());
+  auto starts = groups_of<kByDiagonals>(a, workers);
+  if (!starts) return std::nullopt;
+  const int64_t slices = (a.rows + kRows - 1) / kRows, groups = starts[slices];
+  auto places = allocate<I>(kByDiagonals ? groups : groups * kRows);
+  auto values = allocate<Real<T>>(groups * kRows * kParts<T>);
+  const int64_t room = kByDiagonals ? Diagonals<I>::room(a.columns) : 0;
+  const auto known = allocate<I>(workers * room);
+  auto partition = partition_of(slices, parts_for(groups * kRows * int64_t(sizeof(T))),
+                                [&](int64_t slice) { return starts[slice + 1] - starts[slice]; });
+  if (!places || !values || !known || !partition) return std::nullopt;
+  run_parts(workers, workers, [&](int index) {
+    fill<kByDiagonals>(a, Worker{index, workers}.share(slices), starts.get(), &known[index * room],
+                       places.get(), values.get());
+  });
+  return Sliced<T, I, kByDiagonals>{a.rows,
+                                    a.columns,
+                                    std::move(starts),
+                                    std::move(places),
+                                    std::move(values),
+                                    std::move(*partition)};
+}
+
+#define INSTANTIATE(w, I, p, T)                                                    \
+  template Storage best_storage<T, I>(const Csr<T, I>&);                           \
+  template std::optional<Sliced<T, I, true>> sliced<T, I, true>(const Csr<T, I>&); \
+  template std::optional<Sliced<T, I, false>> sliced<T, I, false>(const Csr<T, I>&);
+DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
+
+}  // namespace dod::sparse

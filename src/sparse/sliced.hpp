@@ -1,0 +1,33 @@
+// A second storage of a general matrix for products with a vector: slices of eight rows.
+#pragma once
+
+#include "core/sparse/sliced.hpp"
+#include "src/sparse/handle.hpp"
+#include "src/sparse/partition.hpp"
+
+namespace dod::sparse {
+
+enum class Storage { kPlain, kRows, kDiagonals };
+
+// Where the entries of each slice lie on few diagonals, kByDiagonals spares their columns.
+template <class T, class I, bool kByDiagonals>
+struct Sliced {
+  int64_t rows, columns;
+  Buffer<I> starts, places;
+  Buffer<Real<T>> values;
+  Partition partition;  // of the slices
+
+  Slices<T, I> slices() const {
+    return {rows, columns, kByDiagonals, starts.get(), places.get(), values.get()};
+  }
+};
+
+// The storage of which a product reads the least.
+template <class T, class I>
+Storage best_storage(const Csr<T, I>& a);
+
+// Nothing without memory, or when I can't count the groups.
+template <class T, class I, bool kByDiagonals>
+std::optional<Sliced<T, I, kByDiagonals>> sliced(const Csr<T, I>& a);
+
+}  // namespace dod::sparse
