@@ -1,0 +1,24 @@
+// What the transforms of lines have in common: their plans, and how an array's lines lie.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+namespace dod {
+
+enum Direction : int32_t { kForward, kBackward };
+
+// What depends on a line's length alone. It never changes, so threads may share it.
+struct Plan {
+  virtual ~Plan() = default;
+};
+using PlanPointer = std::unique_ptr<const Plan>;
+
+// Lines of an array: their elements lie `stride` apart, the lines themselves `distance`.
+template <class T>
+struct Lines {
+  T* first;
+  int64_t stride, distance;
+};
+
+}  // namespace dod
