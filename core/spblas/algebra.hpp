@@ -1,6 +1,11 @@
 // Rows of sums and products of sparse matrices.
 #pragma once
 
+#include <algorithm>
+#include <bit>
+#include <cstdint>
+#include <limits>
+
 #include "core/spblas/csr.hpp"
 
 namespace dod {
@@ -14,23 +19,65 @@ struct CsrResult {
   bool sorted;  // whether the columns of each row are to ascend
 };
 
+// Where each column of a row under construction has its entry: a table with a mark for each column
+// that the row has met so far. Marks only grow from row to row, so that it is never cleared between
+// them.
+template <class I>
+class ColumnTable {
+ public:
+  static constexpr int64_t kAny = std::numeric_limits<int64_t>::max();  // number of columns
+  struct Place {
+    I column, mark;
+  };
+
+  // For rows of that many entries at most. Where half of the places might be taken, each column has
+  // its own.
+  static ColumnTable for_rows(int64_t entries, int64_t columns) {
+    const int bits = std::bit_width(uint64_t(std::max<int64_t>(2 * entries - 1, 1)));
+    if (columns >> bits == 0) return {columns, 1, 0};
+    return {int64_t{1} << bits, 0x9e3779b97f4a7c15, 64 - bits};
+  }
+
+  int64_t size() const { return size_; }
+  void use(Place* places) { places_ = places; }
+
+  // The mark of a column: less than the row's least where the row meets it for the first time.
+  I& mark(int64_t column, I least) const {
+    uint64_t place = uint64_t(column) * factor_ >> shift_;
+    for (; places_[place].mark >= least; place = (place + 1) & uint64_t(size_ - 1)) {
+      if (places_[place].column == I(column)) return places_[place].mark;
+    }
+    places_[place].column = I(column);
+    return places_[place].mark;
+  }
+
+ private:
+  ColumnTable(int64_t size, uint64_t factor, int shift)
+      : size_(size), factor_(factor), shift_(shift) {}
+
+  int64_t size_;
+  uint64_t factor_;
+  int shift_;
+  Place* places_ = nullptr;
+};
+
 enum class Pass {
   kCount,  // stores the number of entries of row i in pntr[i + 1]
   kFill    // stores the entries where the complete pntr places them
 };
 
-// The kernels make the rows of the range. add: C = A + beta B. multiply: C = A B. Both take slot,
-// an element for each column of C, which is 0 throughout at the first of several calls for
-// ascending rows. multiply_dense: C = A B into a dense matrix. sort: each row's entries by their
-// columns. multiply_dense_transposed makes all of C = op(A) B, op being the transpose or its
-// conjugate.
+// The kernels make the rows of the range. add: C = A + beta B. multiply: C = A B. Both take a table
+// for the longest of the rows. Its places are 0 at first; earlier calls for earlier rows in the
+// same pass may have used them. multiply_dense: C = A B into a dense matrix. sort: each row's
+// entries by their columns. multiply_dense_transposed makes all of C = op(A) B, op being the
+// transpose or its conjugate.
 #define DOD_DECLARE(w, I, p, T)                                                                 \
   extern "C" DOD_EXPORT void dod_spblas_##w##p##csr_add(                                        \
       const Csr<T, I>& a, const T& beta, const Csr<T, I>& b, const Range& rows, Pass pass,      \
-      const CsrResult<T, I>& c, I* slot);                                                       \
+      const CsrResult<T, I>& c, const ColumnTable<I>& table);                                   \
   extern "C" DOD_EXPORT void dod_spblas_##w##p##csr_multiply(                                   \
       const Csr<T, I>& a, const Csr<T, I>& b, const Range& rows, Pass pass,                     \
-      const CsrResult<T, I>& c, I* slot);                                                       \
+      const CsrResult<T, I>& c, const ColumnTable<I>& table);                                   \
   extern "C" DOD_EXPORT void dod_spblas_##w##p##csr_multiply_dense(                             \
       const Csr<T, I>& a, const Csr<T, I>& b, const Range& rows, const Dense<T>& c);            \
   extern "C" DOD_EXPORT void dod_spblas_##w##p##csr_multiply_dense_transposed(                  \

@@ -9,7 +9,6 @@
 
 #include "core/service/buffer.hpp"
 #include "core/service/letter.hpp"
-#include "src/blas/reduce.hpp"
 #include "src/spblas/threads.hpp"
 #include "src/spblas/transpose.hpp"
 
@@ -25,7 +24,7 @@ double product_work(const Csr<T, I>& a, const Csr<T, I>& b) {
 }
 
 // Threads take some rows of A at a time, always further down, until none is left: what a row of the
-// result costs is known only when it is made. start(member) gives each thread its work(rows).
+// result costs is known only when it is made. start() gives each thread its work(rows).
 template <class T, class I, class Start>
 void for_rows(const Csr<T, I>& a, int threads, Start start) {
   constexpr int64_t kPartsForThread = 16, kRows = 64;
@@ -35,10 +34,9 @@ void for_rows(const Csr<T, I>& a, int threads, Start start) {
   const auto start_of = [&](int part) {
     return part == parts ? a.rows : first_row(a, part, parts) / kLine * kLine;
   };
-  std::atomic<int> next = 0;
   run_team(threads, [&](Member member) {
-    auto work = start(member);
-    for (int part; (part = next++) < parts;) {
+    auto work = start();
+    for (int part; (part = int(member.next_part())) < parts;) {
       const int64_t first = start_of(part);
       work(Range{first, start_of(part + 1) - first});
     }
@@ -46,28 +44,43 @@ void for_rows(const Csr<T, I>& a, int threads, Start start) {
 }
 
 // Makes C as request asks: 0 all of it, 1 the row pointers only, 2 the entries for row pointers
-// that an earlier call has made. Its rows cost about as much as those of A. kernel(rows, pass,
-// slot) makes some rows. Returns 0, the number of the first row that does not fit into nzmax
-// entries, or kNoMemory.
-template <class T, class I, class Kernel>
+// that an earlier call has made. Its rows cost about as much as those of A, and row i has at most
+// bound(i) entries. kernel(rows, pass, table) makes some rows. Returns 0, the number of the first
+// row that does not fit into nzmax entries, or kNoMemory.
+template <class T, class I, class Bound, class Kernel>
 int64_t make(int64_t request, Csr<T, I> a, int64_t columns, int threads, int64_t nzmax,
-             const CsrResult<T, I>& c, Kernel kernel) {
+             const CsrResult<T, I>& c, Bound bound, Kernel kernel) {
   const int64_t rows = a.rows;
-  auto slots = allocate<I>(threads * columns);
-  if (!slots) slots = allocate<I>(columns * (threads = 1));
-  if (!slots) return kNoMemory;
+  std::atomic<bool> has_memory = true;
   const auto run = [&](Pass pass) {
-    for_rows(a, threads, [&](Member member) {
-      I* slot = &slots[member.index * columns];
-      std::fill_n(slot, columns, I{});
-      return [=, &kernel](Range some) { kernel(some, pass, slot); };
+    for_rows(a, threads, [&] {
+      // A thread's table is as large as its longest row needs, whatever the number of columns.
+      using Place = typename ColumnTable<I>::Place;
+      return [&, pass, places = Buffer<Place>(), size = int64_t{0}](Range some) mutable {
+        int64_t longest = 0;
+        for (int64_t row = some.start; row < some.end(); ++row) {
+          longest = std::max(
+              longest, pass == Pass::kCount ? bound(row) : int64_t{c.pntr[row + 1]} - c.pntr[row]);
+        }
+        auto table = ColumnTable<I>::for_rows(longest, columns);
+        if (table.size() > size) {
+          places.reset();
+          places = allocate<Place>(table.size());
+          size = places ? table.size() : 0;
+          std::fill_n(places.get(), size, Place{});
+        }
+        if (table.size() > size) return has_memory.store(false, std::memory_order_relaxed);
+        table.use(places.get());
+        kernel(some, pass, table);
+      };
     });
+    return has_memory.load(std::memory_order_relaxed);
   };
 
   // The row pointers have no number for a row that ends beyond this.
   constexpr int64_t kMost = std::numeric_limits<I>::max() - 1;
   if (request < 2) {
-    run(Pass::kCount);
+    if (!run(Pass::kCount)) return kNoMemory;
     int64_t end = c.pntr[0] = 1;
     for (int64_t row = 1; row <= rows; ++row) {
       end += c.pntr[row];
@@ -80,30 +93,14 @@ int64_t make(int64_t request, Csr<T, I> a, int64_t columns, int threads, int64_t
   }
   const I room = I(std::min(nzmax, kMost - 1) + 1);
   a.rows = std::upper_bound(c.pntr + 1, c.pntr + rows + 1, room) - (c.pntr + 1);
-  if (request != 1) run(Pass::kFill);
+  if (request != 1 && !run(Pass::kFill)) return kNoMemory;
   return a.rows == rows ? 0 : a.rows + 1;
 }
 
 template <class T, class I>
 void sort_rows(const Csr<T, I>& a, I* indx, T* val) {
   for_rows(a, threads_for_entries(double(a.entries())),
-           [&](Member) { return [&](Range rows) { core::csr_sort(a, rows, indx, val); }; });
-}
-
-// One more than the last column in which the matrix has an entry.
-template <class T, class I>
-int64_t used_columns(const Csr<T, I>& a, int threads) {
-  const int64_t begin = a.rows > 0 ? a.begin(0) : 0;
-  const auto last = [&](Slice entries) {
-    int64_t columns = 0;
-    for (int64_t i = 0; i < entries.length; ++i) {
-      columns = std::max(columns, a.column(begin + entries.start + i) + 1);
-    }
-    return columns;
-  };
-  return reduce("csradd", a.entries(), threads, last, [](const int64_t* columns, int count) {
-    return *std::max_element(columns, columns + count);
-  });
+           [&] { return [&](Range rows) { core::csr_sort(a, rows, indx, val); }; });
 }
 
 // C = A + beta op(B) for A of m rows and n columns.
@@ -123,11 +120,12 @@ int64_t add(char trans, int64_t request, int64_t m, int64_t n, const T* a_val, c
     if (!transpose->made()) return kNoMemory;
     b = transpose->matrix();
   }
-  // The caller's n need not be right where nothing is transposed.
-  const int64_t columns = std::max(used_columns(a, threads), used_columns(b, threads));
-  return make(request, a, columns, threads, nzmax, c, [&](Range rows, Pass pass, I* slot) {
-    core::csr_add(a, beta, b, rows, pass, c, slot);
-  });
+  return make(
+      request, a, ColumnTable<I>::kAny, threads, nzmax, c,
+      [&](int64_t row) { return a.end(row) - a.begin(row) + b.end(row) - b.begin(row); },
+      [&](Range rows, Pass pass, const ColumnTable<I>& table) {
+        core::csr_add(a, beta, b, rows, pass, c, table);
+      });
 }
 
 // The matrices whose rows csrmultcsr sorts, by its sort argument; with any other the result only.
@@ -160,9 +158,18 @@ int64_t multiply_sparse(char trans, int64_t request, int64_t sort, int64_t m, in
     if (!transpose->made()) return kNoMemory;
     a = transpose->matrix();
   }
-  return make(request, a, b.columns, threads, nzmax, c, [&](Range rows, Pass pass, I* slot) {
-    core::csr_multiply(a, b, rows, pass, c, slot);
-  });
+  const auto bound = [&](int64_t row) {
+    int64_t entries = 0;
+    for (int64_t entry = a.begin(row); entry < a.end(row); ++entry) {
+      const int64_t inner = a.column(entry);
+      entries += b.end(inner) - b.begin(inner);
+    }
+    return entries;
+  };
+  return make(request, a, b.columns, threads, nzmax, c, bound,
+              [&](Range rows, Pass pass, const ColumnTable<I>& table) {
+                core::csr_multiply(a, b, rows, pass, c, table);
+              });
 }
 
 // The same into a dense matrix stored by columns.
@@ -183,9 +190,8 @@ void multiply_dense(char trans, int64_t m, int64_t n, int64_t k, const T* a_val,
     }
     a = transpose->matrix();
   }
-  for_rows(a, threads, [&](Member) {
-    return [&](Range rows) { core::csr_multiply_dense(a, b, rows, result); };
-  });
+  for_rows(a, threads,
+           [&] { return [&](Range rows) { core::csr_multiply_dense(a, b, rows, result); }; });
 }
 
 }  // namespace

@@ -44,12 +44,12 @@ using Matrix = dod::Csr<double, int64_t>;
 using ResultMatrix = dod::CsrResult<double, int64_t>;
 FORWARD(dod_spblas_dcsr_add,
         (const Matrix& a, const double& beta, const Matrix& b, const Range& rows, Pass pass,
-         const ResultMatrix& c, int64_t* slot),
-        (a, beta, b, rows, pass, c, slot))
+         const ResultMatrix& c, const dod::ColumnTable<int64_t>& table),
+        (a, beta, b, rows, pass, c, table))
 FORWARD(dod_spblas_dcsr_multiply,
         (const Matrix& a, const Matrix& b, const Range& rows, Pass pass, const ResultMatrix& c,
-         int64_t* slot),
-        (a, b, rows, pass, c, slot))
+         const dod::ColumnTable<int64_t>& table),
+        (a, b, rows, pass, c, table))
 FORWARD(dod_spblas_dcsr_multiply_dense,
         (const Matrix& a, const Matrix& b, const Range& rows, const Dense<double>& c),
         (a, b, rows, c))
