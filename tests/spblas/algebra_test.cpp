@@ -300,6 +300,28 @@ TEST(SparseProduct, TakesSizesBelowOneAsZero) {
   }
 }
 
+// More columns than any memory holds elements.
+TEST(SparseProduct, NeedsNoMemoryForColumnsWithoutEntries) {
+  const int64_t n = 3, width = int64_t{1} << 60, request = 0, sort = 0;
+  const double one = 1;
+  const std::vector<double> values{1, 2, 3};
+  const std::vector<int64_t> pntr{1, 2, 3, 4}, diagonal{1, 2, 3}, columns{width, 7, width - 1};
+  Result<double, int64_t> sum(n, 6), product(n, 3);
+  dod_spblas_dod_dcsradd("N", &request, &sort, &n, &width, values.data(), diagonal.data(),
+                         pntr.data(), &one, values.data(), columns.data(), pntr.data(),
+                         sum.c.data(), sum.jc.data(), sum.ic.data(), &sum.nzmax, &sum.info);
+  EXPECT_EQ(sum.info, 0);
+  EXPECT_EQ(sum.jc, (std::vector<int64_t>{1, width, 2, 7, 3, width - 1, -7}));
+  auto a = values, b = values;
+  auto ja = diagonal, jb = columns;
+  dod_spblas_dod_dcsrmultcsr("N", &request, &sort, &n, &n, &width, a.data(), ja.data(), pntr.data(),
+                             b.data(), jb.data(), pntr.data(), product.c.data(), product.jc.data(),
+                             product.ic.data(), &product.nzmax, &product.info);
+  EXPECT_EQ(product.info, 0);
+  EXPECT_EQ(product.jc, (std::vector<int64_t>{width, 7, width - 1, -7}));
+  EXPECT_EQ(product.c, (std::vector<double>{1, 4, 9, 77}));
+}
+
 TEST(SparseProduct, TakesSeveralThreads) {
   dod_serv_set_dynamic(0);
   dod_serv_set_num_threads(4);

@@ -99,15 +99,20 @@ TYPED_TEST(CsrTest, MultipliesVectorsForAllLetters) {
   using T = typename TypeParam::T;
   using I = typename TypeParam::I;
   const T alpha = random_vector<T>(1, 5)[0];
-  const auto square = random_triplets<T>(300, 300), wide = random_triplets<T>(250, 700, 2);
+  const auto square = random_triplets<T>(300, 300), wide = random_triplets<T>(250, 700, 2),
+             tall = random_triplets<T>(400, 150, 3);
   for (const Letters& letters : all_letters()) {
-    const auto& stored = letters.matdescra[0] == 'G' ? wide : square;
+    // Diagonals may end before the rows or the columns do.
+    const bool is_square = std::string("SHA").find(letters.matdescra[0]) != std::string::npos;
+    const auto& stored = is_square ? square : letters.matdescra[1] == 'L' ? wide : tall;
     const I m = stored.rows, k = stored.columns;
     const auto op = operand(stored, letters);
     const auto x = random_vector<T>(op.columns, 3);
     for (const T beta : {T{}, T(0.7)}) {
-      const auto y = beta == T{} ? std::vector<T>(op.rows, T(NAN)) : random_vector<T>(op.rows, 4);
-      const auto expected = plain_product(op, 1, alpha, x, beta, y);
+      auto y = beta == T{} ? std::vector<T>(op.rows, T(NAN)) : random_vector<T>(op.rows, 4);
+      auto expected = plain_product(op, 1, alpha, x, beta, y);
+      for (auto* vector : {&y, &expected})
+        vector->resize(op.rows + 300, T(77));  // not to be touched
       for (bool by_columns : {false, true}) {
         const auto run = by_columns ? Routines<T, I>::cscmv : Routines<T, I>::csrmv;
         const Letters given = by_columns ? letters.lower_case() : letters;
@@ -225,6 +230,54 @@ TEST(Csr, MultipliesScatteredMatrices) {
       EXPECT_EQ(failing.failed(), !memory);
     }
   }
+}
+
+// Rows so long that threads take small parts of the matrix, and columns in no order. Two threads of
+// the caller's each make a product of their own.
+TEST(Csr, MultipliesInsideTheCallersRegion) {
+  const int64_t order = 300000, n = 2, in_row = 8;
+  const double one = 1, zero = 0;
+  std::mt19937_64 random(1);
+  std::vector<int64_t> indx(order * in_row), pntr(order + 1);
+  for (int64_t& column : indx) column = int64_t(random() % order) + 1;
+  for (int64_t row = 0; row <= order; ++row) pntr[row] = row * in_row + 1;
+  const auto val = random_vector<double>(order * in_row), b = random_vector<double>(order * n, 2);
+  std::vector<double> expected(order * n), results[2] = {expected, expected};
+  for (int64_t i = 0; i < order * n; ++i) {
+    const int64_t row = i % order, column = i / order;
+    for (int64_t at = row * in_row; at < (row + 1) * in_row; ++at) {
+      expected[i] += val[at] * b[indx[at] - 1 + column * order];
+    }
+  }
+  use_threads(8);
+#pragma omp parallel for num_threads(2)
+  for (int i = 0; i < 2; ++i) {
+    dod_spblas_dod_dcsrmm("N", &order, &n, &order, &one, "GLNF", val.data(), indx.data(),
+                          pntr.data(), pntr.data() + 1, b.data(), &order, &zero, results[i].data(),
+                          &order);
+  }
+  for (const auto& result : results) {
+    EXPECT_LE(max_difference(result, expected), tolerance<double>(in_row));
+  }
+}
+
+// With fewer entries than the result has rows, sums for each thread would be most of the work.
+TEST(Csr, TakesNoMemoryForFewScatteredEntries) {
+  const int64_t m = 100, k = 100000;
+  const double alpha = 2, beta = 3;
+  auto stored = random_triplets<double>(m, m);
+  for (auto& e : stored.entries) e.column = e.column * 997 + 5;
+  stored.columns = k;
+  const Compressed<double, int64_t> a(stored, false, 1);
+  const auto x = random_vector<double>(m), y = random_vector<double>(k, 2);
+  auto result = y;
+  use_threads(8);
+  const FailingAllocation failing(1, true);
+  dod_spblas_dod_dcsrmv("T", &m, &k, &alpha, "GLNF", a.val.data(), a.indx.data(), a.pntrb.data(),
+                        a.ends(), x.data(), &beta, result.data());
+  EXPECT_FALSE(failing.failed());
+  const auto expected = plain_product(operand(stored, {'T', "GLNF"}), 1, alpha, x, beta, y);
+  EXPECT_LE(max_difference(result, expected), tolerance<double>(m));
 }
 
 TEST(Csr, ScalesResultOfMatrixWithoutRows) {

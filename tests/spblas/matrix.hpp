@@ -109,7 +109,8 @@ Triplets<Wide<T>> described(const Triplets<T>& stored, const std::string& letter
     }
   }
   if (diagonal == 'U' && type != 'G' && type != 'A') {
-    for (int64_t i = 0; i < stored.rows; ++i) made.entries.push_back({i, i, Wide<T>(1)});
+    const int64_t end = std::min(stored.rows, stored.columns);
+    for (int64_t i = 0; i < end; ++i) made.entries.push_back({i, i, Wide<T>(1)});
   }
   return made;
 }
