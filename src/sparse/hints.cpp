@@ -1,4 +1,5 @@
 // The calls that a caller announces, and the preparation for them.
+#include "src/sparse/prepare.hpp"
 #include "src/sparse/use.hpp"
 
 namespace dod::sparse {
@@ -15,10 +16,11 @@ Status announce(sparse_handle& handle, Hint::Call call, const sparse_hint& hint)
 // Makes the records that speed up the calls like the hint. kNoMemory when one could not be made;
 // the calls work without it.
 template <class T, class I>
-Status prepare(const Handle<T, I>&, const Hint& hint) {
+Status prepare(const Handle<T, I>& handle, const Hint& hint) {
   switch (hint.call) {
     case Hint::kMv:
     case Hint::kDotmv:
+      return prepare_mv(handle.matrix, hint.said, handle.keeps_copies);
     case Hint::kMm:
       return kDone;
   }

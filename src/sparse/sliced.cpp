@@ -122,7 +122,7 @@ int workers_for(int64_t entries) { return threads_for_entries(double(entries)); 
 }  // namespace
 
 template <class T, class I>
-Storage best_storage(const Csr<T, I>& a) {
+Slicing best_slicing(const Csr<T, I>& a) {
   const int workers = workers_for(a.entries());
   const int64_t slices = (a.rows + kRows - 1) / kRows;
   const double entry = sizeof(T) + sizeof(I);
@@ -131,13 +131,13 @@ Storage best_storage(const Csr<T, I>& a) {
     // Without columns to look up it may read a little more.
     constexpr double kMore = 1.05;
     const double bytes = (kRows * sizeof(T) + sizeof(I)) * double(starts[slices]);
-    if (bytes + double(sizeof(I) * slices) < kMore * plain) return Storage::kDiagonals;
+    if (bytes + double(sizeof(I) * slices) < kMore * plain) return Slicing::kByDiagonals;
   }
   if (const auto starts = groups_of<false>(a, workers)) {
     const double bytes = kRows * entry * double(starts[slices]);
-    if (bytes + double(sizeof(I) * slices) < plain) return Storage::kRows;
+    if (bytes + double(sizeof(I) * slices) < plain) return Slicing::kByRows;
   }
-  return Storage::kPlain;
+  return Slicing::kNone;
 }
 
 template <class T, class I, bool kByDiagonals>
@@ -166,7 +166,7 @@ std::optional<Sliced<T, I, kByDiagonals>> sliced(const Csr<T, I>& a) {
 }
 
 #define INSTANTIATE(w, I, p, T)                                                    \
-  template Storage best_storage<T, I>(const Csr<T, I>&);                           \
+  template Slicing best_slicing<T, I>(const Csr<T, I>&);                           \
   template std::optional<Sliced<T, I, true>> sliced<T, I, true>(const Csr<T, I>&); \
   template std::optional<Sliced<T, I, false>> sliced<T, I, false>(const Csr<T, I>&);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)

@@ -7,7 +7,7 @@
 
 namespace dod::sparse {
 
-enum class Storage { kPlain, kRows, kDiagonals };
+enum class Slicing { kNone, kByRows, kByDiagonals };
 
 // Where the entries of each slice lie on few diagonals, kByDiagonals spares their columns.
 template <class T, class I, bool kByDiagonals>
@@ -22,9 +22,9 @@ struct Sliced {
   }
 };
 
-// The storage of which a product reads the least.
+// That of which a product reads the least.
 template <class T, class I>
-Storage best_storage(const Csr<T, I>& a);
+Slicing best_slicing(const Csr<T, I>& a);
 
 // Nothing without memory, or when I can't count the groups.
 template <class T, class I, bool kByDiagonals>

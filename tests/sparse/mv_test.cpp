@@ -1,8 +1,36 @@
-// Products of a handle with a vector, against a plain loop over triplets.
+// Products of a handle with a vector, before and after optimize, against a plain loop over
+// triplets.
+#include <dlfcn.h>
 #include <dod/serv.h>
+#include <unistd.h>
 
+#include <mutex>
+#include <set>
+
+#include "core/sparse/sliced.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/sparse/handle.hpp"
+
+// The program defines the kernel itself, to see how a matrix is stored, and forwards.
+namespace {
+std::mutex calls_lock;
+std::set<pid_t> slicing_threads;
+bool by_diagonals;
+}  // namespace
+#define NOTED(w, I, p, T)                                                                 \
+  void dod::dod_sparse_##p##_sliced_mv_##w(const Slices<T, I>& a, const Range& slices,    \
+                                           bool conjugated, const T& alpha, const T* x,   \
+                                           const T& beta, T* y) {                         \
+    static const auto real = reinterpret_cast<decltype(&dod_sparse_##p##_sliced_mv_##w)>( \
+        dlsym(RTLD_NEXT, "dod_sparse_" #p "_sliced_mv_" #w));                             \
+    {                                                                                     \
+      std::lock_guard guard(calls_lock);                                                  \
+      slicing_threads.insert(gettid());                                                   \
+      by_diagonals = a.by_diagonals;                                                      \
+    }                                                                                     \
+    real(a, slices, conjugated, alpha, x, beta, y);                                       \
+  }
+DOD_FOR_EACH_TYPE_AND_INDEX(NOTED)
 
 namespace {
 
@@ -10,15 +38,23 @@ using namespace test;
 
 template <class T, class I>
 struct Routines;
-#define ROUTINES(w, I, p, T)                            \
-  template <>                                           \
-  struct Routines<T, I> {                               \
-    static constexpr auto mv = dod_sparse_##p##_mv_##w; \
+#define ROUTINES(w, I, p, T)                                  \
+  template <>                                                 \
+  struct Routines<T, I> {                                     \
+    static constexpr auto mv = dod_sparse_##p##_mv_##w;       \
+    static constexpr auto dotmv = dod_sparse_##p##_dotmv_##w; \
   };
 DOD_FOR_EACH_TYPE_AND_INDEX(ROUTINES)
 
 template <class K>
-class SparseMvTest : public testing::Test {};
+class SparseMvTest : public testing::Test {
+ protected:
+  SparseMvTest() {
+    dod_serv_set_dynamic(0);
+    dod_serv_set_num_threads(8);
+    slicing_threads.clear();
+  }
+};
 TYPED_TEST_SUITE(SparseMvTest, Kinds);
 
 std::vector<sparse_descr> all_descriptors() {
@@ -31,11 +67,14 @@ std::vector<sparse_descr> all_descriptors() {
   return all;
 }
 
-// A matrix that is what the descriptor says when it takes everything as stored.
+// What the caller stores for a descriptor: everything where it says so.
 template <class T>
-Triplets<T> full(const Triplets<T>& stored, const sparse_descr& descr) {
-  Triplets<T> made{stored.rows, stored.columns, {}};
-  for (const auto& e : described(stored, descr.type == 21 ? "SUN" : "HUN").entries) {
+Triplets<T> stored_for(const sparse_descr& descr, const Triplets<T>& wide,
+                       const Triplets<T>& square) {
+  if (descr.type == 20) return wide;
+  if (descr.fill != 42 || descr.type > 22) return square;
+  Triplets<T> made{square.rows, square.columns, {}};
+  for (const auto& e : described(square, descr.type == 21 ? "SUN" : "HUN").entries) {
     made.entries.push_back({e.row, e.column, T(e.value)});
   }
   return made;
@@ -47,23 +86,165 @@ TYPED_TEST(SparseMvTest, MultipliesForEveryOperationAndDescriptor) {
   const T alpha = random_vector<T>(1, 5)[0], beta = T(0.7);
   const auto square = random_triplets<T>(300, 300), wide = random_triplets<T>(250, 700, 2);
   for (const sparse_descr& descr : all_descriptors()) {
-    const bool symmetric = descr.type == 21 || descr.type == 22;
-    const auto stored = descr.type == 20                ? wide
-                        : symmetric && descr.fill == 42 ? full(square, descr)
-                                                        : square;
+    const auto stored = stored_for(descr, wide, square);
     for (int32_t operation : {10, 11, 12}) {
       const auto op = operand(stored, operation, descr);
       const auto x = random_vector<T>(op.columns, 3), y = random_vector<T>(op.rows, 4);
       const auto expected = plain_product(op, 1, alpha, x, beta, y);
-      for (const auto& [format, base, gap] :
-           {std::tuple{'r', 0, 0}, {'r', 1, 3}, {'c', 0, 2}, {'c', 1, 0}, {'o', 1, 0}}) {
+      // How the matrix is stored, and how many calls are announced: none, or a number that chooses
+      // a second storage.
+      for (const auto& [format, base, gap, calls] : {std::tuple{'r', 0, 0, 0},
+                                                     {'r', 1, 3, 0},
+                                                     {'c', 0, 2, 0},
+                                                     {'c', 1, 0, 0},
+                                                     {'o', 1, 0, 0},
+                                                     {'r', 0, 0, 199},
+                                                     {'r', 1, 3, 299},
+                                                     {'c', 1, 0, 299},
+                                                     {'c', 0, 2, 399},
+                                                     {'o', 0, 0, 199},
+                                                     {'r', 1, 0, 1000}}) {
+        SCOPED_TRACE(testing::Message() << operation << ' ' << descr.type << ' ' << descr.fill
+                                        << ' ' << descr.diag << ' ' << format << ' ' << calls);
         const Stored<T, I> a(stored, format, base, gap);
+        if (calls) {
+          ASSERT_EQ(ForAll<I>::set_mv(a, operation, descr, calls), 0);
+          ASSERT_EQ(ForAll<I>::optimize(a), 0);
+        }
         auto result = y;
         ASSERT_EQ((Routines<T, I>::mv(operation, alpha, a, descr, x.data(), beta, result.data())),
                   0);
-        EXPECT_LT(max_difference(result, expected), tolerance<T>(op.columns))
-            << operation << ' ' << descr.type << ' ' << descr.fill << ' ' << descr.diag << ' '
-            << format;
+        ASSERT_LT(max_difference(result, expected), tolerance<T>(op.columns));
+      }
+    }
+  }
+}
+
+// Diagonals around the main one, the last one twice, so that its entries add up.
+template <class T>
+Triplets<T> banded(int64_t rows, int64_t columns) {
+  std::mt19937_64 random(7);
+  Triplets<T> made{rows, columns, {}};
+  for (int64_t row = 0; row < rows; ++row) {
+    for (const int64_t offset : {-3, -1, 0, 1, 9, 9}) {
+      const int64_t column = row + offset;
+      if (column >= 0 && column < columns)
+        made.entries.push_back({row, column, random_value<T>(random)});
+    }
+  }
+  return made;
+}
+
+// Also on other numbers of threads than at the analysis, and with a dot product.
+TYPED_TEST(SparseMvTest, StoresTheMatrixAsItIsReadFastest) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  enum { kNot, kByRows, kByDiagonals };
+  const auto band = banded<T>(4003, 4005), scattered = random_triplets<T>(1003, 1005);
+  Triplets<T> even{1003, 1005, {}};  // five entries in every row, far from each other
+  for (int64_t i = 0; i < 5 * even.rows; ++i) {
+    even.entries.push_back({i / 5, (i * 7919) % even.columns, T(1) / T(1 + i % 9)});
+  }
+  for (const auto& [stored, calls, policy, slicing] : {std::tuple{band, 1000, 81, kByDiagonals},
+                                                       {band, 1000, 80, kNot},
+                                                       {band, 199, 81, kByRows},
+                                                       {scattered, 1000, 81, kNot},
+                                                       {scattered, 299, 81, kByDiagonals},
+                                                       {even, 1000, 81, kByRows},
+                                                       {even, 399, 81, kNot}}) {
+    SCOPED_TRACE(testing::Message() << stored.entries.size() << ' ' << calls << ' ' << policy);
+    const sparse_descr descr{20, 0, 0};
+    const Stored<T, I> a(stored, 'r', 1);
+    dod_serv_set_num_threads(8);
+    ASSERT_EQ(ForAll<I>::set_memory(a, policy), 0);
+    ASSERT_EQ(ForAll<I>::set_dotmv(a, 10, descr, calls), 0);
+    ASSERT_EQ(ForAll<I>::optimize(a), 0);
+    const auto op = operand(stored, 10, descr);
+    const auto x = random_vector<T>(op.columns, 3), y = random_vector<T>(op.rows, 4);
+    const auto expected = plain_product(op, 1, T(2), x, T(3), y);
+    Wide<T> expected_dot{};
+    for (int64_t i = 0; i < op.rows; ++i)
+      expected_dot += conj_if(true, widen(x[i])) * widen(expected[i]);
+    for (int threads : {8, 3, 1}) {
+      dod_serv_set_num_threads(threads);
+      slicing_threads.clear();
+      auto result = y;
+      T dot{};
+      ASSERT_EQ((Routines<T, I>::dotmv(10, T(2), a, descr, x.data(), T(3), result.data(), &dot)),
+                0);
+      EXPECT_LT(max_difference(result, expected), 10 * tolerance<T>(op.columns));
+      EXPECT_LT(double(std::abs(widen(dot) - expected_dot)), 10 * tolerance<T>(op.rows * 20));
+      EXPECT_EQ(slicing_threads.size(), slicing == kNot ? 0 : threads);
+      if (slicing != kNot) EXPECT_EQ(by_diagonals, slicing == kByDiagonals);
+    }
+  }
+}
+
+// Slices are filled up with zeros, which must not turn an infinity elsewhere in x into NaN.
+TYPED_TEST(SparseMvTest, KeepsInfinitiesInTheirRows) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  Triplets<T> stored{
+      20, 20, {{0, 0, T(1)}, {1, 1, T(1)}, {1, 2, T(1)}, {1, 9, T(1)}, {17, 17, T(1)}}};
+  std::vector<T> x(20, T(1));
+  x[0] = x[3] = x[10] = T(INFINITY);
+  for (int32_t calls : {199, 299}) {
+    const Stored<T, I> a(stored, 'r', 0);
+    ASSERT_EQ(ForAll<I>::set_mv(a, 10, {20, 0, 0}, calls), 0);
+    ASSERT_EQ(ForAll<I>::optimize(a), 0);
+    std::vector<T> y(20, T(NAN));
+    ASSERT_EQ((Routines<T, I>::mv(10, T(1), a, {20, 0, 0}, x.data(), T(0), y.data())), 0);
+    EXPECT_FALSE(std::isfinite(std::real(y[0])));
+    EXPECT_EQ(y[1], T(3));
+    EXPECT_EQ(y[3], T(0));
+    EXPECT_EQ(y[17], T(1));
+  }
+}
+
+// More columns than rows, all stored, with a diagonal of ones whatever is there.
+TYPED_TEST(SparseMvTest, TakesSymmetricMatricesWithFurtherColumns) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const sparse_descr descr{21, 42, 51};
+  const Triplets<T> stored{
+      2, 3, {{0, 0, T(NAN)}, {0, 1, T(2)}, {0, 2, T(3)}, {1, 0, T(2)}, {1, 1, T(NAN)}}};
+  const std::vector<T> x = {T(1), T(10), T(100)};
+  for (int32_t calls : {0, 399}) {
+    const Stored<T, I> a(stored, 'r', 1);
+    if (calls) {
+      ASSERT_EQ(ForAll<I>::set_mv(a, 10, descr, calls), 0);
+      ASSERT_EQ(ForAll<I>::optimize(a), 0);
+    }
+    std::vector<T> y(2);
+    ASSERT_EQ((Routines<T, I>::mv(10, T(1), a, descr, x.data(), T(0), y.data())), 0);
+    EXPECT_EQ(y, (std::vector<T>{T(321), T(12)}));
+    // With one triangle stored, the further columns have no mirror.
+    EXPECT_EQ((Routines<T, I>::mv(10, T(1), a, {21, 41, 50}, x.data(), T(0), y.data())), 3);
+  }
+}
+
+// optimize says so, and the calls do without.
+TYPED_TEST(SparseMvTest, WorksWhenNothingCouldBePrepared) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const auto stored = banded<T>(500, 500);
+  const auto x = random_vector<T>(500);
+  for (const sparse_descr& descr : {sparse_descr{20, 0, 0}, {21, 40, 50}}) {
+    const auto expected = plain_product(operand(stored, 11, descr), 1, T(1), x, T(0), x);
+    for (int32_t calls : {199, 299, 399}) {
+      bool failed = true;
+      for (int n = 1; failed; ++n) {
+        const Stored<T, I> a(stored, 'r', 0);
+        ASSERT_EQ(ForAll<I>::set_mv(a, 11, descr, calls), 0);
+        {
+          const FailingAllocation failing(n);
+          const int32_t status = ForAll<I>::optimize(a);
+          failed = failing.failed();
+          ASSERT_EQ(status, failed ? 2 : 0) << n;
+        }
+        std::vector<T> y(500);
+        ASSERT_EQ((Routines<T, I>::mv(11, T(1), a, descr, x.data(), T(0), y.data())), 0);
+        ASSERT_LT(max_difference(y, expected), tolerance<T>(500)) << n;
       }
     }
   }
@@ -92,6 +273,7 @@ TYPED_TEST(SparseMvTest, RefusesWhatItCannotServe) {
                                    {24, 40, 52},
                                    {26, 40, 49}}) {
     EXPECT_EQ(run(10, wrong), 3) << wrong.type;
+    EXPECT_EQ(ForAll<I>::set_mv(a, 10, wrong, 1), 3);
   }
   const auto other = Routines<T, Other>::mv;
   EXPECT_EQ(other(10, T(1), a, {20, 0, 0}, x.data(), T(0), y.data()), 3);

@@ -1,0 +1,13 @@
+// What optimize does for each kind of call. It makes records, and nothing fails for want of them.
+#pragma once
+
+#include "src/sparse/handle.hpp"
+
+namespace dod::sparse {
+
+// For products with a vector, also those with a dot product. kNoMemory when a record could not be
+// made.
+template <class T, class I>
+Status prepare_mv(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies);
+
+}  // namespace dod::sparse

@@ -1,0 +1,83 @@
+// Prepares a matrix for repeated products with a vector: rows that the threads can share, and the
+// storage of which a product reads the least.
+#include <dod/sparse_mv.h>
+
+#include "src/sparse/entries.hpp"
+#include "src/sparse/prepare.hpp"
+#include "src/sparse/sliced.hpp"
+#include "src/sparse/use.hpp"
+
+namespace dod::sparse {
+namespace {
+
+template <class Record, class T, class I, class Make>
+Status keep(const Matrix<T, I>& a, const Make& make) {
+  return a.derived.template get<Record>({}, make) ? kDone : kNoMemory;
+}
+
+Slicing slicing_for(int64_t hint_count, const auto& rows) {
+  switch (hint_count) {
+    case 199:
+      return Slicing::kByRows;
+    case 299:
+      return Slicing::kByDiagonals;
+    case 399:
+      return Slicing::kNone;
+  }
+  return best_slicing(rows);
+}
+
+}  // namespace
+
+template <class T, class I>
+Status prepare_mv(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
+  if (a.indices && !a.values) return kInvalid;
+  if (a.format == Format::kBsr) return kDone;
+  if (a.format == Format::kCoo) {
+    const Matrix<T, I>* copy = csr_copy(a);
+    return copy ? prepare_mv(*copy, hint, keeps_copies) : kNoMemory;
+  }
+  const Variant variant = use_of<T>(a.format, hint.operation, hint.descr).variant;
+  if (is_indirect(variant)) {
+    const bool mirrors = variant.type == 's' || variant.type == 'h';
+    if (mirrors && a.rows != a.columns) return kInvalid;
+    if (!keeps_copies) return kDone;
+  } else if (variant.type != 'g') {
+    return kDone;  // a triangle or a diagonal is walked through as it stands
+  }
+  const Matrix<T, I>* rows = get_rows(a, variant).matrix;
+  if (!rows) return kNoMemory;
+
+  const Csr<T, I> csr = rows->csr();
+  switch (keeps_copies ? slicing_for(hint.hint_count, csr) : Slicing::kNone) {
+    case Slicing::kByRows:
+      return keep<Sliced<T, I, false>>(*rows, [&] { return sliced<T, I, false>(csr); });
+    case Slicing::kByDiagonals:
+      return keep<Sliced<T, I, true>>(*rows, [&] { return sliced<T, I, true>(csr); });
+    case Slicing::kNone:
+      const int parts = parts_for(csr.entries() * int64_t(sizeof(T) + sizeof(I)));
+      return keep<Partition>(*rows, [&] {
+        return partition_of(csr.rows, parts, [&](int64_t i) { return csr.end(i) - csr.begin(i); });
+      });
+  }
+}
+
+#define INSTANTIATE(w, I, p, T) \
+  template Status prepare_mv<T, I>(const Matrix<T, I>&, const sparse_hint&, bool);
+DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
+
+}  // namespace dod::sparse
+
+// What optimize does for one hint. CSR only; the hints of the handle stay as they are.
+#define EXPORT_CALL(w, I, call)                                                             \
+  int32_t dod_sparse_optimize_csr_##call##_##w(sparse_handle* a, const sparse_hint* hint) { \
+    using namespace dod::sparse;                                                            \
+    if (!hint) return kMissing;                                                             \
+    return with_handle<I>(a, [&](auto& handle) {                                            \
+      if (handle.matrix.format != Format::kCsr) return kUnsupported;                        \
+      if (!is_operation(hint->operation) || !is_valid(hint->descr)) return kInvalid;        \
+      return prepare_mv(handle.matrix, *hint, handle.keeps_copies);                         \
+    });                                                                                     \
+  }
+#define EXPORT(w, I) EXPORT_CALL(w, I, mv) EXPORT_CALL(w, I, dotmv)
+DOD_FOR_EACH_INDEX(EXPORT)
