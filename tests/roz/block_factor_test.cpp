@@ -2,6 +2,8 @@
 // back to the matrix, and have the same bits for any number of threads.
 #include <dod/core/serv.h>
 
+#include <cstring>
+
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
 #include "tests/roz/factor.hpp"
@@ -129,6 +131,146 @@ TYPED_TEST(BlockFactorTest, FactorsMultiplyBackToTheMatrix) {
       }
     }
   }
+}
+
+// Whether the sign of pivots in a block of 2 shows up.
+template <class T, class I>
+bool has_pairs(const FactorArrays<T, I>& f) {
+  return std::any_of(f.ipiv.begin(), f.ipiv.end(), [](I p) { return p < 0; });
+}
+
+constexpr Method kMethods[] = {Method::kCholesky, Method::kDiagonalPivots, Method::kBunchKaufman,
+                               Method::kLu};
+
+FactorOptions options_for(Method method, Layout layout = Layout::kScalar) {
+  return {method == Method::kLu ? Shape::kUnsymmetric : Shape::kHermitian, layout,
+          method == Method::kCholesky ? 2.0 : -0.6};
+}
+
+using FactorRoadTest = ThreadedTest;
+
+TEST_F(FactorRoadTest, HasTheSameBitsForAnyNumberOfThreads) {
+  for (const Method method : kMethods) {
+    FactorArrays<dod_complex_double, int64_t> f(laplacian<double>(24, 2), options_for(method));
+    Factorization<dod_complex_double, int64_t> factorization{f, method, 1};
+    ASSERT_EQ(factorization.run(), 0);
+    // Above the diagonal, symmetric factors hold what the products left there.
+    const auto l = f.lnz, u = f.unz;
+    for (const int threads : {2, 3, 8}) {
+      factorization.threads = threads;
+      ASSERT_EQ(factorization.run(), 0);
+      EXPECT_TRUE(std::memcmp(l.data(), f.lnz.data(), l.size() * sizeof l[0]) == 0) << threads;
+      EXPECT_TRUE(std::memcmp(u.data(), f.unz.data(), u.size() * sizeof u[0]) == 0) << threads;
+    }
+    int64_t error = -1;
+#pragma omp parallel num_threads(2)
+#pragma omp single
+    error = factorization.run();
+    EXPECT_EQ(error, 0);
+    EXPECT_TRUE(std::memcmp(l.data(), f.lnz.data(), l.size() * sizeof l[0]) == 0);
+  }
+}
+
+TEST_F(FactorRoadTest, LeavesASchurComplementAndFactorizesIt) {
+  using T = dod_complex_double;
+  for (const Method method : kMethods) {
+    for (const Layout layout : {Layout::kScalar, Layout::kFixed, Layout::kVariable}) {
+      FactorArrays<T, int64_t> f(laplacian<double>(9, 2), options_for(method, layout));
+      // All columns from one in the middle on.
+      const int64_t first = f.structure.nsuper / 2, column = f.structure.xsuper[first] - 1;
+      const int64_t row = f.start(column), order = f.order - row;
+      const bool has_d = method == Method::kDiagonalPivots || method == Method::kBunchKaufman;
+      Factorization<T, int64_t> factorization{f, method};
+      factorization.nschur = f.blocks - column;
+      for (const int64_t mode : {1, 2}) {
+        factorization.schur_mode = mode;
+        factorization.schur.assign(order * order + 1, T(77));
+        ASSERT_EQ(factorization.run(), 0);
+        EXPECT_EQ(factorization.schur.back(), T(77));
+        if (mode == 2) EXPECT_LT(f.error(has_d, f.structure.nsuper), 4);
+        EXPECT_LT(f.error(has_d, first), 4);
+        double difference = 0, size = 0;
+        for (int64_t i = 0; i < order; ++i) {
+          for (int64_t j = 0; j < order; ++j) {
+            const Wide<T> expected = f.remainder[row + i + (row + j) * f.order];
+            size = std::max(size, double(std::abs(expected)));
+            difference =
+                std::max(difference,
+                         double(std::abs(expected - Wide<T>(factorization.schur[i * order + j]))));
+          }
+        }
+        EXPECT_LT(difference, size * tolerance<T>(100)) << int(method) << " " << int(layout);
+        EXPECT_EQ(factorization.done.back(), mode == 2);
+      }
+    }
+  }
+}
+
+TEST_F(FactorRoadTest, CountsEigenvaluesAndReplacesSmallPivots) {
+  for (const Method method : {Method::kDiagonalPivots, Method::kBunchKaufman}) {
+    // One row in three has a negative diagonal that outweighs the rest of it.
+    FactorArrays<double, int64_t> f(full(200), {Shape::kSymmetric, Layout::kScalar, -1.5});
+    Factorization<double, int64_t> factorization{f, method};
+    ASSERT_EQ(factorization.run(), 0);
+    EXPECT_EQ(factorization.negative, 67);
+    EXPECT_EQ(factorization.positive, 133);
+    for (int64_t i = 0; i < f.order; ++i) ASSERT_EQ(factorization.matrix_diagonal[i], f.at(i, i));
+  }
+  for (const Method method : {Method::kDiagonalPivots, Method::kBunchKaufman, Method::kLu}) {
+    // Two rows that are not connected to any other, one of them zero.
+    SparseMatrix<double> m{2, SparseMatrix<double>::kSymmetric, {1, 2, 3}, {1, 2}, {1, 1}};
+    FactorArrays<double, int64_t> f(m, options_for(method));
+    f.a[1] = 0;
+    Factorization<double, int64_t> factorization{f, method};
+    EXPECT_EQ(factorization.run(), -1);
+    factorization.pivot_eps = 1e-8;
+    ASSERT_EQ(factorization.run(), 0);
+    EXPECT_EQ(factorization.replaced, 1);
+    EXPECT_EQ(factorization.pivots[0], f.a[0]);
+    EXPECT_EQ(factorization.pivots[1], 1e-8);
+  }
+}
+
+TEST_F(FactorRoadTest, BunchKaufmanTakesPairsWhereTheDiagonalIsZero) {
+  FactorArrays<dod_complex_double, int64_t> f(full(140), {Shape::kHermitian, Layout::kScalar, 0});
+  for (int64_t i = 0; i < f.order; ++i) f.at(i, i) = f.on_diagonal(i) = 0;
+  Factorization<dod_complex_double, int64_t> factorization{f, Method::kBunchKaufman};
+  ASSERT_EQ(factorization.run(), 0);
+  EXPECT_TRUE(has_pairs(f));
+  EXPECT_LT(f.error(true, f.structure.nsuper), 4);
+}
+
+TEST_F(FactorRoadTest, ReportsWhatStopsIt) {
+  FactorArrays<double, int64_t> f(laplacian<double>(20, 2), options_for(Method::kCholesky));
+  Factorization<double, int64_t> factorization{f, Method::kCholesky};
+  {
+    const FailingAllocation failing(1, true);
+    EXPECT_EQ(factorization.run(), -2);
+  }
+  // The callback sees how far the factorization has come, and can stop it.
+  static std::vector<int64_t> seen;
+  seen.clear();
+  factorization.threads = 1;
+  dod_serv_set_progress([](const int64_t*, const int64_t* percent, const char* stage, int32_t) {
+    seen.push_back(*percent);
+    return int32_t(std::string(stage) != "Zazive: factorization phase");
+  });
+  EXPECT_EQ(factorization.run(), 0);
+  EXPECT_TRUE(std::is_sorted(seen.begin(), seen.end()));
+  EXPECT_EQ(seen.back(), 100);
+  dod_serv_set_progress([](const int64_t*, const int64_t* percent, const char*, int32_t) {
+    return int32_t(*percent > 50);
+  });
+  for (const int threads : {1, 8}) {
+    factorization.threads = threads;
+    const int64_t stopped = factorization.run();
+    // With several threads the first may have no part in the second half.
+    EXPECT_TRUE(stopped == -13 || (threads > 1 && stopped == 0)) << stopped;
+  }
+  dod_serv_set_progress(nullptr);
+
+  f.on_diagonal(249) = -1;
+  EXPECT_EQ(factorization.run(), 250);
 }
 
 }  // namespace

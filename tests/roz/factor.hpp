@@ -70,6 +70,8 @@ struct FactorArrays {
   int64_t start(int64_t block) const { return xblk[block] - 1; }
   int64_t size(int64_t block) const { return xblk[block + 1] - xblk[block]; }
   T& at(int64_t i, int64_t j) { return dense[i + j * order]; }
+  // The caller's value on the diagonal of one of his rows, if the matrix is symmetric and scalar.
+  T& on_diagonal(int64_t row) { return a[avpos[ia[structure.iperm[row]] - 1] - 1]; }
 
   dod::roz::Supernodes<T, I> view() {
     auto f = structure.supernodes(lnz.data(), unz.data(), ipiv.data());
@@ -127,12 +129,12 @@ struct FactorArrays {
             right[k] = j >= width ? Wide<T>(panel.u(j - width, k))
                        : k <= j   ? Wide<T>(panel.l(k, j))
                                   : Wide<T>(0);
-            sizes[k] = double(std::abs(right[k]));
+            sizes[k] = size_of(right[k]);
             continue;
           }
           for (int64_t i = std::max<int64_t>(k - 1, 0); i < std::min(k + 2, width); ++i) {
             right[k] += d(k, i) * conj_if(conjugate, l(j, i));
-            sizes[k] += double(std::abs(d(k, i)) * std::abs(l(j, i)));
+            sizes[k] += size_of(d(k, i)) * size_of(l(j, i));
           }
         }
         const int64_t column = lu ? rows[j] : row_of(j);
@@ -140,7 +142,7 @@ struct FactorArrays {
           const int64_t place = row_of(i) + column * order;
           for (int64_t k = 0; k < std::min(i + 1, width); ++k) {
             rest[place] = multiply_add(rest[place], -l(i, k), right[k]);
-            bound[place] += double(std::abs(l(i, k))) * sizes[k];
+            bound[place] += size_of(l(i, k)) * sizes[k];
           }
         }
       }
@@ -162,6 +164,10 @@ struct FactorArrays {
       remainder;  // of the last error(): the Schur complement where none is factored
 
  private:
+  static double size_of(Wide<T> x) {
+    return double(std::abs(std::real(x))) + double(std::abs(std::imag(x)));
+  }
+
   static bool starts_pair(const I* ipiv, int64_t k) {
     int64_t first = 0;
     while (first < k) first += ipiv[first] < 0 ? 2 : 1;
