@@ -3,12 +3,18 @@
 #ifndef DOD_LAPACK_H
 #define DOD_LAPACK_H
 
+#include <dod/lapack_apply_q.h>
+#include <dod/lapack_band_reductions.h>
+#include <dod/lapack_batch.h>
+#include <dod/lapack_cholesky.h>
+#include <dod/lapack_compact.h>
+#include <dod/lapack_eigen.h>
+#include <dod/lapack_indefinite.h>
+#include <dod/lapack_qr.h>
+#include <dod/lapack_reductions.h>
+#include <dod/lapack_rotations.h>
+#include <dod/lapack_triangular.h>
 #include <dod/types.h>
-
-/* The real type of each element type. */
-#define DOD_FOR_EACH_TYPE_AND_REAL(M) \
-  M(s, float, float)                  \
-  M(d, double, double) M(c, dod_complex_float, float) M(z, dod_complex_double, double)
 
 DOD_BEGIN_C
 

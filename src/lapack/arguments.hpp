@@ -9,13 +9,19 @@
 
 namespace dod {
 
-// A routine's name in the capitals that users read in messages.
+// A routine's name as users read it in messages: LAPACK's own routines in capitals, which it takes
+// by itself, those that LAPACK doesn't have as_written().
 struct RoutineName {
-  consteval RoutineName(const char* name) {
-    for (; *name; ++name) text[length++] = *name >= 'a' ? *name - 'a' + 'A' : *name;
-  }
-  char text[8] = {};
+  consteval RoutineName(const char* name) : RoutineName(name, 'A' - 'a') {}
+  static consteval RoutineName as_written(const char* name) { return {name, 0}; }
+
+  char text[32] = {};
   int32_t length = 0;
+
+ private:
+  consteval RoutineName(const char* name, int to_capital) {
+    for (; *name; ++name) text[length++] = *name >= 'a' ? *name + to_capital : *name;
+  }
 };
 
 struct ArgumentTest {

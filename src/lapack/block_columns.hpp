@@ -54,13 +54,20 @@ class BlockColumns {
   // first of them.
   static constexpr int64_t kPanelsInUse = 4;
 
+  // Ends run() early, for a factorization that fails or is told to stop. What other threads have
+  // begun, they finish; nothing is settled.
+  void stop() { stopped_.store(true, std::memory_order_release); }
+  bool stopped() const { return stopped_.load(std::memory_order_acquire); }
+
   // Every thread of a team calls this. apply(panel, block) brings a panel to a block, factor(block)
   // makes the block a panel, settle(panel) brings the interchanges of columns that were factored
   // later to a panel. For one block they come in order, for different blocks at the same time;
   // panels are factored one after the other.
   template <class Apply, class Factor, class Settle>
   void run(Member me, Apply apply, Factor factor, Settle settle) {
-    const auto finished = [&] { return finished_.load(std::memory_order_acquire) == blocks_; };
+    const auto finished = [&] {
+      return finished_.load(std::memory_order_acquire) == blocks_ || stopped();
+    };
     while (!finished()) {
       const int64_t ready = ready_.load(std::memory_order_acquire);
       if (advance_one(me, ready, apply, factor)) continue;
@@ -70,7 +77,8 @@ class BlockColumns {
                is_free(ready, ready);
       });
     }
-    for (int64_t k; (k = next_panel_.fetch_add(1, std::memory_order_relaxed)) < panels_ - 1;) {
+    for (int64_t k;
+         !stopped() && (k = next_panel_.fetch_add(1, std::memory_order_relaxed)) < panels_ - 1;) {
       settle(k);
     }
   }
@@ -122,6 +130,7 @@ class BlockColumns {
       // Others may have moved it before it was taken. A block that is now up to date becomes a
       // panel while the cache holds it.
       for (int turn = 0; turn < 2 && can_go_on(j, ready); ++turn) advance(j, apply, factor);
+      if (stopped()) return true;  // nobody may take up a step that has failed
       block.taken.store(false, std::memory_order_release);
     }
     return true;
@@ -135,6 +144,7 @@ class BlockColumns {
       state_[step].waiting.fetch_sub(1, std::memory_order_acq_rel);
     } else {
       factor(j);
+      if (stopped()) return;
       state_[j].waiting.store(blocks_ - j - 1, std::memory_order_relaxed);
       ready_.store(j + 1, std::memory_order_release);
     }
@@ -146,6 +156,7 @@ class BlockColumns {
   Buffer<State> state_;
   alignas(64) std::atomic<int64_t> ready_{0};  // panels factored so far
   alignas(64) std::atomic<int64_t> finished_{0}, next_panel_{0};
+  std::atomic<bool> stopped_{false};
 };
 
 }  // namespace dod

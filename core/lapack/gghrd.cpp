@@ -1,0 +1,78 @@
+// Reductions of a pair of matrices on one thread. OpenBLAS has newer routines beside the known
+// ones, several times as fast, that want more memory than the callers of the known ones bring.
+#include <dod/core/lapack.h>
+
+#include <algorithm>
+#include <cstddef>
+
+#include "core/service/buffer.hpp"
+
+namespace {
+
+// Calls run(work, length) with the memory that it asks for. False, with nothing done, when there is
+// none.
+template <class T, class Run>
+bool with_workspace(Run run) {
+  T wanted{};
+  run(&wanted, -1);
+  const int64_t length = std::max<int64_t>(1, int64_t(wanted.real()));
+  const dod::Buffer<T> work = dod::allocate<T>(length);
+  if (work) run(work.get(), length);
+  return work != nullptr;
+}
+
+}  // namespace
+
+#define EXPORT(p, T)                                                                               \
+  extern "C" void p##gghrd_(const char*, const char*, const int64_t*, const int64_t*,              \
+                            const int64_t*, T*, const int64_t*, T*, const int64_t*, T*,            \
+                            const int64_t*, T*, const int64_t*, int64_t*, size_t, size_t);         \
+  extern "C" void p##gghd3_(const char*, const char*, const int64_t*, const int64_t*,              \
+                            const int64_t*, T*, const int64_t*, T*, const int64_t*, T*,            \
+                            const int64_t*, T*, const int64_t*, T*, const int64_t*, int64_t*,      \
+                            size_t, size_t);                                                       \
+  void dod_lapack_x##p##gghrd(const char* compq, const char* compz, const int64_t* n,              \
+                              const int64_t* ilo, const int64_t* ihi, T* a, const int64_t* lda,    \
+                              T* b, const int64_t* ldb, T* q, const int64_t* ldq, T* z,            \
+                              const int64_t* ldz, int64_t* info) {                                 \
+    const auto reduce = [=](T* work, int64_t length) {                                             \
+      p##gghd3_(compq, compz, n, ilo, ihi, a, lda, b, ldb, q, ldq, z, ldz, work, &length, info, 1, \
+                1);                                                                                \
+    };                                                                                             \
+    if (with_workspace<T>(reduce)) return;                                                         \
+    p##gghrd_(compq, compz, n, ilo, ihi, a, lda, b, ldb, q, ldq, z, ldz, info, 1, 1);              \
+  }
+DOD_FOR_EACH_COMPLEX(EXPORT)
+#undef EXPORT
+
+// The known routine answers queries and sees to whatever is wrong with the arguments.
+#define EXPORT(p, T, R)                                                                            \
+  extern "C" void p##hgeqz_(const char*, const char*, const char*, const int64_t*, const int64_t*, \
+                            const int64_t*, T*, const int64_t*, T*, const int64_t*, T*, T*, T*,    \
+                            const int64_t*, T*, const int64_t*, T*, const int64_t*, R*, int64_t*,  \
+                            size_t, size_t, size_t);                                               \
+  extern "C" void p##laqz0_(const char*, const char*, const char*, const int64_t*, const int64_t*, \
+                            const int64_t*, T*, const int64_t*, T*, const int64_t*, T*, T*, T*,    \
+                            const int64_t*, T*, const int64_t*, T*, const int64_t*, R*,            \
+                            const int64_t*, int64_t*, size_t, size_t, size_t);                     \
+  void dod_lapack_x##p##hgeqz(const char* job, const char* compq, const char* compz,               \
+                              const int64_t* n, const int64_t* ilo, const int64_t* ihi, T* h,      \
+                              const int64_t* ldh, T* t, const int64_t* ldt, T* alpha, T* beta,     \
+                              T* q, const int64_t* ldq, T* z, const int64_t* ldz, T* work,         \
+                              const int64_t* lwork, R* rwork, int64_t* info) {                     \
+    const auto known = [=](const int64_t* length) {                                                \
+      p##hgeqz_(job, compq, compz, n, ilo, ihi, h, ldh, t, ldt, alpha, beta, q, ldq, z, ldz, work, \
+                length, rwork, info, 1, 1, 1);                                                     \
+    };                                                                                             \
+    const int64_t query = -1, depth = 0;                                                           \
+    if (*lwork < std::max<int64_t>(1, *n)) return known(lwork);                                    \
+    known(&query);                                                                                 \
+    if (*info) return;                                                                             \
+    const auto iterate = [=, &depth](T* own, int64_t length) {                                     \
+      p##laqz0_(job, compq, compz, n, ilo, ihi, h, ldh, t, ldt, alpha, beta, q, ldq, z, ldz, own,  \
+                &length, rwork, &depth, info, 1, 1, 1);                                            \
+    };                                                                                             \
+    if (!with_workspace<T>(iterate)) known(lwork);                                                 \
+  }
+EXPORT(c, dod_complex_float, float)
+EXPORT(z, dod_complex_double, double)

@@ -1,0 +1,10 @@
+/* Reductions of band matrices to tridiagonal and bidiagonal form. */
+#ifndef DOD_LAPACK_BAND_REDUCTIONS_H
+#define DOD_LAPACK_BAND_REDUCTIONS_H
+
+#include <dod/types.h>
+
+DOD_BEGIN_C
+DOD_END_C
+
+#endif

@@ -1,0 +1,10 @@
+/* Factorizations and solves of many matrices in one call. */
+#ifndef DOD_LAPACK_BATCH_H
+#define DOD_LAPACK_BATCH_H
+
+#include <dod/types.h>
+
+DOD_BEGIN_C
+DOD_END_C
+
+#endif

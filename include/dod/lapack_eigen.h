@@ -1,0 +1,10 @@
+/* Eigenvalues and eigenvectors of symmetric tridiagonal matrices. */
+#ifndef DOD_LAPACK_EIGEN_H
+#define DOD_LAPACK_EIGEN_H
+
+#include <dod/types.h>
+
+DOD_BEGIN_C
+DOD_END_C
+
+#endif

@@ -1,0 +1,10 @@
+/* Sequences of plane rotations, and what they reduce pairs of matrices to. */
+#ifndef DOD_LAPACK_ROTATIONS_H
+#define DOD_LAPACK_ROTATIONS_H
+
+#include <dod/types.h>
+
+DOD_BEGIN_C
+DOD_END_C
+
+#endif
