@@ -67,9 +67,13 @@ class Progress {
   std::atomic<int64_t> done_{0};
 };
 
+// Columns of a panel that take an update at a time: the analysis leaves no wider ones, but callers
+// may.
+constexpr int64_t kColumns = 128;
+
 // The most that a supernode asks of a thread's work space.
 struct Sizes {
-  int64_t height = 1, width = 1, values = 1;
+  int64_t height = 1, width = 1;
 
   template <class T, class I>
   explicit Sizes(const Supernodes<T, I>& f) {
@@ -77,7 +81,6 @@ struct Sizes {
       const Panel<T, I> panel = f.panel(s);
       height = std::max(height, panel.l.rows);
       width = std::max(width, panel.l.columns);
-      values = std::max(values, panel.l.rows * panel.l.columns);
     }
   }
 };
@@ -106,17 +109,17 @@ class Workspaces {
   Workspace<T, I> of(int thread) const {
     I* const place = indices_.get() + thread * (n_ + sizes_.height);
     T* const product = values_.get() + thread * value_count();
-    T* const scaled = product + sizes_.values;
+    T* const scaled = product + sizes_.height * kColumns;
     return {place,
             place + n_,
             product,
             scaled,
-            {scaled + sizes_.width * sizes_.width, pivots_.get() + thread * sizes_.width}};
+            {scaled + sizes_.width * kColumns, pivots_.get() + thread * sizes_.width}};
   }
 
  private:
   int64_t value_count() const {
-    return sizes_.values + sizes_.width * sizes_.width + PanelScratch<T>::size(sizes_.width);
+    return (sizes_.height + sizes_.width) * kColumns + PanelScratch<T>::size(sizes_.width);
   }
 
   int64_t n_;
@@ -142,20 +145,25 @@ class PanelUpdater {
     const Panel<T, I> from = f_.panel(source);
     const int64_t first = f_.row_count(source) - count, skipped = f_.panel_row(source, first);
     const int64_t inside = locate(f_.rows(source) + first, count);
-    const Range tail{skipped, from.l.rows - skipped};
-    const Matrix<T> l = from.l.rows_of(tail), l_inside = l.rows_of({0, inside});
+    const int64_t length = from.l.rows - skipped;
+    const Matrix<T> l = from.l.rows_of({skipped, length});
+    const Matrix<T> u = from.u.rows_of({skipped - from.l.columns, kind_.lu() ? length : 0});
 
-    if (kind_.lu()) {
-      const Matrix<T> u = from.u.rows_of({skipped - from.l.columns, tail.length});
-      subtract(l, transposed(u.rows_of({0, inside})), panel_.l, 0, 0);
-      const Range outside{inside, tail.length - inside};
-      subtract(u.rows_of(outside), transposed(l_inside), panel_.u, inside, panel_.l.columns);
-    } else if (kind_.has_d()) {
-      const Matrix<T> scaled{work_.scaled, inside, l.columns, inside};
-      multiply_by_d(kind_, from.diagonal(), from.ipiv, l_inside, scaled);
-      subtract(l, Operand<T>(scaled, kind_.mirror()), panel_.l, 0, 0);
-    } else {
-      subtract(l, Operand<T>(l_inside, kind_.mirror()), panel_.l, 0, 0);
+    for (int64_t start = 0; start < inside; start += kColumns) {
+      const Range columns{start, std::min(kColumns, inside - start)};
+      const Matrix<T> own = l.rows_of(columns);
+      // Of a symmetric matrix, the rows above have been seen to.
+      const Range below{start, length - start}, outside{inside, length - inside};
+      if (kind_.lu()) {
+        subtract(l, transposed(u.rows_of(columns)), panel_.l, 0, start, 0);
+        subtract(u.rows_of(outside), transposed(own), panel_.u, inside, start, panel_.l.columns);
+      } else if (kind_.has_d()) {
+        const Matrix<T> scaled{work_.scaled, own.rows, own.columns, own.rows};
+        multiply_by_d(kind_, from.diagonal(), from.ipiv, own, scaled);
+        subtract(l.rows_of(below), Operand<T>(scaled, kind_.mirror()), panel_.l, start, start, 0);
+      } else {
+        subtract(l.rows_of(below), Operand<T>(own, kind_.mirror()), panel_.l, start, start, 0);
+      }
     }
   }
 
@@ -172,15 +180,18 @@ class PanelUpdater {
     return inside;
   }
 
-  // to -= x y, where row i of x belongs to row i + skipped of the update. `to` begins with row
-  // `above` of the panel.
-  void subtract(const Matrix<T>& x, const Operand<T>& y, const Matrix<T>& to, int64_t skipped,
-                int64_t above) const {
+  // to -= x y, whose first element belongs to this row and this column of the update. `to` begins
+  // with row `above` of the panel.
+  void subtract(const Matrix<T>& x, const Operand<T>& y, const Matrix<T>& to, int64_t first_row,
+                int64_t first_column, int64_t above) const {
     if (x.rows == 0) return;
-    const I *const rows = work_.rows + skipped, *const columns = work_.rows;
+    const I *const rows = work_.rows + first_row, *const columns = work_.rows + first_column;
     // The lower triangle is all that symmetric matrices need.
     const bool triangle = !kind_.lu();
-    if (rows[x.rows - 1] - rows[0] == x.rows - 1) {
+    const auto together = [](const I* places, int64_t count) {
+      return places[count - 1] - places[0] == count - 1;
+    };
+    if (together(rows, x.rows) && together(columns, y.columns())) {
       multiply(x, y, T(-1), T(1), triangle,
                to.block({rows[0] - above, x.rows}, {columns[0], y.columns()}));
       return;

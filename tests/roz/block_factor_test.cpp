@@ -87,6 +87,25 @@ SparseMatrix<double> full(int64_t n) {
   return m;
 }
 
+// Two dense groups of 40 rows that share the first two rows of the second one, and rows before them
+// with scattered neighbours in both: their updates leave gaps in a supernode.
+SparseMatrix<double> groups() {
+  constexpr int64_t kSingle = 16, kGroup = 40, kSecond = kSingle + kGroup;
+  SparseMatrix<double> m;
+  m.shape = m.kSymmetric;
+  m.n = kSecond + kGroup;
+  for (int64_t i = 0; i < m.n; ++i) {
+    m.ia.push_back(int64_t(m.ja.size()) + 1);
+    for (int64_t j = i; j < m.n; ++j) {
+      const bool of_single = j == i || (j >= kSingle && j <= kSecond && j % (5 + i) == 0);
+      const bool of_group = i >= kSecond || j < kSecond + 2;
+      if (i < kSingle ? of_single : of_group) m.ja.push_back(j + 1);
+    }
+  }
+  m.ia.push_back(int64_t(m.ja.size()) + 1);
+  return m;
+}
+
 template <class Types>
 class BlockFactorTest : public ThreadedTest {};
 template <class T, class I>
@@ -119,7 +138,7 @@ TYPED_TEST(BlockFactorTest, FactorsMultiplyBackToTheMatrix) {
                           {Method::kLu, {Shape::kUnsymmetric, layout, 0}},
                           {Method::kLu, {Shape::kUnsymmetric, layout, 0.5, true}},
                           {Method::kLu, {Shape::kUnsymmetric, layout, 1, false, true}}}) {
-      for (const auto& m : {grid(), full(layout == Layout::kScalar ? 150 : 51)}) {
+      for (const auto& m : {grid(), groups(), full(layout == Layout::kScalar ? 150 : 51)}) {
         FactorArrays<T, I> f(m, c.options);
         Factorization<T, I> factorization{f, c.method};
         const bool has_d = c.method == Method::kDiagonalPivots || c.method == Method::kBunchKaufman;
