@@ -6,12 +6,11 @@
 #include <utility>
 
 #include "core/blas/magnitude.hpp"
+#include "core/service/arithmetic.hpp"
 #include "core/service/simd.hpp"
-#include "core/service/profile.hpp"
 
 // Functions with such wide vectors are all inlined, so no call depends on how they are passed.
 #pragma clang diagnostic ignored "-Wpsabi"
-#define INLINE [[gnu::always_inline]] inline
 
 namespace dod::core {
 namespace {
@@ -19,32 +18,32 @@ namespace {
 // Magnitudes that are compared at once: several registers full, whose steps do not wait for each
 // other.
 template <class R>
-constexpr int kLanes = 128 / sizeof(R);
+using Magnitudes = typename Lanes<R, 128>::Vector;
 template <class R>
-using Lanes = R __attribute__((ext_vector_type(kLanes<R>)));
-
-template <class R>
-INLINE Lanes<R> load(const R* x) {
-  Lanes<R> lanes;
-  __builtin_memcpy(&lanes, x, sizeof lanes);
-  return __builtin_elementwise_abs(lanes);
-}
+constexpr int kLanes = Lanes<R, 128>::kCount;
 
 template <class R, int... pair>
-INLINE Lanes<R> add_pairs(Lanes<R> a, Lanes<R> b, std::integer_sequence<int, pair...>) {
+DOD_INLINED inline Magnitudes<R> add_pairs(Magnitudes<R> a, Magnitudes<R> b,
+                                           std::integer_sequence<int, pair...>) {
   return __builtin_shufflevector(a, b, 2 * pair...) +
          __builtin_shufflevector(a, b, 2 * pair + 1 ...);
 }
 
-template <class R>
-INLINE Lanes<R> load(const std::complex<R>* x) {
-  const R* const parts = reinterpret_cast<const R*>(x);
-  return add_pairs<R>(load(parts), load(parts + kLanes<R>),
-                      std::make_integer_sequence<int, kLanes<R>>());
+template <class T>
+DOD_INLINED inline Magnitudes<Real<T>> load(const T* x) {
+  using R = Real<T>;
+  Magnitudes<R> registers[kParts<T>];
+  __builtin_memcpy(registers, x, sizeof registers);
+  for (auto& lanes : registers) lanes = __builtin_elementwise_abs(lanes);
+  if constexpr (kParts<T> == 1) {
+    return registers[0];
+  } else {
+    return add_pairs<R>(registers[0], registers[1], std::make_integer_sequence<int, kLanes<R>>());
+  }
 }
 
 template <class Extreme, class V>
-INLINE auto extreme_of(V lanes) {
+DOD_INLINED inline auto extreme_of(V lanes) {
   if constexpr (std::is_floating_point_v<V>) {
     return lanes;
   } else {
@@ -56,8 +55,8 @@ INLINE auto extreme_of(V lanes) {
 // Goes through x, of at least kLanes elements, in blocks, and searches only the one that holds the
 // answer for its position; -1 where x has a NaN.
 template <class Extreme, class T>
-INLINE int64_t find(int64_t n, const T* x) {
-  using R = decltype(magnitude(*x));
+DOD_INLINED inline int64_t find(int64_t n, const T* x) {
+  using R = Real<T>;
   constexpr int64_t kBlock = 4096 / sizeof(R);
   auto nan = load(x) != load(x);
   int64_t found = 0;
@@ -66,9 +65,9 @@ INLINE int64_t find(int64_t n, const T* x) {
     // The last lanes of x may be looked at twice.
     const int64_t last = std::min(start + kBlock, n) - kLanes<R>;
     int64_t i = std::min(start, last);
-    Lanes<R> extreme = load(x + i);
+    Magnitudes<R> extreme = load(x + i);
     for (;; i = std::min(i + kLanes<R>, last)) {
-      const Lanes<R> lanes = load(x + i);
+      const Magnitudes<R> lanes = load(x + i);
       extreme = Extreme::wins(lanes, extreme) ? lanes : extreme;
       nan |= lanes != lanes;
       if (i == last) break;
@@ -85,30 +84,13 @@ INLINE int64_t find(int64_t n, const T* x) {
   return found;
 }
 
-DOD_TARGET_AVX2
-template <class Extreme, class T>
-int64_t find_avx2(int64_t n, const T* x) {
-  return find<Extreme>(n, x);
-}
-DOD_TARGET_END
-
-DOD_TARGET_AVX512
-template <class Extreme, class T>
-int64_t find_avx512(int64_t n, const T* x) {
-  return find<Extreme>(n, x);
-}
-DOD_TARGET_END
-
 template <class Extreme, class T>
 int64_t find(int64_t n, const T* x, int64_t incx) {
-  using R = decltype(magnitude(*x));
+  using R = Real<T>;
   const auto value = [=](int64_t i) { return magnitude(x[i * incx]); };
   if (n < kLanes<R>) return choose<Extreme>(n, value);
   if (incx == 1) {
-    const int32_t code_path = processor_profile().code_path;
-    const int64_t found = code_path >= kAvx512 ? find_avx512<Extreme>(n, x)
-                          : code_path >= kAvx2 ? find_avx2<Extreme>(n, x)
-                                               : find<Extreme>(n, x);
+    const int64_t found = run_on_processor([=](auto) DOD_INLINED { return find<Extreme>(n, x); });
     return found >= 0 ? found : choose<Extreme>(n, value);
   }
   constexpr int kBlock = 256;

@@ -43,7 +43,7 @@ const T* contiguous(int64_t n, const T* x, int64_t inc, T* copy) {
 
 // Adds term(0) to term(n - 1) in lanes, which the compiler turns into vectors.
 template <class R, class Term>
-[[gnu::always_inline]] inline R add(int64_t n, Term term) {
+DOD_INLINED inline R add(int64_t n, Term term) {
   constexpr int kLanes = 128 / sizeof(R);
   R lanes[kLanes] = {}, sum = 0;
   int64_t i = 0;

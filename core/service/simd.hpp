@@ -84,25 +84,26 @@ struct Lanes {
 
 DOD_TARGET_AVX512
 template <class Work>
-void run_avx512(Work work) {
-  work(std::integral_constant<int, 64>());
+auto run_avx512(Work work) {
+  return work(std::integral_constant<int, 64>());
 }
 DOD_TARGET_END
 
 DOD_TARGET_AVX2
 template <class Work>
-void run_avx2(Work work) {
-  work(std::integral_constant<int, 32>());
+auto run_avx2(Work work) {
+  return work(std::integral_constant<int, 32>());
 }
 DOD_TARGET_END
 
-// Calls work(bytes of a register), a lambda marked DOD_INLINED, compiled for the processor.
+// Returns work(bytes of a register), of a lambda marked DOD_INLINED that is compiled for the
+// processor.
 template <class Work>
-void run_on_processor(Work work) {
+auto run_on_processor(Work work) {
   const int32_t path = processor_profile().code_path;
   if (path >= kAvx512) return run_avx512(work);
   if (path >= kAvx2) return run_avx2(work);
-  work(std::integral_constant<int, 32>());
+  return work(std::integral_constant<int, 32>());
 }
 
 }  // namespace dod

@@ -93,8 +93,9 @@ void expect_norm(const char* name, R (*run)(const int64_t*, const T*, const int6
   for (int64_t n : sizes<T>(32768)) {
     for (int64_t incx : {1, 3, 0, -1}) {
       double expected = 0;
-      for (int64_t i = 0; i < n && incx > 0; ++i) {  // other increments give 0 by convention
-        const std::complex<double> value = x[i * incx];
+      // A norm has no direction; of a sum, other increments give 0 by convention.
+      for (int64_t i = 0; i < n && (incx > 0 || euclidean); ++i) {
+        const std::complex<double> value = x[i * std::abs(incx)];
         expected += euclidean ? std::norm(value) : std::abs(value.real()) + std::abs(value.imag());
       }
       if (euclidean) expected = std::sqrt(expected);

@@ -150,6 +150,7 @@ DOD_BEGIN_C
 #define DOD_DECLARE_KERNEL(p, routine, parameters, arguments) \
   DOD_EXPORT void dod_blas_x##p##routine parameters;
 DOD_BLAS_KERNELS(DOD_DECLARE_KERNEL)
+#undef DOD_DECLARE_KERNEL
 
 /* C = alpha op(A) op(B) + beta C on one triangle of C. */
 #define DOD_DECLARE(p, T)                                                                              \
