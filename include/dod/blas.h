@@ -6,7 +6,7 @@
 #include <dod/blas_reductions.h>
 #include <dod/types.h>
 
-DOD_BEGIN_C
+DOD_BEGIN_ROUTINES
 
 /* y = alpha x + y, y = alpha x + beta y, y = x, x <-> y. The direct entry never threads. */
 #define DOD_DECLARE(p, T)                                                                              \
@@ -212,6 +212,6 @@ DOD_FOR_EACH_REAL(DOD_DECLARE)
 DOD_FOR_EACH_TYPE(DOD_DECLARE)
 #undef DOD_DECLARE
 
-DOD_END_C
+DOD_END_ROUTINES
 
 #endif

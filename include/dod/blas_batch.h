@@ -7,7 +7,7 @@
 
 #include <dod/types.h>
 
-DOD_BEGIN_C
+DOD_BEGIN_ROUTINES
 
 /* y = alpha x + y, y = x. */
 #define DOD_DECLARE(p, T)                                                                              \
@@ -53,6 +53,6 @@ DOD_FOR_EACH_TYPE(DOD_DECLARE)
 DOD_FOR_EACH_TYPE(DOD_DECLARE)
 #undef DOD_DECLARE
 
-DOD_END_C
+DOD_END_ROUTINES
 
 #endif

@@ -52,9 +52,13 @@
   DOD_SUMS(K) DOD_NORMS(K) DOD_DOTS(K) DOD_COMPLEX_DOTS(K) DOD_INDICES(K)
 
 DOD_BEGIN_C
-#define DOD_DECLARE(R, routine, parameters, arguments) \
-  DOD_EXPORT R dod_blas_##routine parameters;          \
-  DOD_EXPORT R dod_blas_x##routine parameters;
+#define DOD_DECLARE(R, routine, parameters, arguments) DOD_EXPORT R dod_blas_x##routine parameters;
+DOD_REDUCTIONS(DOD_DECLARE)
+#undef DOD_DECLARE
+DOD_END_C
+
+DOD_BEGIN_ROUTINES
+#define DOD_DECLARE(R, routine, parameters, arguments) DOD_EXPORT R dod_blas_##routine parameters;
 DOD_REDUCTIONS(DOD_DECLARE)
 #undef DOD_DECLARE
 
@@ -67,6 +71,6 @@ DOD_EXPORT float dod_blas_sdot_direct(const int64_t* n, const float* x, const in
                                       const float* y, const int64_t* incy);
 DOD_EXPORT double dod_blas_ddot_direct(const int64_t* n, const double* x, const int64_t* incx,
                                        const double* y, const int64_t* incy);
-DOD_END_C
+DOD_END_ROUTINES
 
 #endif

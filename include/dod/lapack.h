@@ -16,7 +16,7 @@
 #include <dod/lapack_triangular.h>
 #include <dod/types.h>
 
-DOD_BEGIN_C
+DOD_BEGIN_ROUTINES
 
 /* Every thread of a parallel body that calls threaded routines opens with enter and closes with
    exit: between them those routines run on the thread that calls them. The pairs may be nested. */
@@ -77,8 +77,7 @@ DOD_FOR_EACH_REAL(DOD_DECLARE)
   DOD_EXPORT void dod_lapack_##p##pttrs(const char* uplo, const int64_t* n, const int64_t* nrhs, \
                                         const R* d, const T* e, T* b, const int64_t* ldb,        \
                                         int64_t* info);
-DOD_DECLARE(c, dod_complex_float, float)
-DOD_DECLARE(z, dod_complex_double, double)
+DOD_FOR_EACH_COMPLEX_AND_REAL(DOD_DECLARE)
 #undef DOD_DECLARE
 
 /* Row interchanges; copying a matrix or one of its triangles; setting the part off the diagonal to
@@ -108,6 +107,6 @@ DOD_EXPORT float dod_lapack_clanhe(const char* norm, const char* uplo, const int
 DOD_EXPORT double dod_lapack_zlanhe(const char* norm, const char* uplo, const int64_t* n,
                                     const dod_complex_double* a, const int64_t* lda, double* work);
 
-DOD_END_C
+DOD_END_ROUTINES
 
 #endif

@@ -4,7 +4,7 @@
 
 #include <dod/types.h>
 
-DOD_BEGIN_C
-DOD_END_C
+DOD_BEGIN_ROUTINES
+DOD_END_ROUTINES
 
 #endif

@@ -20,6 +20,18 @@ typedef double _Complex dod_complex_double;
 #define DOD_END_C
 #endif
 
+/* What stands between these is a routine of BLAS or LAPACK, of whose calls DOD_VERBOSE prints a line.
+   The library itself gives it a C++ name: the C name is that of a door before it, which
+   src/service/routines.cpp makes for every such routine. */
+#ifdef dod_corvane_thread_EXPORTS
+#define DOD_BEGIN_ROUTINES
+#define DOD_END_ROUTINES
+#endif
+#ifndef DOD_BEGIN_ROUTINES
+#define DOD_BEGIN_ROUTINES DOD_BEGIN_C
+#define DOD_END_ROUTINES DOD_END_C
+#endif
+
 /* Each list calls M with the precision letter and the element type. */
 #define DOD_FOR_EACH_REAL(M) M(s, float) M(d, double)
 #define DOD_FOR_EACH_COMPLEX(M) M(c, dod_complex_float) M(z, dod_complex_double)

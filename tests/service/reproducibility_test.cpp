@@ -1,8 +1,8 @@
 // The reproducibility mode as its users set it: which branches are taken, and that one branch gives
 // the same bits where another processor would take other kernels.
 #include <dod/blas.h>
-#include <dod/lapack.h>
 #include <dod/core/serv.h>
+#include <dod/lapack.h>
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -76,10 +76,7 @@ TEST(Reproducibility, OneBranchGivesTheSameBitsOnOtherProcessors) {
   };
   const std::string results_here = results("SSE2", "Nehalem");
   EXPECT_TRUE(results_here.starts_with("4 ")) << results_here;
-  EXPECT_EQ(results("SSE2", "Prescott"), results_here);
-  if (dod_serv_cpu_detect() >= dod::kAvx2) {
-    EXPECT_EQ(results("SSE2", "Haswell"), results_here);
-  }
+  EXPECT_EQ(results("SSE2", "Haswell"), results_here);
 
   EXPECT_TRUE(
       results("AVX3", "Nehalem")

@@ -1,5 +1,7 @@
 // The banner and the lines of verbose mode, to the letter.
+#include <dod/blas.h>
 #include <dod/core/serv.h>
+#include <dod/lapack.h>
 #include <dod/serv.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
@@ -7,6 +9,7 @@
 #include <fstream>
 #include <set>
 #include <sstream>
+#include <vector>
 
 #include "core/service/profile.hpp"
 #include "tests/kit/process.hpp"
@@ -112,6 +115,46 @@ TEST(Verbose, AppendsToTheFileNamedOrSaysThatItCannot) {
   EXPECT_TRUE(warned.starts_with(
       "DOD_VERBOSE WARNING: unable to open output file. Print to STDOUT\nDOD_VERBOSE Telvar"))
       << warned;
+}
+
+// Each call is followed by what its line is to say.
+FRESH_CASE(calls) {
+  const int64_t n = 300, none = 0, one = 1;
+  std::vector<double> a(n * n), x(n, 1);
+  for (int64_t i = 0; i < n; ++i) a[i * (n + 1)] = i + 1;
+  std::vector<int64_t> pivots(n);
+  const double alpha = 2;
+  const auto address = [](const void* data) { return data; };
+
+  dod_blas_daxpy(&n, &alpha, a.data(), &one, x.data(), &one);
+  std::printf("DAXPY(300,%p,%p,1,%p,1)\n", address(&alpha), address(a.data()), address(x.data()));
+  const double sum = dod_blas_dasum(&n, x.data(), &one);
+  std::printf("DASUM(300,%p,1)\n", address(x.data()));
+  if (sum != 302) std::puts("a wrong sum");
+  // Many calls of the library's own follow from this one.
+  int64_t info = -5;
+  dod_lapack_dgetrf(&n, &n, a.data(), &n, pivots.data(), &info);
+  std::printf("DGETRF(300,300,%p,300,%p,0)\n", address(a.data()), address(pivots.data()));
+  dod_blas_dtrsv("U", "N", "n", &none, nullptr, &one, nullptr, &one);
+  std::printf("DTRSV(U,N,n,0,(nil),1,(nil),1)\n");
+  dod_blas_daxpy_batch(&n, &alpha, nullptr, &one, nullptr, &one, &none, nullptr, 0);
+  std::printf("DAXPY_BATCH(%p,%p,(nil),%p,(nil),%p,%p,(nil),0)\n", address(&n), address(&alpha),
+              address(&one), address(&one), address(&none));
+}
+
+TEST(Verbose, PrintsTheCallsOfTheUserAlone) {
+  std::istringstream output(test::run_fresh("calls", {{"DOD_VERBOSE", "1"}}).output);
+  std::string banner, line, expected;
+  std::getline(output, banner);
+  int calls = 0;
+  for (; std::getline(output, line) && std::getline(output, expected); ++calls) {
+    EXPECT_TRUE(line.starts_with("DOD_VERBOSE " + expected + " ")) << line << "\n" << expected;
+  }
+  EXPECT_EQ(calls, 5);
+  for (const char* off : {"", "0"}) {
+    EXPECT_EQ(test::run_fresh("calls", {{"DOD_VERBOSE", off}}).output.find("DOD_VERBOSE"),
+              std::string::npos);
+  }
 }
 
 }  // namespace
