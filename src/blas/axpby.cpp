@@ -12,7 +12,7 @@ void axpby(int64_t n, T alpha, const T* x, int64_t incx, T beta, T* y, int64_t i
   if (n <= 0 || (alpha == T{} && beta == T{1})) return;
   const int threads = incx && incy ? threads_for<T>(n) : 1;
   split(n, threads, [=](Slice s) {
-    core::axpby(s.length, alpha, s.of(x, incx), incx, beta, s.of(y, incy), incy);
+    Kernels<T>::axpby(s.length, alpha, s.of(x, incx), incx, beta, s.of(y, incy), incy);
   });
 }
 

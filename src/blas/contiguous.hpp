@@ -13,7 +13,7 @@ class ContiguousVector {
   ContiguousVector(int64_t n, const T* x, int64_t incx) : vector_(x) {
     if (incx == 1) return;
     copy_ = allocate<T>(n);
-    if (copy_) core::copy(n, x, incx, copy_.get(), 1);
+    if (copy_) Kernels<T>::copy(n, x, incx, copy_.get(), 1);
     vector_ = copy_.get();
   }
 

@@ -23,7 +23,7 @@ void gemv_batch(const char* trans, Integers m, Integers n, const T* alpha, A a, 
   for (int64_t g = 0, first = 0; g < groups.count; first += groups.sizes[g++]) {
     for (int64_t i = first; is_alone(g) && i < first + groups.sizes[g]; ++i) {
       Threaded<T>::gemv(trans[g], m[g], n[g], alpha[g], a[i], lda[g], x[i], incx[g], beta[g], y[i],
-                     incy[g]);
+                        incy[g]);
     }
   }
 
@@ -38,9 +38,9 @@ void gemv_batch(const char* trans, Integers m, Integers n, const T* alpha, A a, 
     const int64_t cost = rows * columns / 4 + 4 * kCall;
     const bool whole = step_y == 0;  // only one thread may write one element
     return Task{terms > 0 && !is_alone(g) ? length : 0, cost, whole, [=](int64_t problem, Slice s) {
-                  core::gemv(op, plain ? s.length : rows, plain ? columns : s.length, factor,
-                             a[problem] + s.start * (plain ? 1 : ld), ld, x[problem], step_x, old,
-                             s.of(y[problem], step_y), step_y);
+                  Kernels<T>::gemv(op, plain ? s.length : rows, plain ? columns : s.length, factor,
+                                   a[problem] + s.start * (plain ? 1 : ld), ld, x[problem], step_x,
+                                   old, s.of(y[problem], step_y), step_y);
                 }};
   });
 }

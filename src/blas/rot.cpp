@@ -7,12 +7,12 @@
 namespace dod {
 namespace {
 
-template <class T, class C, class S>
-void rot(int64_t n, T* x, int64_t incx, T* y, int64_t incy, const C* c, const S* s) {
+template <class Kernel, class T, class C, class S>
+void rot(Kernel kernel, int64_t n, T* x, int64_t incx, T* y, int64_t incy, const C* c, const S* s) {
   if (n <= 0) return;
   const int threads = incx && incy ? threads_for<T>(n) : 1;
   split(n, threads, [=](Slice slice) {
-    core::rot(slice.length, slice.of(x, incx), incx, slice.of(y, incy), incy, c, s);
+    kernel(slice.length, slice.of(x, incx), incx, slice.of(y, incy), incy, c, s);
   });
 }
 
@@ -22,17 +22,17 @@ void rotm(int64_t n, T* x, int64_t incx, T* y, int64_t incy, const T* param) {
   if (n <= 0 || param[0] == kIdentity) return;
   const int threads = incx && incy ? threads_for<T>(n) : 1;
   split(n, threads, [=](Slice s) {
-    core::rotm(s.length, s.of(x, incx), incx, s.of(y, incy), incy, param);
+    Kernels<T>::rotm(s.length, s.of(x, incx), incx, s.of(y, incy), incy, param);
   });
 }
 
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(p, T, C, S)                                                                      \
+#define EXPORT(p, T, C, S)                                                                       \
   void dod_blas_##p##rot(const int64_t* n, T* x, const int64_t* incx, T* y, const int64_t* incy, \
-                         const C* c, const S* s) {                                              \
-    dod::rot(*n, x, *incx, y, *incy, c, s);                                                     \
+                         const C* c, const S* s) {                                               \
+    dod::rot(dod::ByValue{dod_blas_x##p##rot}, *n, x, *incx, y, *incy, c, s);                    \
   }
 DOD_FOR_EACH_ROT(EXPORT)
 #undef EXPORT

@@ -25,7 +25,7 @@ void axpy_batch(Integers n, const T* alpha, X x, Integers incx, Y y, Integers in
                 const Groups& groups) {
   vector_batch<T>(n, x, incx, y, incy, groups, [=](int64_t g) {
     return [factor = alpha[g]](int64_t length, auto... vectors) {
-      if (factor != T{}) core::axpy(length, factor, vectors...);
+      if (factor != T{}) Kernels<T>::axpy(length, factor, vectors...);
     };
   });
 }
@@ -33,7 +33,7 @@ void axpy_batch(Integers n, const T* alpha, X x, Integers incx, Y y, Integers in
 template <class T, class X, class Y>
 void copy_batch(Integers n, X x, Integers incx, Y y, Integers incy, const Groups& groups) {
   vector_batch<T>(n, x, incx, y, incy, groups, [](int64_t) {
-    return [](int64_t length, auto... vectors) { core::copy(length, vectors...); };
+    return [](int64_t length, auto... vectors) { Kernels<T>::copy(length, vectors...); };
   });
 }
 
