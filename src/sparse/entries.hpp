@@ -110,23 +110,24 @@ std::optional<Matrix<T, I>> written_out(const Matrix<T, I>& from, const Variant&
   const Terms terms(variant, a.diagonal_rows());
   const bool turned = variant.operation == 't', mirrored = !turned && scatters(variant);
   const Conjugation<T> mirror(variant.type == 'h');
-  auto made =
-      collect<T, I>(turned ? a.columns : a.rows, turned ? a.rows : a.columns,
-                    threads_for_entries(double(a.entries())), [&](Worker worker, const auto& put) {
-                      const Range lines = rows_of(a, worker);
-                      for (int64_t i = lines.start; i < lines.end(); ++i) {
-                        const Range counted = terms.columns(i);
-                        for (int64_t entry = a.begin(i); entry < a.end(i); ++entry) {
-                          const int64_t j = a.column(entry);
-                          if (!within(counted, j) || (i == j && i < terms.unit_diagonal)) continue;
-                          const T value = a.val[entry];
-                          put(turned ? j : i, turned ? i : j, value);
-                          if (mirrored && i != j) put(j, i, mirror(value));
-                        }
-                        if (i < terms.unit_diagonal) put(i, i, T{1});
-                      }
-                    });
-  return made;
+  const auto deliver = [&](Worker worker, const auto& put) {
+    const Range lines = rows_of(a, worker);
+    for (int64_t i = lines.start; i < lines.end(); ++i) {
+      const Range counted = terms.columns(i);
+      const bool has_one = i < terms.unit_diagonal;
+      if (has_one) put(i, i, T{1});
+      for (int64_t entry = a.begin(i); entry < a.end(i); ++entry) {
+        const int64_t j = a.column(entry);
+        if (!within(counted, j) || (has_one && i == j)) continue;
+        const T value = a.val[entry];
+        put(turned ? j : i, turned ? i : j, value);
+        if (mirrored && i != j) put(j, i, mirror(value));
+      }
+    }
+  };
+  const int workers = threads_for_entries(double(a.entries()));
+  return turned ? collect<T, I>(a.columns, a.rows, workers, deliver)
+                : collect<T, I>(a.rows, a.columns, workers, deliver);
 }
 
 // The rows for a use of a CSR or CSC matrix: itself where they are, else a matrix that was written

@@ -6,6 +6,7 @@
 
 #include <mutex>
 #include <set>
+#include <thread>
 
 #include "core/sparse/sliced.hpp"
 #include "tests/kit/memory.hpp"
@@ -83,6 +84,7 @@ Triplets<T> stored_for(const sparse_descr& descr, const Triplets<T>& wide,
 TYPED_TEST(SparseMvTest, MultipliesForEveryOperationAndDescriptor) {
   using T = typename TypeParam::T;
   using I = typename TypeParam::I;
+  dod_serv_set_num_threads(3);  // enough to share the rows, in thousands of calls
   const T alpha = random_vector<T>(1, 5)[0], beta = T(0.7);
   const auto square = random_triplets<T>(300, 300), wide = random_triplets<T>(250, 700, 2);
   for (const sparse_descr& descr : all_descriptors()) {
@@ -221,6 +223,25 @@ TYPED_TEST(SparseMvTest, TakesSymmetricMatricesWithFurtherColumns) {
     // With one triangle stored, the further columns have no mirror.
     EXPECT_EQ((Routines<T, I>::mv(10, T(1), a, {21, 41, 50}, x.data(), T(0), y.data())), 3);
   }
+}
+
+// The first product makes a copy by rows, which all threads then share.
+TYPED_TEST(SparseMvTest, ServesSeveralThreadsAtOnce) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const auto stored = banded<T>(900, 900);
+  const auto x = random_vector<T>(900);
+  const auto expected = plain_product(operand(stored, 10, {20, 0, 0}), 1, T(1), x, T(0), x);
+  const Stored<T, I> a(stored, 'o', 1);
+  std::vector<std::vector<T>> results(4, std::vector<T>(900));
+  std::vector<std::thread> callers;
+  for (auto& y : results) {
+    callers.emplace_back([&] {
+      EXPECT_EQ((Routines<T, I>::mv(10, T(1), a, {20, 0, 0}, x.data(), T(0), y.data())), 0);
+    });
+  }
+  for (auto& caller : callers) caller.join();
+  for (const auto& y : results) EXPECT_LT(max_difference(y, expected), tolerance<T>(900));
 }
 
 // optimize says so, and the calls do without.
