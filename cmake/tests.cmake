@@ -11,7 +11,7 @@ target_link_libraries(test_kit PUBLIC dod_corvane_thread GTest::gtest OpenMP::Op
 
 # ./test takes these words, each of which chooses some of the programs: a domain, a program's own name, or
 # `sampled`: one for each way in which threads share work, for the sanitizers.
-set(sampled blas_elementwise_test blas_gemv_test lapack_getrf_test spblas_csr_test service_callers_test)
+set(sampled blas_elementwise_test blas_gemv_test lapack_getrf_test spblas_csr_test service_callers_test service_team_test)
 file(GLOB_RECURSE test_sources CONFIGURE_DEPENDS tests/*_test.cpp)
 foreach(source ${test_sources})
   cmake_path(RELATIVE_PATH source BASE_DIRECTORY ${PROJECT_SOURCE_DIR}/tests OUTPUT_VARIABLE name)

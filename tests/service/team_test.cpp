@@ -1,0 +1,68 @@
+// How the members of a team meet and draw parts: every part once, whatever team OpenMP grants.
+#include "src/service/team.hpp"
+
+#include <gtest/gtest.h>
+#include <omp.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <vector>
+
+#include "tests/kit/process.hpp"
+
+// The library keeps its own to itself; where threads run makes no difference here.
+namespace dod {
+int current_processor() { return 0; }
+void leave_leader(int, int) {}
+}  // namespace dod
+
+namespace {
+
+// In each round everyone draws parts, of which each is to come once, and adds to plain numbers that
+// all read after the meeting. Returns the team's size, or 0 when something was wrong.
+int meet_many_times(int threads) {
+  constexpr int kRounds = 100, kParts = 7;
+  std::atomic<int> wrong{0}, granted{0};
+  std::vector<int> draws(kParts), words(threads);
+  dod::run_team(threads, [&](dod::Member me) {
+    granted = me.size;
+    for (int round = 1; round <= kRounds; ++round) {
+      for (int64_t part; (part = me.next_part()) < kParts;) ++draws[part];
+      words[me.index] = round;
+      me.meet();
+      for (int draw : draws) wrong += draw != round;
+      for (int i = 0; i < me.size; ++i) wrong += words[i] != round;
+      me.meet();
+    }
+  });
+  return wrong ? 0 : granted.load();
+}
+
+TEST(Team, DrawsEveryPartOnceBetweenMeetings) {
+  for (int threads : {1, 2, 5, 9, 3}) EXPECT_EQ(meet_many_times(threads), threads);
+}
+
+TEST(Team, WorksInSomebodysRegion) {
+  for (int levels : {1, 2}) {
+    omp_set_max_active_levels(levels);
+    std::atomic<int> right{0};
+#pragma omp parallel num_threads(3)
+    right += meet_many_times(4) == (levels == 1 ? 1 : 4);
+    EXPECT_EQ(right, 3) << levels;
+  }
+}
+
+FRESH_CASE(ask_for_five) { std::exit(meet_many_times(5)); }
+TEST(Team, WorksWithFewerThreadsThanAskedFor) {
+  EXPECT_EQ(test::run_fresh("ask_for_five", {{"OMP_THREAD_LIMIT", "3"}}).status, 3);
+}
+
+TEST(Team, RunsEveryPartOnce) {
+  for (int64_t parts : {0, 1, 6, 1000}) {
+    std::vector<std::atomic<int>> runs(parts);
+    dod::run_parts(parts, 4, [&](int64_t part) { ++runs[part]; });
+    for (const auto& count : runs) EXPECT_EQ(count, 1);
+  }
+}
+
+}  // namespace
