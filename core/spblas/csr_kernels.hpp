@@ -1,32 +1,278 @@
-// The CSR kernels. Each element type has a source of its own that stamps them.
+// The CSR kernels: one walk through a row's entries gathers from B, scatters into C, or both. Each
+// element type has a source of its own that stamps them.
 #pragma once
 
 #include <algorithm>
-#include <cstring>
 #include <limits>
 #include <type_traits>
 
-#include "core/service/arithmetic.hpp"
-#include "core/service/simd.hpp"
+#include "core/spblas/columns.hpp"
 #include "core/spblas/csr.hpp"
-#include "core/spblas/divisor.hpp"
 #include "core/spblas/terms.hpp"
 
 namespace dod {
 namespace {
 
-DOD_TARGET_AVX2
-namespace avx2 {
-#include "core/spblas/csr_kernels.inc"
+// How many entries ahead the kernels fetch the rows of a dense matrix, and the end of the entries
+// for which they do: it costs more than it gains where the second-level cache holds the matrix.
+constexpr int64_t kAhead = 16;
+template <class T, class I>
+DOD_INLINED inline int64_t fetching_end(const Csr<T, I>& a, const Range& rows, const auto& dense) {
+  constexpr int64_t kCacheBytes = 512 << 10;
+  const bool cached = dense.rows * dense.leading * int64_t(sizeof(T)) <= kCacheBytes;
+  return a.contiguous() && !cached ? a.end(rows.end() - 1) - kAhead : 0;
 }
-DOD_TARGET_END
 
-// What every x86-64 processor has.
-namespace sse2 {
-#include "core/spblas/csr_kernels.inc"
+// Rows of a general matrix times a single vector, which may be fetched ahead.
+template <bool kFetches, class T, class I>
+DOD_INLINED inline void gather_vector(const Terms& terms, const Csr<T, I> a, const Range& rows,
+                                      T alpha, const T* b, T beta, T* y) {
+  constexpr int64_t kAhead = 64;
+  const int64_t fetching = kFetches ? a.end(a.rows - 1) - kAhead : 0;
+  const Conjugation<T> conjugated(terms.gathered_conjugate);
+  const T* const x = b - a.base;
+  const auto product = [&](int64_t entry) DOD_INLINED {
+    if (kFetches && entry < fetching) __builtin_prefetch(&x[a.indx[entry + kAhead]]);
+    return times(conjugated(a.val[entry]), x[a.indx[entry]]);
+  };
+  for (int64_t row = rows.start; row < rows.end(); ++row) {
+    int64_t entry = a.begin(row);
+    const int64_t end = a.end(row);
+    T sum{}, other{};  // two, as each addition waits for the one before it
+    for (; entry + 2 <= end; entry += 2) {
+      sum += product(entry);
+      other += product(entry + 1);
+    }
+    if (entry < end) sum += product(entry);
+    const T result = times(alpha, sum + other);
+    // With beta 0 the old value takes no part: it may be NaN.
+    y[row] = beta == T{} ? result : result + times(beta, y[row]);
+  }
 }
 
-bool has_avx2() { return processor_profile().code_path >= kAvx2; }
+template <bool kAllEntries, bool kBByRows, bool kCByRows, class T, class I>
+DOD_INLINED inline void gather(const Terms& terms, const Csr<T, I> a, const Range& all_rows,
+                               T alpha, const Dense<const T>& b, T beta, const Dense<T>& c) {
+  const Conjugation<T> conjugated(terms.gathered_conjugate);
+  for_panels<T, kBByRows>(all_rows, c.columns,
+                          [&](const Range& rows, int64_t column, auto width) DOD_INLINED {
+                            const Block<const T, width, kBByRows> x(b, column);
+                            const Block<T, width, kCByRows> y(c, column);
+                            const int64_t fetching = fetching_end(a, rows, b);
+                            for (int64_t row = rows.start; row < rows.end(); ++row) {
+                              const Range counted = terms.columns(row);
+                              Sum<T, width> sum, other,
+                                  result;  // two sums, as each addition waits for the one before it
+                              const auto add = [&](Sum<T, width>& to, int64_t entry) DOD_INLINED {
+                                const int64_t j = a.column(entry);
+                                if (!kAllEntries && !within(counted, j)) return;
+                                if (entry < fetching) x.fetch(a.column(entry + kAhead));
+                                to.add(conjugated(a.val[entry]), x[j]);
+                              };
+                              if (row < terms.unit_diagonal) sum.add(T{1}, x[row]);
+                              int64_t entry = a.begin(row);
+                              const int64_t end = a.end(row);
+                              for (; entry + 2 <= end; entry += 2) {
+                                add(sum, entry);
+                                add(other, entry + 1);
+                              }
+                              if (entry < end) add(sum, entry);
+                              result.add(alpha, sum.total());
+                              result.add(alpha, other.total());
+                              // With beta 0 the old value takes no part: it may be NaN.
+                              if (beta != T{}) result.add(beta, y[row]);
+                              y.put(row, result.total());
+                            }
+                          });
+}
+
+// Extends reach by all that the entries of some rows name, so that a scattering loop needn't look.
+template <class T, class I>
+DOD_INLINED inline Range extended(Range reach, const Csr<T, I>& a, const Range& rows,
+                                  const Dense<T>& c) {
+  if (reach.length == c.rows) return reach;
+  I low = std::numeric_limits<I>::max(), high = std::numeric_limits<I>::min();
+  const auto look = [&](int64_t begin, int64_t end) DOD_INLINED {
+    for (int64_t entry = begin; entry < end; ++entry) {
+      low = std::min(low, a.indx[entry]);
+      high = std::max(high, a.indx[entry]);
+    }
+  };
+  if (a.contiguous()) {
+    look(a.begin(rows.start), a.end(rows.end() - 1));
+  } else {
+    for (int64_t row = rows.start; row < rows.end(); ++row) look(a.begin(row), a.end(row));
+  }
+  if (low > high) return reach;
+  return extended(reach, {low - a.base, int64_t{high} - low + 1}, c);
+}
+
+// For a single vector, which needs none of the registers' width.
+template <bool kGathers, bool kAllEntries, class T, class I>
+DOD_INLINED inline void scatter_vector(const Terms& terms, const Csr<T, I> a, const Range& all_rows,
+                                       T alpha, const T* x, const Dense<T>& c, Range& reach) {
+  const Conjugation<T> gathered(terms.gathered_conjugate), scattered(terms.scattered_conjugate);
+  const int64_t own_rows = kGathers ? a.rows : terms.unit_diagonal;
+  T* const y = c.at;
+  for_panels<T, false>(all_rows, 1, [&](const Range& rows, int64_t, auto) DOD_INLINED {
+    reach = extended(reach, a, rows, c);
+    reach = extended(reach, {rows.start, std::min(rows.end(), own_rows) - rows.start}, c);
+    for (int64_t row = rows.start; row < rows.end(); ++row) {
+      const Range counted = terms.columns(row);
+      const T scaled = times(alpha, x[row]), own = terms.scattered_negative ? -scaled : scaled;
+      T sum{}, before{};
+      if (row < own_rows) before = row < terms.unit_diagonal ? y[row] + scaled : y[row];
+      for (int64_t entry = a.begin(row), end = a.end(row); entry < end; ++entry) {
+        const int64_t j = a.column(entry);
+        if (!kAllEntries && !within(counted, j)) continue;
+        const T value = a.val[entry];
+        if (kGathers) sum += times(gathered(value), x[j]);
+        y[j] += times(scattered(value), own);
+      }
+      // The mirrored diagonal has been added to the row once more; this drops it.
+      if (row < own_rows) y[row] = before + times(alpha, sum);
+    }
+  });
+}
+
+template <bool kGathers, bool kAllEntries, bool kByRows, class T, class I>
+DOD_INLINED inline void scatter(const Terms& terms, const Csr<T, I> a, const Range& all_rows,
+                                T alpha, const Dense<const T>& b, const Dense<T>& c, Range& reach) {
+  const Conjugation<T> gathered(terms.gathered_conjugate), scattered(terms.scattered_conjugate);
+  const int64_t own_rows = kGathers ? a.rows : terms.unit_diagonal;
+  for_panels<T, kByRows>(
+      all_rows, c.columns, [&](const Range& rows, int64_t column, auto width) DOD_INLINED {
+        if (column == 0) {
+          reach = extended(reach, a, rows, c);
+          reach = extended(reach, {rows.start, std::min(rows.end(), own_rows) - rows.start}, c);
+        }
+        const Block<const T, width, kByRows> x(b, column);
+        const Block<T, width, kByRows> y(c, column);
+        const int64_t fetching = fetching_end(a, rows, c);
+        for (int64_t row = rows.start; row < rows.end(); ++row) {
+          const Range counted = terms.columns(row);
+          Sum<T, width> scaled, sum, result;
+          scaled.add(terms.scattered_negative ? -alpha : alpha, x[row]);
+          const Elements<T, width> own = scaled.total();
+          if (row < own_rows) result.by_real = y[row];
+          if (row < terms.unit_diagonal) result.by_real.lanes += own.lanes;
+          const Factor<T, width> spread(own);
+          for (int64_t entry = a.begin(row), end = a.end(row); entry < end; ++entry) {
+            const int64_t j = a.column(entry);
+            if (!kAllEntries && !within(counted, j)) continue;
+            if (entry < fetching) y.fetch(a.column(entry + kAhead));
+            const T value = a.val[entry];
+            if (kGathers) sum.add(gathered(value), x[j]);
+            Elements<T, width> out = y[j];
+            spread.add_to(out, scattered(value));
+            y.put(j, out);
+          }
+          if (row >= own_rows) continue;
+          // The mirrored diagonal has been added to the row once more; this drops it.
+          result.add(alpha, sum.total());
+          y.put(row, result.total());
+        }
+      });
+}
+
+template <class T, class I>
+DOD_INLINED inline void gather_variant(const Variant& variant, const Csr<T, I>& a,
+                                       const Range& rows, T alpha, const Dense<const T>& b, T beta,
+                                       const Dense<T>& c) {
+  if (variant.type == 'g' && c.columns == 1 && !b.by_rows && !c.by_rows) {
+    // What the processor fetches by itself is enough, unless the entries are scattered.
+    const bool scattered = a.outgrows_caches() && rows.length > 0 &&
+                           a.places_from(a.begin(rows.start)) > a.kSample / 2;
+    return fixed(scattered, [&](auto fetches) DOD_INLINED {
+      gather_vector<fetches>(Terms(variant, a.diagonal_rows()), a, rows, alpha, b.at, beta, c.at);
+    });
+  }
+  fixed(variant.type == 'g', [&](auto all_entries) DOD_INLINED {
+    const Terms terms(variant, a.diagonal_rows());
+    if (!b.by_rows) return gather<all_entries, false, false>(terms, a, rows, alpha, b, beta, c);
+    fixed(c.by_rows, [&](auto by_rows) DOD_INLINED {
+      gather<all_entries, true, by_rows>(terms, a, rows, alpha, b, beta, c);
+    });
+  });
+}
+
+template <class T, class I>
+DOD_INLINED inline void scatter_variant(const Variant& variant, const Csr<T, I>& a,
+                                        const Range& rows, T alpha, const Dense<const T>& b,
+                                        const Dense<T>& c, Range& reach) {
+  const Terms terms(variant, a.diagonal_rows());
+  const auto run = [&](auto gathers, auto all_entries) DOD_INLINED {
+    if (c.columns == 1 && !c.by_rows) {
+      return scatter_vector<gathers, all_entries>(terms, a, rows, alpha, b.at, c, reach);
+    }
+    fixed(c.by_rows, [&](auto by_rows) DOD_INLINED {
+      scatter<gathers, all_entries, by_rows>(terms, a, rows, alpha, b, c, reach);
+    });
+  };
+  if (gathers(variant)) return run(std::true_type(), std::false_type());
+  fixed(variant.type == 'g',
+        [&](auto all_entries) DOD_INLINED { run(std::false_type(), all_entries); });
+}
+
+// Rows of X := M^-1 X, each when those that it needs are done: step is 1 from the first row on, or
+// -1. A row's entries are visited in the same order, so that the processor can work on those whose
+// X is long known while it waits for the last. A transposed row takes its share off the others.
+template <bool kTransposed, int kWidth, bool kByRows, class T, class I>
+DOD_INLINED inline void solve_rows(const Variant& variant, const Csr<T, I> a, int64_t step,
+                                   const Range& rows, const Block<T, kWidth, kByRows>& x) {
+  const Terms others({variant.operation, variant.type, variant.triangle, '_'}, 0);
+  const Conjugation<T> conjugated(others.gathered_conjugate);
+  const bool unit = variant.diagonal == 'u';
+  const auto for_entries = [&a, step](int64_t row, auto visit) DOD_INLINED {
+    int64_t entry = step > 0 ? a.begin(row) : a.end(row) - 1;
+    for (int64_t left = a.end(row) - a.begin(row); left > 0; --left, entry += step) {
+      visit(a.column(entry), a.val[entry]);
+    }
+  };
+  int64_t row = step > 0 ? rows.start : rows.end() - 1;
+  for (int64_t left = rows.length; left > 0; --left, row += step) {
+    const Range counted = others.columns(row);
+    T diagonal{};
+    Sum<T, kWidth> left_over{x[row], {}};
+    for_entries(row, [&](int64_t column, T value) DOD_INLINED {
+      if (column == row) diagonal += value;
+      if (!kTransposed && within(counted, column)) left_over.add(-conjugated(value), x[column]);
+    });
+    Elements<T, kWidth> own = left_over.total();
+    if (!unit) own = quotient<kWidth>(own, Divisor<T>(conjugated(diagonal)));
+    x.put(row, own);
+    if (!kTransposed) continue;
+    const Factor<T, kWidth> spread(own);
+    for_entries(row, [&](int64_t column, T value) DOD_INLINED {
+      if (!within(counted, column)) return;
+      Elements<T, kWidth> out = x[column];
+      spread.add_to(out, -conjugated(value));
+      x.put(column, out);
+    });
+  }
+}
+
+template <class T, class I>
+DOD_INLINED inline void solve_variant(const Variant& variant, const Csr<T, I>& a,
+                                      const Dense<T>& x) {
+  if (variant.type == 'd' && variant.diagonal == 'u') return;
+  const bool transposed = !gathers(variant);
+  const int64_t step = (variant.triangle == 'u') == transposed ? 1 : -1;
+  // As for products: the next panel finds the entries of so many rows in the cache.
+  constexpr int64_t kRows = 512;
+  fixed(transposed, [&](auto transposes) DOD_INLINED {
+    fixed(x.by_rows, [&](auto by_rows) DOD_INLINED {
+      for (int64_t done = 0; done < a.rows; done += kRows) {
+        const int64_t length = std::min(kRows, a.rows - done);
+        const Range rows{step > 0 ? done : a.rows - done - length, length};
+        for_panels<T, by_rows>(
+            rows, x.columns, [&](const Range& rows, int64_t column, auto width) DOD_INLINED {
+              solve_rows<transposes>(variant, a, step, rows, Block<T, width, by_rows>(x, column));
+            });
+      }
+    });
+  });
+}
 
 }  // namespace
 
@@ -34,19 +280,18 @@ bool has_avx2() { return processor_profile().code_path >= kAvx2; }
   void dod_spblas_##w##p##csr_gather(const Csr<T, I>& a, const Variant& variant,                  \
                                      const Range& rows, const T& alpha, const Dense<const T>& b,  \
                                      const T& beta, const Dense<T>& c) {                          \
-    const auto run = has_avx2() ? avx2::gather_variant<T, I> : sse2::gather_variant<T, I>;        \
-    run(variant, a, rows, alpha, b, beta, c);                                                     \
+    run_on_processor([&](auto)                                                                    \
+                         DOD_INLINED { gather_variant(variant, a, rows, alpha, b, beta, c); });   \
   }                                                                                               \
   void dod_spblas_##w##p##csr_scatter(const Csr<T, I>& a, const Variant& variant,                 \
                                       const Range& rows, const T& alpha, const Dense<const T>& b, \
                                       const Dense<T>& c, Range& reach) {                          \
-    const auto run = has_avx2() ? avx2::scatter_variant<T, I> : sse2::scatter_variant<T, I>;      \
-    run(variant, a, rows, alpha, b, c, reach);                                                    \
+    run_on_processor([&](auto)                                                                    \
+                         DOD_INLINED { scatter_variant(variant, a, rows, alpha, b, c, reach); }); \
   }                                                                                               \
   void dod_spblas_##w##p##csr_solve(const Csr<T, I>& a, const Variant& variant,                   \
                                     const Dense<T>& x) {                                          \
-    const auto run = has_avx2() ? avx2::solve_variant<T, I> : sse2::solve_variant<T, I>;          \
-    run(variant, a, x);                                                                           \
+    run_on_processor([&](auto) DOD_INLINED { solve_variant(variant, a, x); });                    \
   }
 
 }  // namespace dod

@@ -68,6 +68,16 @@ void copy_rows(const Dense<const T>& from, Range rows, const Dense<T>& to, T fac
   }
 }
 
+// Rows of C := C + alpha B: what ones on the diagonal of a matrix add.
+template <class T>
+void add_rows(T alpha, const Dense<const T>& b, Range rows, const Dense<T>& c) {
+  for (int64_t column = 0; column < c.columns; ++column) {
+    for (int64_t row = rows.start; row < rows.end(); ++row) {
+      c(row, column) += times(alpha, b(row, column));
+    }
+  }
+}
+
 constexpr bool within(const Range& range, int64_t i) {
   return uint64_t(i - range.start) < uint64_t(range.length);
 }

@@ -9,8 +9,8 @@
 
 #include "core/service/buffer.hpp"
 #include "core/service/letter.hpp"
+#include "src/spblas/by_rows.hpp"
 #include "src/spblas/threads.hpp"
-#include "src/spblas/transpose.hpp"
 
 namespace dod {
 namespace {
@@ -114,9 +114,9 @@ int64_t add(char trans, int64_t request, int64_t m, int64_t n, const T* a_val, c
                       : three_arrays(m, n, b_val, b_indx, b_pntr);
   // Finding an entry's place takes a few times as long as multiplying it.
   const int threads = threads_for_entries(4 * double(a.entries() + b.entries()) + double(m));
-  std::optional<Transpose<T, I>> transpose;
+  std::optional<ByRows<T, I>> transpose;
   if (transposed) {
-    transpose.emplace(b, is_letter(trans, 'C'), threads);
+    transpose = transpose_of(b, is_letter(trans, 'C'), threads);
     if (!transpose->made()) return kNoMemory;
     b = transpose->matrix();
   }
@@ -152,9 +152,9 @@ int64_t multiply_sparse(char trans, int64_t request, int64_t sort, int64_t m, in
   c.sorted = sorted.c;
 
   const int threads = threads_for_entries(product_work(a, b));
-  std::optional<Transpose<T, I>> transpose;
+  std::optional<ByRows<T, I>> transpose;
   if (transposed) {
-    transpose.emplace(a, is_letter(trans, 'C'), threads);
+    transpose = transpose_of(a, is_letter(trans, 'C'), threads);
     if (!transpose->made()) return kNoMemory;
     a = transpose->matrix();
   }
@@ -182,9 +182,9 @@ void multiply_dense(char trans, int64_t m, int64_t n, int64_t k, const T* a_val,
   const auto b = three_arrays(transposed ? m : n, k, b_val, b_indx, b_pntr);
   const Dense<T> result{c, ldc, false, transposed ? n : m, k};
   const int threads = threads_for_entries(product_work(a, b) + double(result.rows) * double(k));
-  std::optional<Transpose<T, I>> transpose;
+  std::optional<ByRows<T, I>> transpose;
   if (transposed) {
-    if (threads > 1) transpose.emplace(a, conjugated, threads);
+    if (threads > 1) transpose = transpose_of(a, conjugated, threads);
     if (!transpose || !transpose->made()) {
       return core::csr_multiply_dense_transposed(a, conjugated, b, result);
     }

@@ -9,19 +9,6 @@
 namespace dod {
 namespace {
 
-// Whether entries near each other seldom name neighbouring rows of B, and B is too large for the
-// second-level cache.
-template <class T, class I>
-bool is_scattered(const Csr<T, I>& a) {
-  constexpr int64_t kSamples = 16, kCached = 1 << 14, kSample = Csr<T, I>::kSample;
-  if (!a.contiguous() || a.columns < kCached || a.entries() < kSamples * kSample) return false;
-  int64_t places = 0;
-  for (int64_t i = 0; i < kSamples; ++i) {
-    places += a.places_from(a.begin(0) + (a.entries() - kSample) * i / (kSamples - 1));
-  }
-  return places > kSamples * kSample / 2;
-}
-
 // Shares the rows of C for a variant that does not scatter.
 template <class T, class I>
 void multiply_rows(const Variant& variant, const Csr<T, I>& a, T alpha, const Dense<const T>& b,

@@ -52,4 +52,17 @@ int parts_of(const Csr<T, I>& a, int threads) {
   return a.outgrows_caches() ? threads * kPartsForThread : threads;
 }
 
+// Whether entries near each other seldom name neighbouring rows of B, and B is too large for the
+// second-level cache.
+template <class T, class I>
+bool is_scattered(const Csr<T, I>& a) {
+  constexpr int64_t kSamples = 16, kCached = 1 << 14, kSample = Csr<T, I>::kSample;
+  if (!a.contiguous() || a.columns < kCached || a.entries() < kSamples * kSample) return false;
+  int64_t places = 0;
+  for (int64_t i = 0; i < kSamples; ++i) {
+    places += a.places_from(a.begin(0) + (a.entries() - kSample) * i / (kSamples - 1));
+  }
+  return places > kSamples * kSample / 2;
+}
+
 }  // namespace dod

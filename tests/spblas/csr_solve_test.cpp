@@ -3,15 +3,18 @@
 #include <dod/serv.h>
 #include <dod/spblas.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
-#include <atomic>
+#include <mutex>
+#include <set>
 
 #include "core/spblas/csr.hpp"
 #include "tests/spblas/matrix.hpp"
 
 namespace {
 
-std::atomic<int> solves{0};  // calls of the kernel below
+std::mutex solvers_lock;
+std::set<pid_t> solvers;  // threads that have called the kernel below
 
 }  // namespace
 
@@ -19,7 +22,10 @@ void dod::dod_spblas_dcsr_solve(const Csr<double, int64_t>& a, const Variant& va
                                 const Dense<double>& x) {
   static const auto real =
       reinterpret_cast<decltype(&dod_spblas_dcsr_solve)>(dlsym(RTLD_NEXT, "dod_spblas_dcsr_solve"));
-  ++solves;
+  {
+    std::lock_guard guard(solvers_lock);
+    solvers.insert(gettid());
+  }
   real(a, variant, x);
 }
 
@@ -177,10 +183,10 @@ TEST(CsrSolve, SharesTheRightHandSides) {
   std::vector<double> c(m * n);
   dod_serv_set_dynamic(0);
   dod_serv_set_num_threads(4);
-  solves = 0;
+  solvers.clear();
   dod_spblas_dod_dcsrsm("N", &m, &n, &one, "TLNF", a.val.data(), a.indx.data(), a.pntrb.data(),
                         a.ends(), b.data(), &m, c.data(), &m);
-  EXPECT_EQ(solves, 4);
+  EXPECT_EQ(solvers.size(), 4);
 }
 
 }  // namespace

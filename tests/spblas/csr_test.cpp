@@ -68,20 +68,6 @@ struct Routines;
   };
 DOD_FOR_EACH_TYPE_AND_WIDTH(ROUTINES)
 
-std::vector<Letters> all_letters() {
-  std::vector<Letters> all;
-  for (char transa : {'N', 'T', 'C'}) {
-    for (char type : {'G', 'S', 'H', 'T', 'A', 'D'}) {
-      for (char triangle : {'L', 'U'}) {
-        for (char diagonal : {'N', 'U'}) {
-          for (char base : {'F', 'C'}) all.push_back({transa, {type, triangle, diagonal, base}});
-        }
-      }
-    }
-  }
-  return all;
-}
-
 // One thread also stands for a processor without new instructions.
 void use_threads(int count, bool dynamic = false) {
   static const int32_t machine = dod::processor_profile().code_path;

@@ -135,6 +135,20 @@ struct Letters {
   int64_t base() const { return matdescra[3] == 'F'; }
 };
 
+inline std::vector<Letters> all_letters() {
+  std::vector<Letters> all;
+  for (char transa : {'N', 'T', 'C'}) {
+    for (char type : {'G', 'S', 'H', 'T', 'A', 'D'}) {
+      for (char triangle : {'L', 'U'}) {
+        for (char diagonal : {'N', 'U'}) {
+          for (char base : {'F', 'C'}) all.push_back({transa, {type, triangle, diagonal, base}});
+        }
+      }
+    }
+  }
+  return all;
+}
+
 // op(A) as the letters define it.
 template <class T>
 Triplets<Wide<T>> operand(const Triplets<T>& stored, const Letters& letters) {

@@ -1,0 +1,141 @@
+// A few neighbouring columns of dense matrices in vector registers, for the kernels of every sparse
+// format. All of it takes on the instruction set of the kernel that it is used in.
+#pragma once
+
+#include <cstring>
+#include <type_traits>
+
+#include "core/service/arithmetic.hpp"
+#include "core/service/simd.hpp"
+#include "core/spblas/dense.hpp"
+#include "core/spblas/divisor.hpp"
+
+namespace dod {
+
+// kWidth neighbouring elements of a row of a dense matrix: one vector of real numbers, which the
+// compiler cuts into those that the processor has.
+template <class T, int kWidth>
+using Elements = Lanes<Real<T>, kWidth* int(sizeof(T))>;
+
+// A sum of multiples of elements. What the imaginary parts of the factors add is turned but once.
+template <class T, int kWidth>
+struct Sum {
+  using Some = Elements<T, kWidth>;
+  Some by_real, by_imaginary;
+
+  DOD_INLINED void add(T factor, const Some& x) {
+    by_real.lanes += std::real(factor) * x.lanes;
+    if constexpr (kParts<T> != 1) by_imaginary.lanes += std::imag(factor) * x.lanes;
+  }
+  DOD_INLINED Some total() const {
+    if constexpr (kParts<T> == 1) {
+      return by_real;
+    } else {
+      return {by_real.lanes + by_imaginary.turned().lanes};
+    }
+  }
+};
+
+template <int kWidth, class T>
+DOD_INLINED inline Elements<T, kWidth> quotient(const Elements<T, kWidth>& x,
+                                                const Divisor<T>& divisor) {
+  if constexpr (kParts<T> == 1) {
+    return {x.lanes / divisor.by};
+  } else {
+    Sum<T, kWidth> sum;
+    sum.add(divisor.inverse, {divisor.scale * x.lanes});
+    return sum.total();
+  }
+}
+
+// Elements of which many multiples are taken.
+template <class T, int kWidth>
+struct Factor {
+  using Some = Elements<T, kWidth>;
+  Some plain, turned;
+
+  DOD_INLINED explicit Factor(const Some& x) : plain(x) {
+    if constexpr (kParts<T> != 1) turned = x.turned();
+  }
+  DOD_INLINED void add_to(Some& sum, T factor) const {
+    sum.lanes += std::real(factor) * plain.lanes;
+    if constexpr (kParts<T> != 1) sum.lanes += std::imag(factor) * turned.lanes;
+  }
+};
+
+// kWidth neighbouring columns of a dense matrix, held by the row or by the column. Where fewer are
+// left, but more than half as many, the second half starts early and repeats some of the first.
+template <class T, int kWidth, bool kByRows>
+struct Block {
+  using Some = Elements<std::remove_const_t<T>, kWidth>;
+  static constexpr int kHalf = kWidth > 2 ? kWidth / 2 : kWidth;  // two are never cut
+  static constexpr int kRun = kByRows ? kHalf : 1;                // elements side by side
+  T* at;
+  int64_t leading, repeated;
+
+  DOD_INLINED Block(const Dense<T>& dense, int64_t column)
+      : at(&dense(0, column)),
+        leading(dense.leading),
+        repeated(std::max<int64_t>(column + kWidth - dense.columns, 0)) {}
+  DOD_INLINED T* run(int64_t row, int column) const {
+    const int64_t from = column < kHalf ? column : column - repeated;
+    return kByRows ? at + row * leading + from : at + row + from * leading;
+  }
+  DOD_INLINED Some operator[](int64_t row) const {
+    Some some;
+    for (int i = 0; i < kWidth; i += kRun) {
+      if constexpr (kRun == 1 && Some::kCount == kWidth) {
+        some.lanes[i] = *run(row, i);  // the compiler would copy two floats through integers
+      } else {
+        std::memcpy(element(some, i), run(row, i), kRun * sizeof(T));
+      }
+    }
+    return some;
+  }
+  DOD_INLINED void put(int64_t row, Some some) const {
+    for (int i = 0; i < kWidth; i += kRun) {
+      std::memcpy(run(row, i), element(some, i), kRun * sizeof(T));
+    }
+  }
+  DOD_INLINED static void* element(Some& some, int i) {
+    return reinterpret_cast<char*>(&some.lanes) + i * sizeof(T);
+  }
+  // Rows that neighbouring entries name may lie far apart; one or two columns are dense enough
+  // without.
+  DOD_INLINED void fetch(int64_t row) const {
+    if constexpr (kByRows && kWidth > 2) {
+      __builtin_prefetch(run(row, 0));
+      __builtin_prefetch(run(row, kWidth - 1));
+    }
+  }
+};
+
+// Calls work(rows, column, width) for panels of a few columns: each takes one walk through the
+// entries, and the rows of a panel are few enough that the next one finds their entries in the
+// cache.
+template <int kWidth, class Work>
+DOD_INLINED inline void for_widths(const Range& rows, int64_t column, int64_t columns, Work work) {
+  for (; columns - column > kWidth / 2; column += kWidth) {
+    work(rows, column, std::integral_constant<int, kWidth>());
+  }
+  if constexpr (kWidth > 1) for_widths<kWidth / 2>(rows, column, columns, work);
+}
+
+template <class T, bool kByRows, class Work>
+DOD_INLINED inline void for_panels(const Range& rows, int64_t columns, Work work) {
+  constexpr int64_t kRows = 512;
+  // At least a cache line; but each column that lies apart is a stream of its own to fetch.
+  constexpr int kWidth = kByRows ? std::max<int>(64 / sizeof(T), 8) : 4;
+  for (int64_t start = rows.start; start < rows.end(); start += kRows) {
+    for_widths<kWidth>({start, std::min(kRows, rows.end() - start)}, 0, columns, work);
+  }
+}
+
+// Calls work with a constant, for which the compiler makes a loop of its own.
+template <class Work>
+DOD_INLINED inline void fixed(bool value, Work work) {
+  if (value) return work(std::true_type());
+  work(std::false_type());
+}
+
+}  // namespace dod

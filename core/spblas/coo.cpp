@@ -1,0 +1,89 @@
+// The COO product kernel.
+#include "core/spblas/coo.hpp"
+
+#include <limits>
+
+#include "core/spblas/columns.hpp"
+#include "core/spblas/terms.hpp"
+
+namespace dod {
+namespace {
+
+// Extends reach by all rows that the entries may add to, so that the loop needn't look.
+template <class T, class I>
+DOD_INLINED inline Range extended(Range reach, const Coo<T, I>& a, const Range& entries,
+                                  bool mirrors, const Dense<T>& c) {
+  if (reach.length == c.rows) return reach;
+  I low = std::numeric_limits<I>::max(), high = std::numeric_limits<I>::min();
+  const auto look = [&](const I* indices) DOD_INLINED {
+    for (int64_t entry = entries.start; entry < entries.end(); ++entry) {
+      low = std::min(low, indices[entry]);
+      high = std::max(high, indices[entry]);
+    }
+  };
+  look(a.rowind);
+  if (mirrors) look(a.colind);
+  return extended(reach, {low - a.base, int64_t{high} - low + 1}, c);
+}
+
+// While entries stay in one row of C, it stays in registers.
+template <bool kMirrors, bool kAllEntries, int kWidth, bool kByRows, class T, class I>
+DOD_INLINED inline void scatter(const Terms& terms, const Coo<T, I> a, const Range& entries,
+                                T alpha, const Block<const T, kWidth, kByRows>& x,
+                                const Block<T, kWidth, kByRows>& y) {
+  const Conjugation<T> gathered(terms.gathered_conjugate), scattered(terms.scattered_conjugate);
+  const T mirrored = terms.scattered_negative ? -alpha : alpha;
+  int64_t row = a.row(entries.start);
+  Elements<T, kWidth> own = y[row];
+  for (int64_t entry = entries.start; entry < entries.end(); ++entry) {
+    const int64_t i = a.row(entry), j = a.column(entry);
+    if (!kAllEntries && !within(terms.columns(i), j)) continue;
+    if (i != row) {
+      y.put(row, own);
+      own = y[row = i];
+    }
+    const T value = a.val[entry];
+    Factor<T, kWidth>(x[j]).add_to(own, times(alpha, gathered(value)));
+    if (kMirrors && i != j) {
+      Elements<T, kWidth> other = y[j];
+      Factor<T, kWidth>(x[i]).add_to(other, times(mirrored, scattered(value)));
+      y.put(j, other);
+    }
+  }
+  y.put(row, own);
+}
+
+template <class T, class I>
+DOD_INLINED inline void scatter_variant(const Variant& variant, const Coo<T, I>& a,
+                                        const Range& all_entries, T alpha, const Dense<const T>& b,
+                                        const Dense<T>& c, Range& reach) {
+  const Terms terms(variant, a.diagonal_rows());
+  const auto run = [&](auto mirrors, auto counts_all) DOD_INLINED {
+    fixed(c.by_rows, [&](auto by_rows) DOD_INLINED {
+      for_panels<T, by_rows>(all_entries, c.columns,
+                             [&](const Range& entries, int64_t column, auto width) DOD_INLINED {
+                               if (column == 0) reach = extended(reach, a, entries, mirrors, c);
+                               scatter<mirrors, counts_all>(
+                                   terms, a, entries, alpha,
+                                   Block<const T, width, by_rows>(b, column),
+                                   Block<T, width, by_rows>(c, column));
+                             });
+    });
+  };
+  if (scatters(variant)) return run(std::true_type(), std::false_type());
+  fixed(variant.type == 'g',
+        [&](auto counts_all) DOD_INLINED { run(std::false_type(), counts_all); });
+}
+
+}  // namespace
+
+#define EXPORT(w, I, p, T)                                                                        \
+  void dod_spblas_##w##p##coo_scatter(const Coo<T, I>& a, const Variant& variant,                 \
+                                      const Range& entries, const T& alpha,                       \
+                                      const Dense<const T>& b, const Dense<T>& c, Range& reach) { \
+    run_on_processor(                                                                             \
+        [&](auto) DOD_INLINED { scatter_variant(variant, a, entries, alpha, b, c, reach); });     \
+  }
+DOD_FOR_EACH_TYPE_AND_WIDTH(EXPORT)
+
+}  // namespace dod
