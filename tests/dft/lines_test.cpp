@@ -1,0 +1,124 @@
+// Complex lines of every length, wherever they lie, against their defining sums, for every
+// instruction set.
+#include "core/dft/lines.hpp"
+
+#include <gtest/gtest.h>
+
+#include "tests/dft/sums.hpp"
+#include "tests/kit/memory.hpp"
+#include "tests/kit/threaded.hpp"
+
+namespace {
+
+using dod::kBackward;
+using dod::kForward;
+
+template <class T>
+class DftLines : public test::ThreadedTest {
+ protected:
+  using R = test::Real<T>;
+
+  // Transforms lines of x from one layout into another, in place where these are the same.
+  std::vector<T> transformed(const std::vector<T>& x, int64_t n, int64_t lines, dod::Direction way,
+                             dod::Lines<const T> from, dod::Lines<T> to) {
+    std::vector<T> input(lines * n * 3), output;
+    for (int64_t l = 0; l < lines; ++l) {
+      for (int64_t j = 0; j < n; ++j) input[l * from.distance + j * from.stride] = x[l * n + j];
+    }
+    output = input;
+    const bool in_place = from.stride == to.stride && from.distance == to.distance;
+    from.first = in_place ? output.data() : input.data();
+    to.first = output.data();
+    const dod::PlanPointer plan = dod::plan_lines<R>(n);
+    EXPECT_EQ(dod::core::transform(*plan, way, R(0.5), lines, from, to), 0);
+    std::vector<T> y(lines * n);
+    for (int64_t l = 0; l < lines; ++l) {
+      for (int64_t j = 0; j < n; ++j) y[l * n + j] = output[l * to.distance + j * to.stride];
+    }
+    return y;
+  }
+};
+using Types = testing::Types<std::complex<float>, std::complex<double>>;
+TYPED_TEST_SUITE(DftLines, Types);
+
+TYPED_TEST(DftLines, AgreeWithSumsAtEveryLength) {
+  using T = TypeParam;
+  constexpr int64_t kLines = 19;  // a register full, and some
+  for (int64_t n = 1; n <= 300; ++n) {
+    const std::vector<T> x = test::random_vector<T>(kLines * n, n);
+    std::vector<T> forward = x, backward(x.size());
+    for (int64_t l = 0; l < kLines; ++l) {
+      test::transform_line(&forward[l * n], {n, 1}, -1);
+      for (int64_t k = 0; k < n; ++k) {
+        forward[l * n + k] *= 0.5;
+        backward[l * n + (n - k) % n] = forward[l * n + k];
+      }
+    }
+    // Side by side, one after the other, and with gaps.
+    const dod::Lines<T> columns = {nullptr, kLines, 1}, rows = {nullptr, 1, n},
+                        gaps = {nullptr, 2, 2 * n + 1};
+    const auto constant = [](dod::Lines<T> lines) {
+      return dod::Lines<const T>{nullptr, lines.stride, lines.distance};
+    };
+    for (const int32_t path : {dod::kAvx512, dod::kAvx2, dod::kBaseline}) {
+      this->pretend(path);
+      const double tolerance = test::tolerance<T>(n);
+      for (const auto& [from, to] : {std::pair(columns, columns), {rows, rows}, {gaps, rows}}) {
+        EXPECT_LT(test::max_difference(
+                      this->transformed(x, n, kLines, kForward, constant(from), to), forward),
+                  tolerance)
+            << n << " path " << path << " stride " << from.stride;
+        EXPECT_LT(test::max_difference(
+                      this->transformed(x, n, kLines, kBackward, constant(from), to), backward),
+                  tolerance)
+            << n << " path " << path << " stride " << from.stride;
+      }
+      // A single line takes another way.
+      const std::vector<T> line(x.begin(), x.begin() + n),
+          expected(forward.begin(), forward.begin() + n);
+      EXPECT_LT(test::max_difference(this->transformed(line, n, 1, kForward, constant(rows), rows),
+                                     expected),
+                tolerance)
+          << n << " path " << path << " alone";
+    }
+  }
+}
+
+// Powers, products, primes; a few results of each.
+TYPED_TEST(DftLines, AgreeWithSumsAtGreatLengths) {
+  using T = TypeParam;
+  using Wide = test::Wide<T>;
+  for (const int64_t n : {1 << 12, 1 << 17, 60'060, 3 * 50'653, 1009, 65'537, 50 * 1009}) {
+    const std::vector<T> x = test::random_vector<T>(n, n);
+    const std::vector<T> y = this->transformed(x, n, 1, kForward, {nullptr, 1, n}, {nullptr, 1, n});
+    for (const int64_t k : {int64_t(0), int64_t(1), n / 3, n / 2, n - 1}) {
+      Wide sum = 0;
+      for (int64_t j = 0; j < n; ++j) {
+        using Real = typename Wide::value_type;
+        const Real angle = -2 * std::numbers::pi_v<Real> * (__int128(j) * k % n) / n;
+        sum += Wide(x[j]) * std::polar<Real>(1, angle);
+      }
+      EXPECT_LT(std::abs(Wide(y[k]) - sum / Wide(2)), test::tolerance<T>(n)) << n << " at " << k;
+    }
+  }
+}
+
+TYPED_TEST(DftLines, TellWhenMemoryIsShort) {
+  using T = TypeParam;
+  for (const int64_t n : {1024, 1009, 7 * 211}) {
+    bool failed = true;
+    for (int nth = 1; failed; ++nth) {
+      const test::FailingAllocation failing(nth);
+      const dod::PlanPointer plan = dod::plan_lines<test::Real<T>>(n);
+      failed = failing.failed();
+      EXPECT_EQ(plan == nullptr, failed) << n << " allocation " << nth;
+    }
+    const dod::PlanPointer plan = dod::plan_lines<test::Real<T>>(n);
+    std::vector<T> x(n * 64);
+    const test::FailingAllocation failing(1);
+    EXPECT_EQ(dod::core::transform(*plan, kForward, 1, 64, {x.data(), 64, 1}, {x.data(), 64, 1}),
+              1);
+  }
+}
+
+}  // namespace
