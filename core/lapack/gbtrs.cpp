@@ -39,15 +39,16 @@ class BandFactors {
     for (int64_t j = 0; j < n_; j += kWidth) {
       const Panel l = load_lower(j);
       interchange(l, 1, nrhs, b + j, ldb);
-      core::trsm('L', 'L', 'N', 'U', l.width, nrhs, 1, p_, l.height, b + j, ldb);
-      core::gemm('N', 'N', l.height - l.width, nrhs, l.width, -1, p_ + l.width, l.height, b + j,
-                 ldb, 1, b + j + l.width, ldb);
+      Kernels<T>::trsm('L', 'L', 'N', 'U', l.width, nrhs, 1, p_, l.height, b + j, ldb);
+      Kernels<T>::gemm('N', 'N', l.height - l.width, nrhs, l.width, -1, p_ + l.width, l.height,
+                       b + j, ldb, 1, b + j + l.width, ldb);
     }
     for (int64_t j = last(); j >= 0; j -= kWidth) {
       const Panel u = load_upper(j);
       const int64_t rest = u.height - u.width;
-      core::trsm('L', 'U', 'N', 'N', u.width, nrhs, 1, p_ + rest, u.height, b + j, ldb);
-      core::gemm('N', 'N', rest, nrhs, u.width, -1, p_, u.height, b + j, ldb, 1, b + j - rest, ldb);
+      Kernels<T>::trsm('L', 'U', 'N', 'N', u.width, nrhs, 1, p_ + rest, u.height, b + j, ldb);
+      Kernels<T>::gemm('N', 'N', rest, nrhs, u.width, -1, p_, u.height, b + j, ldb, 1, b + j - rest,
+                       ldb);
     }
   }
 
@@ -55,15 +56,15 @@ class BandFactors {
     for (int64_t j = 0; j < n_; j += kWidth) {
       const Panel u = load_upper(j);
       const int64_t rest = u.height - u.width;
-      core::gemm(trans, 'N', u.width, nrhs, rest, -1, p_, u.height, b + j - rest, ldb, 1, b + j,
-                 ldb);
-      core::trsm('L', 'U', trans, 'N', u.width, nrhs, 1, p_ + rest, u.height, b + j, ldb);
+      Kernels<T>::gemm(trans, 'N', u.width, nrhs, rest, -1, p_, u.height, b + j - rest, ldb, 1,
+                       b + j, ldb);
+      Kernels<T>::trsm('L', 'U', trans, 'N', u.width, nrhs, 1, p_ + rest, u.height, b + j, ldb);
     }
     for (int64_t j = last(); j >= 0; j -= kWidth) {
       const Panel l = load_lower(j);
-      core::gemm(trans, 'N', l.width, nrhs, l.height - l.width, -1, p_ + l.width, l.height,
-                 b + j + l.width, ldb, 1, b + j, ldb);
-      core::trsm('L', 'L', trans, 'U', l.width, nrhs, 1, p_, l.height, b + j, ldb);
+      Kernels<T>::gemm(trans, 'N', l.width, nrhs, l.height - l.width, -1, p_ + l.width, l.height,
+                       b + j + l.width, ldb, 1, b + j, ldb);
+      Kernels<T>::trsm('L', 'L', trans, 'U', l.width, nrhs, 1, p_, l.height, b + j, ldb);
       interchange(l, -1, nrhs, b + j, ldb);
     }
   }
@@ -84,7 +85,8 @@ class BandFactors {
     for (int64_t c = 0; c < l.width; ++c) {
       // Where the matrix had a NaN, a pivot may lie outside the band.
       l.pivots[c] = std::clamp(ipiv_[j + c] - j, c + 1, l.height);
-      if (l.pivots[c] != c + 1) core::swap(c, p_ + c, l.height, p_ + l.pivots[c] - 1, l.height);
+      if (l.pivots[c] != c + 1)
+        Kernels<T>::swap(c, p_ + c, l.height, p_ + l.pivots[c] - 1, l.height);
       std::copy_n(diagonal_ + 1 + (j + c) * ld_, std::min(kl_, n_ - j - c - 1),
                   p_ + c * (l.height + 1) + 1);
     }
@@ -104,7 +106,7 @@ class BandFactors {
   }
 
   void interchange(const Panel& l, int64_t direction, int64_t nrhs, T* b, int64_t ldb) const {
-    core::laswp(nrhs, b, ldb, 1, l.width, l.pivots, direction);
+    Lapack<T>::laswp(nrhs, b, ldb, 1, l.width, l.pivots, direction);
   }
 
   int64_t n_, kl_, above_;  // above_: the diagonals of U beside the main one

@@ -14,7 +14,7 @@ int32_t getrf(int32_t m, int32_t n, T* a, int32_t lda, int32_t* ipiv) {
   const int64_t count = std::max(0, std::min(m, n));
   const Buffer<int64_t> pivots = allocate<int64_t>(count);
   if (!pivots) return kNoMemory;
-  const int64_t info = core::getrf(m, n, a, lda, pivots.get());
+  const int64_t info = Lapack<T>::getrf(m, n, a, lda, pivots.get());
   if (info >= 0) std::copy_n(pivots.get(), count, ipiv);
   return int32_t(info);
 }

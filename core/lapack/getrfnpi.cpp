@@ -14,7 +14,7 @@ int64_t eliminate_columns(int64_t m, int64_t n, T* a, int64_t lda) {
   for (int64_t j = 0; j < n; ++j) {
     T* const x = a + j * lda;
     core::solve_beside(j, a, lda, x);
-    core::getrf_column(m - j, j, a + j, lda, x, pivot, x + j);
+    Lapack<T>::getrf_column(m - j, j, a + j, lda, x, pivot, x + j);
     pivot = x[j];
     if (pivot == T{} && !info) info = j + 1;
   }
@@ -29,9 +29,9 @@ int64_t eliminate(int64_t m, int64_t n, int64_t nfact, T* a, int64_t lda) {
   T* corner = a + nfact * (lda + 1);
   if (n > nfact) {
     const int64_t info = eliminate(m, nfact, nfact, a, lda);
-    core::trsm('L', 'L', 'N', 'U', nfact, n - nfact, 1, a, lda, corner - nfact, lda);
-    core::gemm('N', 'N', m - nfact, n - nfact, nfact, -1, a + nfact, lda, corner - nfact, lda, 1,
-               corner, lda);
+    Kernels<T>::trsm('L', 'L', 'N', 'U', nfact, n - nfact, 1, a, lda, corner - nfact, lda);
+    Kernels<T>::gemm('N', 'N', m - nfact, n - nfact, nfact, -1, a + nfact, lda, corner - nfact, lda,
+                     1, corner, lda);
     return info;
   }
   if (n <= core::kNarrow) return eliminate_columns(m, n, a, lda);

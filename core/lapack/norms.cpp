@@ -6,14 +6,13 @@
 #include <limits>
 
 #include "core/blas/vectors.hpp"
-#include "core/service/simd.hpp"
 #include "core/service/letter.hpp"
-#include "core/service/profile.hpp"
+#include "core/service/simd.hpp"
 
 namespace dod::core {
 namespace {
 
-// What is done to many lanes at once, which the compiler turns into vectors.
+// What is done to so many elements at once the compiler turns into vectors.
 constexpr int kLanes = 16;
 
 inline double modulus(float x) { return std::abs(x); }
@@ -37,7 +36,7 @@ inline double square(const std::complex<R>& x) {
 inline double larger(double a, double b) { return a >= b || a != a ? a : b; }
 
 template <class T>
-[[gnu::always_inline]] inline double largest_of(int64_t n, const T* x) {
+DOD_INLINED inline double largest_of(int64_t n, const T* x) {
   double lanes[kLanes] = {}, nan[kLanes] = {}, found = 0;
   int64_t i = 0;
   for (; i + kLanes <= n; i += kLanes) {
@@ -54,7 +53,7 @@ template <class T>
 
 // The sum of the squares of elements that are divided by scale.
 template <class T>
-[[gnu::always_inline]] inline double squares_of(int64_t n, const T* x, double scale) {
+DOD_INLINED inline double squares_of(int64_t n, const T* x, double scale) {
   return scale == 1 ? add<double>(n, [=](int64_t i) { return square(x[i]); })
                     : add<double>(n, [=](int64_t i) { return square(modulus(x[i]) / scale); });
 }
@@ -65,18 +64,18 @@ struct General {
   const T* a;
   int64_t lda;
 
-  [[gnu::always_inline]] double largest() const {
+  DOD_INLINED double largest() const {
     double found = 0;
     for (int64_t j = 0; j < n; ++j) found = larger(found, largest_of(m, a + j * lda));
     return found;
   }
-  [[gnu::always_inline]] double squares(double scale) const {
+  DOD_INLINED double squares(double scale) const {
     double total = 0;
     for (int64_t j = 0; j < n; ++j) total += squares_of(m, a + j * lda, scale);
     return total;
   }
   template <class R>
-  [[gnu::always_inline]] double largest_column(R*) const {
+  DOD_INLINED double largest_column(R*) const {
     double found = 0;
     for (int64_t j = 0; j < n; ++j) {
       const T* const x = a + j * lda;
@@ -86,7 +85,7 @@ struct General {
   }
   // The rows are summed in blocks that the nearest cache holds, several columns at a time.
   template <class R>
-  [[gnu::always_inline]] double largest_row(R* work) const {
+  DOD_INLINED double largest_row(R* work) const {
     constexpr int64_t kRows = 512;
     double found = 0;
     for (int64_t first = 0; first < m; first += kRows) {
@@ -115,7 +114,7 @@ struct General {
 
 // One triangle that stands for the whole matrix, with the real parts of the diagonal if Hermitian.
 template <bool kHermitian, class T>
-struct Triangle {
+struct StoredTriangle {
   bool upper;
   int64_t n;
   const T* a;
@@ -130,14 +129,14 @@ struct Triangle {
     return kHermitian ? modulus(std::real(x)) : modulus(x);
   }
 
-  [[gnu::always_inline]] double largest() const {
+  DOD_INLINED double largest() const {
     double found = 0;
     for (int64_t j = 0; j < n; ++j) {
       found = larger(found, larger(diagonal(j), largest_of(length(j), column(j))));
     }
     return found;
   }
-  [[gnu::always_inline]] double squares(double scale) const {
+  DOD_INLINED double squares(double scale) const {
     double total = 0;
     for (int64_t j = 0; j < n; ++j) {
       total += square(diagonal(j) / scale) + 2 * squares_of(length(j), column(j), scale);
@@ -146,7 +145,7 @@ struct Triangle {
   }
   // Every element counts for its column and, as its mirror image, for its row.
   template <class R>
-  [[gnu::always_inline]] double largest_row(R* work) const {
+  DOD_INLINED double largest_row(R* work) const {
     std::fill_n(work, n, R(0));
     for (int64_t j = 0; j < n; ++j) {
       const int64_t count = length(j);
@@ -161,13 +160,13 @@ struct Triangle {
     return found;
   }
   template <class R>
-  [[gnu::always_inline]] double largest_column(R* work) const {
+  DOD_INLINED double largest_column(R* work) const {
     return largest_row(work);
   }
 };
 
 template <class Matrix>
-[[gnu::always_inline]] inline double frobenius(const Matrix& a) {
+DOD_INLINED inline double frobenius(const Matrix& a) {
   constexpr double kMost = std::numeric_limits<double>::max();
   const double total = a.squares(1);
   if (total > 1e-200 && total <= kMost) return std::sqrt(total);
@@ -177,34 +176,26 @@ template <class Matrix>
 }
 
 template <class Matrix, class R>
-[[gnu::always_inline]] inline double norm(char letter, const Matrix& a, R* work) {
+DOD_INLINED inline double norm(char letter, const Matrix& a, R* work) {
   if (is_letter(letter, 'M')) return a.largest();
   if (is_letter(letter, 'O') || letter == '1') return a.largest_column(work);
   if (is_letter(letter, 'I')) return a.largest_row(work);
   return is_letter(letter, 'F') || is_letter(letter, 'E') ? frobenius(a) : 0;
 }
 
-DOD_TARGET_AVX2
-template <class Matrix, class R>
-double norm_avx2(char letter, const Matrix& a, R* work) {
-  return norm(letter, a, work);
-}
-DOD_TARGET_END
-
 template <class Matrix, class R>
 R norm_of(char letter, const Matrix& a, R* work) {
-  return R(processor_profile().code_path >= kAvx2 ? norm_avx2(letter, a, work)
-                                                  : norm(letter, a, work));
+  return run_on_processor([=](auto) DOD_INLINED { return R(norm(letter, a, work)); });
 }
 
 }  // namespace
 }  // namespace dod::core
 
-#define EXPORT_TRIANGLE(p, T, R, routine, hermitian)                                              \
-  R dod_lapack_ps_x##p##routine(const char* norm, const char* uplo, const int64_t* n, const T* a, \
-                                const int64_t* lda, R* work) {                                    \
-    const dod::core::Triangle<hermitian, T> matrix{dod::is_letter(*uplo, 'U'), *n, a, *lda};      \
-    return dod::core::norm_of(*norm, matrix, work);                                               \
+#define EXPORT_TRIANGLE(p, T, R, routine, hermitian)                                               \
+  R dod_lapack_ps_x##p##routine(const char* norm, const char* uplo, const int64_t* n, const T* a,  \
+                                const int64_t* lda, R* work) {                                     \
+    const dod::core::StoredTriangle<hermitian, T> matrix{dod::is_letter(*uplo, 'U'), *n, a, *lda}; \
+    return dod::core::norm_of(*norm, matrix, work);                                                \
   }
 #define EXPORT(p, T, R)                                                                         \
   R dod_lapack_ps_x##p##lange(const char* norm, const int64_t* m, const int64_t* n, const T* a, \
@@ -212,9 +203,7 @@ R norm_of(char letter, const Matrix& a, R* work) {
     return dod::core::norm_of(*norm, dod::core::General<T>{*m, *n, a, *lda}, work);             \
   }                                                                                             \
   EXPORT_TRIANGLE(p, T, R, lansy, false)
-EXPORT(s, float, float)
-EXPORT(d, double, double)
-EXPORT(c, dod_complex_float, float)
-EXPORT(z, dod_complex_double, double)
-EXPORT_TRIANGLE(c, dod_complex_float, float, lanhe, true)
-EXPORT_TRIANGLE(z, dod_complex_double, double, lanhe, true)
+DOD_FOR_EACH_TYPE_AND_REAL(EXPORT)
+#undef EXPORT
+#define EXPORT(p, T, R) EXPORT_TRIANGLE(p, T, R, lanhe, true)
+DOD_FOR_EACH_COMPLEX_AND_REAL(EXPORT)

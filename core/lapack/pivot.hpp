@@ -29,7 +29,7 @@ bool has_reciprocal(T pivot) {
 // Divides the n elements below a pivot by it, unless it is zero.
 template <class T>
 void divide_by_pivot(int64_t n, T* x, T pivot) {
-  if (has_reciprocal(pivot)) return scal(n, T(1) / pivot, x, 1);
+  if (has_reciprocal(pivot)) return void(Kernels<T>::scal(n, T(1) / pivot, x, 1));
   if (pivot == T{}) return;
   for (int64_t i = 0; i < n; ++i) x[i] /= pivot;
 }

@@ -178,5 +178,4 @@ DOD_FOR_EACH_REAL(EXPORT)
     *info = 0;                                                                                     \
     dod::core::solve_definite(dod::is_letter(*uplo, 'U'), *n, *nrhs, d, e, b, *ldb);               \
   }
-EXPORT(c, dod_complex_float, float)
-EXPORT(z, dod_complex_double, double)
+DOD_FOR_EACH_COMPLEX_AND_REAL(EXPORT)

@@ -13,8 +13,8 @@ void lacpy(char uplo, int64_t m, int64_t n, const T* a, int64_t lda, T* b, int64
   if (m <= 0 || n <= 0) return;
   // Where the matrices may overlap only one thread keeps the order of the copies.
   const bool apart = b >= a + lda * n || a >= b + ldb * n;
-  const int threads = apart ? threads_for_bytes(double(m) * n * sizeof(T)) : 1;
-  if (threads == 1) return core::lacpy(uplo, m, n, a, lda, b, ldb);
+  const int threads = apart ? threads_for({.bytes = double(m) * n * sizeof(T)}) : 1;
+  if (threads == 1) return Lapack<T>::lacpy(uplo, m, n, a, lda, b, ldb);
   const Part part = part_of(uplo);
   run_team(threads, [=](Member me) {
     mirrored_halves(n, me, [=](Range columns) { copy_columns(part, m, columns, a, lda, b, ldb); });
@@ -24,8 +24,8 @@ void lacpy(char uplo, int64_t m, int64_t n, const T* a, int64_t lda, T* b, int64
 template <class T>
 void laset(char uplo, int64_t m, int64_t n, T alpha, T beta, T* a, int64_t lda) {
   if (m <= 0 || n <= 0) return;
-  const int threads = threads_for_bytes(double(m) * n * sizeof(T));
-  if (threads == 1) return core::laset(uplo, m, n, alpha, beta, a, lda);
+  const int threads = threads_for({.bytes = double(m) * n * sizeof(T)});
+  if (threads == 1) return Lapack<T>::laset(uplo, m, n, alpha, beta, a, lda);
   const Part part = part_of(uplo);
   run_team(threads, [=](Member me) {
     mirrored_halves(n, me,

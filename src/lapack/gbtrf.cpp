@@ -3,11 +3,11 @@
 #include <dod/lapack.h>
 
 #include <algorithm>
-#include <atomic>
 
 #include "core/lapack/kernels.hpp"
+#include "core/service/buffer.hpp"
 #include "src/lapack/arguments.hpp"
-#include "src/service/crew.hpp"
+#include "src/service/team.hpp"
 
 namespace dod {
 namespace {
@@ -19,10 +19,9 @@ class BandLu {
  public:
   // work has room for four times (kl + block) x block elements: three panels, and what the band
   // does not hold of the columns that they reach.
-  BandLu(const RoutineName& name, int64_t m, int64_t n, int64_t kl, int64_t ku, T* ab, int64_t ldab,
-         int64_t* ipiv, int64_t block, T* work)
-      : name_(name),
-        m_(m),
+  BandLu(int64_t m, int64_t n, int64_t kl, int64_t ku, T* ab, int64_t ldab, int64_t* ipiv,
+         int64_t block, T* work)
+      : m_(m),
         n_(n),
         kl_(kl),
         ku_(ku),
@@ -34,14 +33,15 @@ class BandLu {
         panels_(work),
         far_(work + 3 * room_) {}
 
-  int64_t factor(Crew& crew) {
-    crew.each([&](Worker me) { clear_fill(balanced_range(n_, me.index, me.size)); });
-    const int64_t zero = 0;
+  // stop(columns) is asked after each panel, outside of all teams.
+  template <class Stop>
+  int64_t factor(int threads, Stop stop) {
+    run_team(threads, [&](Member me) { clear_fill(me.share(n_)); });
     int64_t reached = 0;  // columns that the interchanges so far can have filled
     Step before{}, step = step_at(0), next;
     for (make_panel(step); step.width > 0; before = step, step = next) {
       const int64_t done = step.end();
-      if (dod_serv_progress(&zero, &done, name_.text, name_.length)) {
+      if (stop(done)) {
         store_panel(before);
         store_panel(step);
         return kStopped;
@@ -49,7 +49,7 @@ class BandLu {
       next = step_at(done);
       const int64_t lowest = *std::max_element(ipiv_ + step.j, ipiv_ + done);
       reached = std::min(n_, std::max(reached, step.j + lowest + ku_));
-      update_all(crew, before, step, next, reached);
+      update_all(threads, before, step, next, reached);
     }
     store_panel(before);
     return info_;
@@ -72,25 +72,24 @@ class BandLu {
   void make_panel(const Step& step) {
     load_panel(step);
     const int64_t zero =
-        core::getrf(step.height, step.width, step.panel, step.height, ipiv_ + step.j);
+        Lapack<T>::getrf(step.height, step.width, step.panel, step.height, ipiv_ + step.j);
     if (zero && !info_) info_ = step.j + zero;
   }
 
   // Brings a panel to all columns that it reaches. So that nobody waits for the next panel, the
   // first thread sees to its columns and factors it meanwhile; the last one stores the panel
   // before.
-  void update_all(Crew& crew, const Step& before, const Step& step, const Step& next,
+  void update_all(int threads, const Step& before, const Step& step, const Step& next,
                   int64_t reached) {
     const int64_t others = std::min(next.end(), reached);
-    const int64_t chunk = std::max<int64_t>(16, (reached - others) / (3 * crew.size()));
-    std::atomic<int64_t> first{others};
-    crew.each([&](Worker me) {
+    const int64_t chunk = std::max<int64_t>(16, (reached - others) / (3 * threads));
+    run_team(threads, [&](Member me) {
       if (me.index == 0 && next.width > 0) {
         update(step, step.end(), others);
         make_panel(next);
       }
       if (me.index == me.size - 1) store_panel(before);
-      for (int64_t j; (j = first.fetch_add(chunk, std::memory_order_relaxed)) < reached;) {
+      for (int64_t j; (j = others + me.next_part() * chunk) < reached;) {
         update(step, j, std::min(reached, j + chunk));
       }
     });
@@ -121,7 +120,7 @@ class BandLu {
     for (int64_t c = step.width - 1; c >= 0; --c) {
       const int64_t row = ipiv_[step.j + c] - 1;
       ipiv_[step.j + c] += step.j;
-      if (row != c) core::swap(c, step.panel + c, step.height, step.panel + row, step.height);
+      if (row != c) Kernels<T>::swap(c, step.panel + c, step.height, step.panel + row, step.height);
     }
     for (int64_t c = 0; c < step.width; ++c) {
       std::copy_n(step.panel + c * step.height, std::min(step.height, c + kl_ + 1),
@@ -150,13 +149,12 @@ class BandLu {
 
   // Applies the panel to columns whose row j stands at b.
   void update(const Step& step, int64_t columns, T* b, int64_t ldb) {
-    core::laswp(columns, b, ldb, 1, step.width, ipiv_ + step.j, 1);
-    core::trsm('L', 'L', 'N', 'U', step.width, columns, 1, step.panel, step.height, b, ldb);
-    core::gemm('N', 'N', step.height - step.width, columns, step.width, -1, step.panel + step.width,
-               step.height, b, ldb, 1, b + step.width, ldb);
+    Lapack<T>::laswp(columns, b, ldb, 1, step.width, ipiv_ + step.j, 1);
+    Kernels<T>::trsm('L', 'L', 'N', 'U', step.width, columns, 1, step.panel, step.height, b, ldb);
+    Kernels<T>::gemm('N', 'N', step.height - step.width, columns, step.width, -1,
+                     step.panel + step.width, step.height, b, ldb, 1, b + step.width, ldb);
   }
 
-  RoutineName name_;
   int64_t m_, n_, kl_, ku_;
   T* band_;
   int64_t ld_;
@@ -170,21 +168,21 @@ template <class T>
 int64_t gbtrf(const RoutineName& name, int64_t m, int64_t n, int64_t kl, int64_t ku, T* ab,
               int64_t ldab, int64_t* ipiv) {
   if (m == 0 || n == 0) return 0;
+  const auto stop = [&](int64_t done) {
+    const int64_t thread = 0;
+    return dod_serv_progress(&thread, &done, name.text, name.length) != 0;
+  };
   const int64_t block = tuning(1, name, m, n);
   // Narrow bands and short matrices do not keep a second thread busy.
   const bool worth_a_team = kl >= block && std::min(m, n) >= 4 * block;
-  const int threads = worth_a_team ? dod_serv_get_max_threads() : 1;
-  if (threads > 1) {
-    const Buffer<T> work = allocate<T>(4 * (kl + block) * block);
-    int64_t info;
-    if (work && Crew::run(threads, [&](Crew& crew) {
-          info = BandLu<T>(name, m, n, kl, ku, ab, ldab, ipiv, block, work.get()).factor(crew);
-        })) {
-      return info;
-    }
+  const int threads =
+      worth_a_team ? threads_for({.multiplications = double(block) * kl * (kl + ku)}) : 1;
+  const Buffer<T> work = threads > 1 ? allocate<T>(4 * (kl + block) * block) : nullptr;
+  if (work) {
+    return BandLu<T>(m, n, kl, ku, ab, ldab, ipiv, block, work.get()).factor(threads, stop);
   }
-  const int64_t info = core::gbtrf(m, n, kl, ku, ab, ldab, ipiv), thread = 0, done = std::min(m, n);
-  return dod_serv_progress(&thread, &done, name.text, name.length) ? kStopped : info;
+  const int64_t info = Lapack<T>::gbtrf(m, n, kl, ku, ab, ldab, ipiv);
+  return stop(std::min(m, n)) ? kStopped : info;
 }
 
 }  // namespace

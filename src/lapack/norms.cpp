@@ -42,84 +42,75 @@ R norm_by_team(Norm norm, int threads, R* parts, Part part) {
 template <class T, class R>
 R lange(char letter, int64_t m, int64_t n, const T* a, int64_t lda, R* work) {
   if (std::min(m, n) == 0) return 0;
-  const int threads = threads_for_bytes(double(m) * n * sizeof(T));
+  const int threads = threads_for({.bytes = double(m) * n * sizeof(T)});
   const Norm norm = norm_of(letter);
   const bool by_rows = norm == Norm::kInfinity || (norm != Norm::kOne && m > n);
   const Buffer<R> parts = threads > 1 ? allocate<R>(threads) : nullptr;
-  if (!parts) return core::lange(letter, m, n, a, lda, work);
+  if (!parts) return Lapack<T>::lange(letter, m, n, a, lda, work);
   return norm_by_team(norm, threads, parts.get(), [=](Member me) {
     if (by_rows) {
-      const Range rows = balanced_range(m, me.index, me.size, 16);
-      return core::lange(letter, rows.length, n, a + rows.start, lda, work + rows.start);
+      const Range rows = me.share(m, 16);
+      return Lapack<T>::lange(letter, rows.length, n, a + rows.start, lda, work + rows.start);
     }
-    const Range columns = balanced_range(n, me.index, me.size);
-    return core::lange(letter, m, columns.length, a + columns.start * lda, lda, work);
+    const Range columns = me.share(n);
+    return Lapack<T>::lange(letter, m, columns.length, a + columns.start * lda, lda, work);
   });
 }
 
-// The kernels of the two kinds of matrices with one stored triangle.
-template <class T>
-struct Symmetric {
-  static auto norm(char letter, char uplo, int64_t n, const T* a, int64_t lda, auto* work) {
-    return core::lansy(letter, uplo, n, a, lda, work);
-  }
-};
-template <class T>
-struct Hermitian {
-  static auto norm(char letter, char uplo, int64_t n, const T* a, int64_t lda, auto* work) {
-    return core::lanhe(letter, uplo, n, a, lda, work);
-  }
-};
+// In what follows norm_kernel is lansy or lanhe.
 
 // Sums of whole rows of the matrix, some at a time: of their square on the diagonal, of the rest of
 // the columns that bear their numbers, and of the rectangle beside the square.
-template <class Kind, class T, class R>
-void row_sums(char uplo, int64_t n, const T* a, int64_t lda, Range rows, R* work) {
+template <class Kernel, class T, class R>
+void row_sums(Kernel norm_kernel, char uplo, int64_t n, const T* a, int64_t lda, Range rows,
+              R* work) {
   constexpr int64_t kRows = 256;
   const bool upper = part_of(uplo) == Part::kUpper;
-  R sums[kRows];
+  R memory[kRows], *const sums = memory;
   for (int64_t first = rows.start; first < rows.end(); first += kRows) {
     const int64_t end = std::min(rows.end(), first + kRows), count = end - first;
-    Kind::norm('I', uplo, count, a + first * (lda + 1), lda, work + first);
+    norm_kernel('I', uplo, count, a + first * (lda + 1), lda, work + first);
     const T* const column = a + first * lda + (upper ? 0 : end);
     for (int64_t i = 0; i < count; ++i) {
-      work[first + i] += core::lange('O', upper ? first : n - end, 1, column + i * lda, lda, sums);
+      work[first + i] +=
+          Lapack<T>::lange('O', upper ? first : n - end, 1, column + i * lda, lda, sums);
     }
-    core::lange('I', count, upper ? n - end : first, a + first + (upper ? end * lda : 0), lda,
-                sums);
+    Lapack<T>::lange('I', count, upper ? n - end : first, a + first + (upper ? end * lda : 0), lda,
+                     sums);
     for (int64_t i = 0; i < count; ++i) work[first + i] += sums[i];
   }
 }
 
 // The largest entry or the Frobenius norm of some columns: of their square on the diagonal and of
 // the rectangle beside it, which the whole matrix holds twice.
-template <class Kind, class T, class R>
-R norm_of_columns(Norm norm, char letter, char uplo, int64_t n, const T* a, int64_t lda,
-                  Range columns, R* work) {
+template <class Kernel, class T, class R>
+R norm_of_columns(Kernel norm_kernel, Norm norm, char letter, char uplo, int64_t n, const T* a,
+                  int64_t lda, Range columns, R* work) {
   const bool upper = part_of(uplo) == Part::kUpper;
   const int64_t row = upper ? 0 : columns.end(), rows = upper ? columns.start : n - columns.end();
   const T* const corner = a + columns.start * lda;
-  const R square = Kind::norm(letter, uplo, columns.length, corner + columns.start, lda, work);
-  const R rectangle = core::lange(letter, rows, columns.length, corner + row, lda, work);
+  const R square = norm_kernel(letter, uplo, columns.length, corner + columns.start, lda, work);
+  const R rectangle = Lapack<T>::lange(letter, rows, columns.length, corner + row, lda, work);
   return combine(norm, square, norm == Norm::kFrobenius ? R(M_SQRT2) * rectangle : rectangle);
 }
 
-template <class Kind, class T, class R>
-R norm_of_triangle(char letter, char uplo, int64_t n, const T* a, int64_t lda, R* work) {
+template <class Kernel, class T, class R>
+R norm_of_triangle(Kernel norm_kernel, char letter, char uplo, int64_t n, const T* a, int64_t lda,
+                   R* work) {
   if (n == 0) return 0;
-  const int threads = threads_for_bytes(double(n) * n / 2 * sizeof(T));
+  const int threads = threads_for({.bytes = double(n) * n / 2 * sizeof(T)});
   const Norm norm = norm_of(letter);
   const Buffer<R> parts = threads > 1 ? allocate<R>(threads) : nullptr;
-  if (!parts) return Kind::norm(letter, uplo, n, a, lda, work);
+  if (!parts) return norm_kernel(letter, uplo, n, a, lda, work);
   return norm_by_team(norm, threads, parts.get(), [=](Member me) {
     R mine = 0;
     mirrored_halves(n, me, [&](Range columns) {
       if (norm != Norm::kOne && norm != Norm::kInfinity) {
         mine = combine(norm, mine,
-                       norm_of_columns<Kind>(norm, letter, uplo, n, a, lda, columns, work));
+                       norm_of_columns(norm_kernel, norm, letter, uplo, n, a, lda, columns, work));
         return;
       }
-      row_sums<Kind>(uplo, n, a, lda, columns, work);
+      row_sums(norm_kernel, uplo, n, a, lda, columns, work);
       for (int64_t i = columns.start; i < columns.end(); ++i) mine = combine(norm, mine, work[i]);
     });
     return mine;
@@ -136,7 +127,7 @@ R norm_of_triangle(char letter, char uplo, int64_t n, const T* a, int64_t lda, R
   }                                                                                         \
   R dod_lapack_##p##lansy(const char* norm, const char* uplo, const int64_t* n, const T* a, \
                           const int64_t* lda, R* work) {                                    \
-    return dod::norm_of_triangle<dod::Symmetric<T>>(*norm, *uplo, *n, a, *lda, work);       \
+    return dod::norm_of_triangle(dod::Lapack<T>::lansy, *norm, *uplo, *n, a, *lda, work);   \
   }
 DOD_FOR_EACH_TYPE_AND_REAL(EXPORT)
 #undef EXPORT
@@ -144,7 +135,6 @@ DOD_FOR_EACH_TYPE_AND_REAL(EXPORT)
 #define EXPORT(p, T, R)                                                                     \
   R dod_lapack_##p##lanhe(const char* norm, const char* uplo, const int64_t* n, const T* a, \
                           const int64_t* lda, R* work) {                                    \
-    return dod::norm_of_triangle<dod::Hermitian<T>>(*norm, *uplo, *n, a, *lda, work);       \
+    return dod::norm_of_triangle(dod::Lapack<T>::lanhe, *norm, *uplo, *n, a, *lda, work);   \
   }
-EXPORT(c, dod_complex_float, float)
-EXPORT(z, dod_complex_double, double)
+DOD_FOR_EACH_COMPLEX_AND_REAL(EXPORT)

@@ -66,5 +66,4 @@ DOD_FOR_EACH_REAL(EXPORT)
       dod_lapack_x##p##pttrs(uplo, n, &count, d, e, b + first * *ldb, ldb, &none);                \
     });                                                                                           \
   }
-EXPORT(c, dod_complex_float, float)
-EXPORT(z, dod_complex_double, double)
+DOD_FOR_EACH_COMPLEX_AND_REAL(EXPORT)

@@ -5,6 +5,8 @@
 #include <dod/core/blas.h>
 #include <unistd.h>
 
+#include <chrono>
+#include <condition_variable>
 #include <map>
 #include <mutex>
 #include <set>
@@ -19,6 +21,8 @@ struct Calls {
 
 std::mutex calls_lock;
 std::map<std::string, Calls> calls;
+std::string awaited;  // the routine whose callers wait for a second one
+std::condition_variable call_came;
 
 }  // namespace
 
@@ -33,11 +37,21 @@ void reset_kernel_calls() {
   calls.clear();
 }
 
+bool is_shared(const std::string& routine, const std::function<void()>& work) {
+  reset_kernel_calls();
+  awaited = routine;
+  work();
+  awaited.clear();
+  return kernel_calls(routine).threads > 1;
+}
+
 void count_kernel_call(const char* routine) {
-  std::lock_guard guard(calls_lock);
+  std::unique_lock guard(calls_lock);
   Calls& seen = calls[routine];
   ++seen.count;
   seen.threads.insert(gettid());
+  if (awaited != routine || seen.threads.size() > 1) return call_came.notify_all();
+  if (seen.count < 500) call_came.wait_for(guard, std::chrono::milliseconds(20));
 }
 
 }  // namespace test

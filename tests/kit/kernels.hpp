@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 
 namespace test {
@@ -15,6 +16,10 @@ struct KernelCalls {
 // What routine, for example "daxpy", was called since the last reset.
 KernelCalls kernel_calls(const std::string& routine);
 void reset_kernel_calls();
+
+// Whether several threads call the routine during work. Until a second one does, each call is held
+// up for a moment, so that a busy machine, which wakes the others late, makes no difference.
+bool is_shared(const std::string& routine, const std::function<void()>& work);
 
 // Called by every counted kernel.
 void count_kernel_call(const char* routine);

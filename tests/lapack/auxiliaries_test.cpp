@@ -83,8 +83,8 @@ TYPED_TEST(AuxiliariesTest, InterchangesRowsInTheOrderOfTheIncrement) {
 
 TYPED_TEST(AuxiliariesTest, ReportsAPivotOutsideTheMatrixOnce) {
   using T = TypeParam;
-  const int64_t n = 400, lda = 20, k1 = 1, k2 = 20, one = 1;
-  for (int64_t bad : {int64_t{0}, int64_t{-5}, lda + 1}) {
+  const int64_t lda = 20, k1 = 1, k2 = 20, one = 1;
+  for (auto [n, bad] : {std::pair<int64_t, int64_t>{400, 0}, {400, -5}, {400, lda + 1}, {3, 0}}) {
     std::vector<int64_t> pivots(k2, lda);
     pivots[13] = bad;
     std::vector<T> a(lda * n);

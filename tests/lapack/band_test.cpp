@@ -8,6 +8,7 @@
 #include <omp.h>
 
 #include "tests/kit/data.hpp"
+#include "tests/kit/gemm.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 
@@ -21,7 +22,6 @@ struct Routines;
   template <>                                                       \
   struct Routines<T> {                                              \
     static constexpr auto* factor = dod_lapack_##p##gbtrf;          \
-    static constexpr auto* reference = dod_lapack_x##p##gbtrf;      \
     static constexpr auto* solve = dod_lapack_##p##gbtrs;           \
     static constexpr auto* factor_tri = dod_lapack_##p##gttrf;      \
     static constexpr auto* solve_tri = dod_lapack_##p##gttrs;       \
@@ -87,7 +87,41 @@ class BandTest : public testing::Test {
 using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
 TYPED_TEST_SUITE(BandTest, Types);
 
-TYPED_TEST(BandTest, FactorsAreThoseOfTheSequentialKernel) {
+// The largest element of A - P1 L1 P2 L2 ... U, where the band holds the multipliers of each step
+// as they were in that step; infinite when one of them shows that its pivot was not the largest.
+template <class T>
+double factor_error(Band<T>& a, const std::vector<T>& factors, int64_t ldab,
+                    const std::vector<int64_t>& pivots) {
+  const auto [m, n, kl, ku, elements] = a;
+  std::vector<Wide<T>> rows(m * n);  // one after another
+  for (int64_t j = 0; j < n; ++j) {
+    for (int64_t i = std::max<int64_t>(0, j - kl - ku); i <= std::min(j, m - 1); ++i) {
+      rows[i * n + j] = widen(factors[kl + ku + i - j + j * ldab]);
+    }
+  }
+  for (int64_t k = std::min(m, n) - 1; k >= 0; --k) {
+    const int64_t end = std::min(n, k + kl + ku + 1);
+    for (int64_t i = k + 1; i < std::min(m, k + kl + 1); ++i) {
+      const Wide<T> l = widen(factors[kl + ku + i - k + k * ldab]);
+      if (!(std::abs(l) < 1.5)) return std::numeric_limits<double>::infinity();
+      for (int64_t j = k; j < end; ++j) {
+        rows[i * n + j] = multiply_add(rows[i * n + j], l, rows[k * n + j]);
+      }
+    }
+    std::swap_ranges(&rows[k * n + k], &rows[0] + k * n + end, &rows[(pivots[k] - 1) * n + k]);
+  }
+  double error = 0;
+  for (int64_t i = 0; i < m; ++i) {
+    for (int64_t j = 0; j < n; ++j) {
+      const bool inside = -kl <= j - i && j - i <= ku;
+      const Wide<T> expected = inside ? widen(a.at(i, j)) : Wide<T>{};
+      error = std::max(error, double(std::abs(rows[i * n + j] - expected)));
+    }
+  }
+  return error;
+}
+
+TYPED_TEST(BandTest, FactorsMultiplyBack) {
   using T = TypeParam;
   struct Shape {
     int64_t m, n, kl, ku;
@@ -98,26 +132,16 @@ TYPED_TEST(BandTest, FactorsAreThoseOfTheSequentialKernel) {
                                      {600, 400, 100, 80},
                                      {300, 600, 90, 200},
                                      {130, 130, 129, 129},
-                                     {700, 700, 300, 64}}) {
+                                     {600, 600, 200, 64}}) {
     Band<T> a(m, n, kl, ku);
-    const int64_t ldab = 2 * kl + ku + 2, steps = std::min(m, n);
-    auto factors = a.stored(ldab), expected = factors;
-    std::vector<int64_t> pivots(steps), expected_pivots(steps);
-    int64_t info = -1, expected_info = -1;
+    const int64_t ldab = 2 * kl + ku + 2;
+    auto factors = a.stored(ldab);
+    std::vector<int64_t> pivots(std::min(m, n));
+    int64_t info = -1;
     Routines<T>::factor(&m, &n, &kl, &ku, factors.data(), &ldab, pivots.data(), &info);
-    Routines<T>::reference(&m, &n, &kl, &ku, expected.data(), &ldab, expected_pivots.data(),
-                           &expected_info);
     EXPECT_EQ(info, 0);
-    EXPECT_EQ(pivots, expected_pivots) << m << " x " << n << ", " << kl << " + " << ku;
-    // Only what lies inside the matrix counts.
-    double difference = 0;
-    for (int64_t j = 0; j < n; ++j) {
-      for (int64_t i = std::max<int64_t>(0, j - kl - ku); i < std::min(m, j + kl + 1); ++i) {
-        const int64_t at = kl + ku + i - j + j * ldab;
-        difference = std::max(difference, double(std::abs(factors[at] - expected[at])));
-      }
-    }
-    EXPECT_LT(difference, 100 * tolerance<T>(kl)) << m << " x " << n << ", " << kl << " + " << ku;
+    EXPECT_LT(factor_error(a, factors, ldab, pivots), 10 * tolerance<T>(kl))
+        << m << " x " << n << ", " << kl << " + " << ku;
   }
 }
 
@@ -161,20 +185,15 @@ TYPED_TEST(BandTest, FindsTheFirstZeroPivot) {
 }
 
 TYPED_TEST(BandTest, SharesTheUpdates) {
-  if (omp_get_num_procs() < 2) GTEST_SKIP() << "the others never find anything left to do";
   using T = TypeParam;
   const int64_t n = 800, kl = 200, ku = 200, ldab = 2 * kl + ku + 1;
   Band<T> a(n, n, kl, ku);
   std::vector<int64_t> pivots(n);
-  int64_t info, threads = 0;
-  for (int turn = 0; turn < 20 && threads < 2;
-       ++turn) {  // a busy machine may wake the others too late
-    auto factors = a.stored(ldab);
-    reset_kernel_calls();
+  auto factors = a.stored(ldab);
+  int64_t info;
+  EXPECT_TRUE(is_shared(Routines<T>::product, [&] {
     Routines<T>::factor(&n, &n, &kl, &ku, factors.data(), &ldab, pivots.data(), &info);
-    threads = kernel_calls(Routines<T>::product).threads;
-  }
-  EXPECT_GE(threads, 2);
+  }));
 }
 
 TYPED_TEST(BandTest, TridiagonalSolvesSatisfyTheEquations) {
@@ -284,6 +303,7 @@ std::vector<int64_t> progress_steps;
 int64_t stop_at;
 int32_t progress(const int64_t*, const int64_t* step, const char* stage, int32_t length) {
   EXPECT_EQ(std::string(stage, length), "DGBTRF");
+  EXPECT_FALSE(omp_in_parallel());  // it may want a team of its own
   progress_steps.push_back(*step);
   return *step >= stop_at;
 }

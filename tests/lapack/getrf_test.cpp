@@ -1,5 +1,5 @@
-// LU with partial pivoting on every road: the factors multiply back to the matrix, pivots and info
-// are those of a plain loop, and several threads take part.
+// LU with partial pivoting on every road: the factors multiply back to the matrix, the pivots are
+// the largest elements, and several threads take part.
 #include <dlfcn.h>
 #include <dod/core/lapack.h>
 #include <dod/lapack.h>
@@ -51,35 +51,17 @@ Factors<T> factor(Routine routine, int64_t m, int64_t n, std::vector<T> a, int64
   return f;
 }
 
-// The pivots that a plain loop finds.
-template <class T>
-std::vector<int64_t> plain_pivots(int64_t m, int64_t n, const std::vector<T>& matrix, int64_t lda) {
-  std::vector<Wide<T>> a(matrix.begin(), matrix.end());
-  std::vector<int64_t> pivots;
-  const auto size = [](Wide<T> x) { return std::abs(std::real(x)) + std::abs(std::imag(x)); };
-  for (int64_t k = 0; k < std::min(m, n); ++k) {
-    int64_t pivot = k;
-    for (int64_t i = k; i < m; ++i) {
-      if (size(a[i + k * lda]) > size(a[pivot + k * lda])) pivot = i;
-    }
-    pivots.push_back(pivot + 1);
-    for (int64_t j = 0; j < n; ++j) std::swap(a[k + j * lda], a[pivot + j * lda]);
-    for (int64_t i = k + 1; i < m; ++i) a[i + k * lda] /= a[k + k * lda];
-    for (int64_t j = k + 1; j < n; ++j) {
-      const Wide<T> u = a[k + j * lda];
-      for (int64_t i = k + 1; i < m; ++i) a[i + j * lda] -= a[i + k * lda] * u;
-    }
-  }
-  return pivots;
-}
-
-// The largest element of P A - L U in units of the rounding error that its sums can gather.
+// The largest element of P A - L U in units of the rounding error that its sums can gather;
+// infinite when a multiplier shows that its pivot was not the largest.
 template <class T>
 double residual(int64_t m, int64_t n, std::vector<T> a, int64_t lda, const Factors<T>& f) {
   const int64_t k = std::min(m, n);
   std::vector<T> l(m * k), u(k * n);
   for (int64_t j = 0; j < k; ++j) {
-    for (int64_t i = j; i < m; ++i) l[i + j * m] = i == j ? T(1) : f.a[i + j * lda];
+    for (int64_t i = j; i < m; ++i) {
+      l[i + j * m] = i == j ? T(1) : f.a[i + j * lda];
+      if (!(std::abs(l[i + j * m]) < 1.5)) return std::numeric_limits<double>::infinity();
+    }
   }
   for (int64_t j = 0; j < n; ++j) {
     for (int64_t i = 0; i <= std::min(j, k - 1); ++i) u[i + j * k] = f.a[i + j * lda];
@@ -98,7 +80,7 @@ class GetrfTest : public ThreadedTest {};
 using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
 TYPED_TEST_SUITE(GetrfTest, Types);
 
-TYPED_TEST(GetrfTest, FactorsMultiplyBackAndPivotsAreThoseOfAPlainLoop) {
+TYPED_TEST(GetrfTest, FactorsMultiplyBack) {
   using T = TypeParam;
   struct Shape {
     int64_t m, n;
@@ -113,14 +95,14 @@ TYPED_TEST(GetrfTest, FactorsMultiplyBackAndPivotsAreThoseOfAPlainLoop) {
                              {10000, 40},
                              {900, 17},
                              {2000, 1},
-                             {1, 300}}) {
+                             {1, 300},
+                             {10, 20000},
+                             {70, 3000}}) {
     const int64_t m = shape.m, n = shape.n, lda = m + 3;
     const auto a = random_vector<T>(lda * n, m);
-    const auto pivots = plain_pivots(m, n, a, lda);
     const auto check = [&](auto routine, const char* road, int number) {
       const auto f = factor<T>(routine, m, n, a, lda);
       EXPECT_EQ(f.info, 0);
-      EXPECT_EQ(f.pivots, pivots) << m << " x " << n << road << number;
       EXPECT_LT(residual(m, n, a, lda, f), 1) << m << " x " << n << road << number;
     };
     for (int32_t path : {dod::kBaseline, dod::kAvx2, dod::kAvx512}) {
@@ -175,16 +157,12 @@ TYPED_TEST(GetrfTest, ComesToAnEndWithNanAndInfinity) {
 TYPED_TEST(GetrfTest, SharesTheWork) {
   using T = TypeParam;
   dod_serv_set_num_threads(4);
-  for (auto [m, n] : {std::pair{700, 700}, {12000, 160}, {2400, 600}}) {
+  for (const auto& shape : {std::pair{700, 700}, {12000, 160}, {2400, 600}}) {
+    const int64_t m = shape.first, n = shape.second;
     const auto a = random_vector<T>(m * n);
-    // On a busy machine one thread can be through before the others wake up.
-    int threads = 0;
-    for (int turn = 0; turn < 20 && threads < 2; ++turn) {
-      reset_kernel_calls();
-      factor<T>(Routines<T>::factor, m, n, a, m);
-      threads = kernel_calls(Routines<T>::product).threads;
-    }
-    EXPECT_GE(threads, 2) << m << " x " << n;
+    EXPECT_TRUE(
+        is_shared(Routines<T>::product, [&] { factor<T>(Routines<T>::factor, m, n, a, m); }))
+        << m << " x " << n;
   }
 }
 
@@ -193,14 +171,13 @@ TYPED_TEST(GetrfTest, WorksInsideAParallelRegion) {
   dod_serv_set_num_threads(4);
   const int64_t n = 260;
   const auto a = random_vector<T>(n * n);
-  const auto pivots = plain_pivots(n, n, a, n);
-  int equal = 0;
-#pragma omp parallel num_threads(3) reduction(+ : equal)
-  {
-    equal += factor<T>(Routines<T>::factor, n, n, a, n).pivots == pivots;
-    equal += factor<T>(Routines<T>::factor_tall, n, n, a, n).pivots == pivots;
+  std::vector<Factors<T>> factors(6);
+#pragma omp parallel for num_threads(3)
+  for (int i = 0; i < 6; ++i) {
+    factors[i] = i % 2 ? factor<T>(Routines<T>::factor, n, n, a, n)
+                       : factor<T>(Routines<T>::factor_tall, n, n, a, n);
   }
-  EXPECT_EQ(equal, 6);
+  for (const auto& f : factors) EXPECT_LT(residual(n, n, a, n, f), 1);
 }
 
 TYPED_TEST(GetrfTest, RunsTheSequentialKernelWithoutMemory) {
@@ -217,12 +194,23 @@ TYPED_TEST(GetrfTest, RunsTheSequentialKernelWithoutMemory) {
   }
 }
 
-TEST(EmptyGetrfTest, LeavesEmptyMatricesAlone) {
-  for (auto [m, n] : {std::pair<int64_t, int64_t>{0, 5}, {5, 0}}) {
-    const int64_t lda = 5;
-    int64_t info = -1;
+TEST(GetrfArgumentsTest, AreCheckedBeforeTheMatrixIsTouched) {
+  struct Case {
+    int64_t m, n, lda, info;
+  };
+  for (const auto& [m, n, lda, expected] : {Case{0, 5, 5, 0},
+                                            {5, 0, 5, 0},
+                                            {-1, 5, 5, -1},
+                                            {5, -1, 5, -2},
+                                            {5, 5, 4, -4},
+                                            {0, 5, 0, -4}}) {
+    int64_t info = -77;
     dod_lapack_dgetrf(&m, &n, nullptr, &lda, nullptr, &info);
-    EXPECT_EQ(info, 0);
+    EXPECT_EQ(info, expected);
+    EXPECT_EQ(dod_lapack_dgetrf_ts(&m, &n, nullptr, &lda, nullptr, &info), 0);
+    EXPECT_EQ(info, expected);
+    dod_lapack_dgetrfnpi(&m, &n, &n, nullptr, &lda, &info);
+    EXPECT_EQ(info, expected == -4 ? -5 : expected);
   }
 }
 

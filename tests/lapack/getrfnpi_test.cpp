@@ -83,16 +83,10 @@ TYPED_TEST(GetrfnpiTest, FindsTheFirstZeroPivot) {
 TYPED_TEST(GetrfnpiTest, SharesTheWork) {
   using T = TypeParam;
   const int64_t n = 700;
-  int threads = 0;
-  for (int turn = 0; turn < 20 && threads < 2;
-       ++turn) {  // a busy machine may wake the others too late
-    auto a = dominant_matrix<T>(n, n);
-    int64_t info;
-    reset_kernel_calls();
-    Routines<T>::eliminate(&n, &n, &n, a.data(), &n, &info);
-    threads = kernel_calls(Routines<T>::product).threads;
-  }
-  EXPECT_GE(threads, 2);
+  auto a = dominant_matrix<T>(n, n);
+  int64_t info;
+  EXPECT_TRUE(is_shared(Routines<T>::product,
+                        [&] { Routines<T>::eliminate(&n, &n, &n, a.data(), &n, &info); }));
 }
 
 }  // namespace

@@ -205,8 +205,7 @@ DOD_LAPACK_KERNELS(DOD_DECLARE)
       const int64_t* ihi, T* h, const int64_t* ldh, T* t, const int64_t* ldt, T* alpha, T* beta,   \
       T* q, const int64_t* ldq, T* z, const int64_t* ldz, T* work, const int64_t* lwork, R* rwork, \
       int64_t* info);
-DOD_DECLARE(c, dod_complex_float, float)
-DOD_DECLARE(z, dod_complex_double, double)
+DOD_FOR_EACH_COMPLEX_AND_REAL(DOD_DECLARE)
 #undef DOD_DECLARE
 
 #define DOD_DECLARE(p, T)                                                                          \
@@ -262,8 +261,7 @@ DOD_FOR_EACH_REAL(DOD_DECLARE)
   DOD_EXPORT void dod_lapack_x##p##pttrs(const char* uplo, const int64_t* n, const int64_t* nrhs, \
                                          const R* d, const T* e, T* b, const int64_t* ldb,        \
                                          int64_t* info);
-DOD_DECLARE(c, dod_complex_float, float)
-DOD_DECLARE(z, dod_complex_double, double)
+DOD_FOR_EACH_COMPLEX_AND_REAL(DOD_DECLARE)
 #undef DOD_DECLARE
 
 /* Norms. work takes the row sums; those of a triangle are its column sums, too. */
@@ -274,10 +272,7 @@ DOD_DECLARE(z, dod_complex_double, double)
   DOD_EXPORT R dod_lapack_ps_x##p##lange(const char* norm, const int64_t* m, const int64_t* n, \
                                          const T* a, const int64_t* lda, R* work);             \
   DOD_DECLARE_TRIANGLE(p, T, R, lansy)
-DOD_DECLARE(s, float, float)
-DOD_DECLARE(d, double, double)
-DOD_DECLARE(c, dod_complex_float, float)
-DOD_DECLARE(z, dod_complex_double, double)
+DOD_FOR_EACH_TYPE_AND_REAL(DOD_DECLARE)
 DOD_DECLARE_TRIANGLE(c, dod_complex_float, float, lanhe)
 DOD_DECLARE_TRIANGLE(z, dod_complex_double, double, lanhe)
 #undef DOD_DECLARE
