@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <link.h>
+#include <pthread.h>
 
 #include <algorithm>
 #include <atomic>
@@ -18,6 +19,14 @@ struct Runtime {
   int (*in_parallel)();
 };
 
+// Held while Linux is asked for its libraries: it locks them, and would leave them locked in the
+// child of a fork that happens meanwhile.
+constinit int32_t libraries_lock = 0;
+__attribute__((constructor)) void keep_forks_apart() {
+  const auto unlock = [] { dod_serv_unlock(&libraries_lock); };
+  pthread_atfork([] { dod_serv_lock(&libraries_lock); }, unlock, unlock);
+}
+
 // A process can have several: Python's packages each bring a copy under a name of its own.
 class Runtimes {
  public:
@@ -32,9 +41,6 @@ class Runtimes {
       *static_cast<uint64_t*>(count) = first->dlpi_adds;
       return 1;
     };
-    dl_iterate_phdr(read_count, &loaded);
-    if (loaded == looked_at_.load(std::memory_order_acquire)) return;
-
     std::vector<std::string> names;
     const auto read_name = [](dl_phdr_info* library, size_t, void* names) {
       const std::string_view path = library->dlpi_name;
@@ -43,27 +49,34 @@ class Runtimes {
       }
       return 0;
     };
-    dl_iterate_phdr(read_name, &names);
-    LockGuard guard(lock_);
+    {
+      LockGuard guard(libraries_lock);
+      dl_iterate_phdr(read_count, &loaded);
+      if (loaded == looked_at_.load(std::memory_order_acquire)) return;
+      dl_iterate_phdr(read_name, &names);
+    }
     for (const std::string& name : names) add(name);
     looked_at_.store(loaded, std::memory_order_release);
   }
 
  private:
-  // The handle stays open, so that the runtime does.
+  // A handle that is kept stays open, so that the runtime does. None is opened or closed under our
+  // lock, which a library may want while another thread loads it.
   void add(const std::string& name) {
-    const int count = count_;
     void* const library = dlopen(name.c_str(), RTLD_LAZY | RTLD_NOLOAD);
-    if (!library) return;
+    if (library && !keep(library)) dlclose(library);
+  }
+
+  bool keep(void* library) {
     const auto in_parallel = reinterpret_cast<int (*)()>(dlsym(library, "omp_in_parallel"));
+    LockGuard guard(lock_);
+    const int count = count_;
     const bool known =
         std::any_of(begin(), end(), [=](const Runtime& r) { return r.library == library; });
-    if (known || !in_parallel || count == kRoom) {
-      dlclose(library);
-      return;
-    }
+    if (known || !in_parallel || count == kRoom) return false;
     found_[count] = {library, in_parallel};
     count_.store(count + 1, std::memory_order_release);
+    return true;
   }
 
   static constexpr int kRoom = 8;

@@ -51,13 +51,11 @@ int32_t max_threads(int32_t domain) {
   introduce_to_openmp();
   if (const int32_t own = local_count(); own > 0) return own;
   const ThreadSettings& s = read_settings();
-  const bool dynamic = s.dynamic == 1;
-  if (dynamic && in_parallel_region()) return 1;
 
   int32_t requested = domain >= 0 && domain <= 4 ? s.count[domain].load() : 0;
   if (requested <= 0) requested = s.count[DOD_DOMAIN_ALL];
   int32_t threads = requested > 0 ? requested : program_max_threads();
-  if (!dynamic) return threads;
+  if (s.dynamic != 1) return threads;
 
   threads = std::min<int32_t>(threads, s.physical_cores);
   // Nobody asked for a count: the processes of one node share its cores.
@@ -66,7 +64,7 @@ int32_t max_threads(int32_t domain) {
     if (s.mpi_thread_level < 1) return 1;
     threads = std::max(1, std::min(threads, s.physical_cores / processes));
   }
-  return threads;
+  return threads > 1 && in_parallel_region() ? 1 : threads;
 }
 
 int32_t set_local(int32_t count) {
