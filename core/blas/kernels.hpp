@@ -68,23 +68,6 @@ DOD_COMPLEX_KERNELS(z, dod_complex_double, double)
 namespace dod::core {
 
 #define DOD_OVERLOADS(p, T)                                                                      \
-  inline void axpy(int64_t n, Plain<T> alpha, const T* x, int64_t incx, T* y, int64_t incy) {    \
-    dod_blas_x##p##axpy(&n, &alpha, x, &incx, y, &incy);                                         \
-  }                                                                                              \
-  inline void axpby(int64_t n, Plain<T> alpha, const T* x, int64_t incx, Plain<T> beta, T* y,    \
-                    int64_t incy) {                                                              \
-    dod_blas_x##p##axpby(&n, &alpha, x, &incx, &beta, y, &incy);                                 \
-  }                                                                                              \
-  inline void copy(int64_t n, const T* x, int64_t incx, T* y, int64_t incy) {                    \
-    dod_blas_x##p##copy(&n, x, &incx, y, &incy);                                                 \
-  }                                                                                              \
-  inline void swap(int64_t n, T* x, int64_t incx, T* y, int64_t incy) {                          \
-    dod_blas_x##p##swap(&n, x, &incx, y, &incy);                                                 \
-  }                                                                                              \
-  inline void gemv(char trans, int64_t m, int64_t n, Plain<T> alpha, const T* a, int64_t lda,    \
-                   const T* x, int64_t incx, Plain<T> beta, T* y, int64_t incy) {                \
-    dod_blas_x##p##gemv(&trans, &m, &n, &alpha, a, &lda, x, &incx, &beta, y, &incy);             \
-  }                                                                                              \
   inline void gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, Plain<T> alpha,    \
                    const T* a, int64_t lda, const T* b, int64_t ldb, Plain<T> beta, T* c,        \
                    int64_t ldc) {                                                                \
@@ -106,37 +89,6 @@ namespace dod::core {
   }
 DOD_FOR_EACH_TYPE(DOD_OVERLOADS)
 #undef DOD_OVERLOADS
-
-#define DOD_OVERLOAD(p, T, S)                                \
-  inline void scal(int64_t n, S alpha, T* x, int64_t incx) { \
-    dod_blas_x##p##scal(&n, &alpha, x, &incx);               \
-  }
-DOD_OVERLOAD(s, float, float)
-DOD_OVERLOAD(d, double, double)
-DOD_OVERLOAD(c, dod_complex_float, dod_complex_float)
-DOD_OVERLOAD(z, dod_complex_double, dod_complex_double)
-DOD_OVERLOAD(cs, dod_complex_float, float)
-DOD_OVERLOAD(zd, dod_complex_double, double)
-#undef DOD_OVERLOAD
-
-#define DOD_OVERLOAD(p, T, C, S)                                                               \
-  inline void rot(int64_t n, T* x, int64_t incx, T* y, int64_t incy, const C* c, const S* s) { \
-    dod_blas_x##p##rot(&n, x, &incx, y, &incy, c, s);                                          \
-  }
-DOD_OVERLOAD(s, float, float, float)
-DOD_OVERLOAD(d, double, double, double)
-DOD_OVERLOAD(cs, dod_complex_float, float, float)
-DOD_OVERLOAD(zd, dod_complex_double, double, double)
-DOD_OVERLOAD(c, dod_complex_float, float, dod_complex_float)
-DOD_OVERLOAD(z, dod_complex_double, double, dod_complex_double)
-#undef DOD_OVERLOAD
-
-#define DOD_OVERLOAD(p, T)                                                              \
-  inline void rotm(int64_t n, T* x, int64_t incx, T* y, int64_t incy, const T* param) { \
-    dod_blas_x##p##rotm(&n, x, &incx, y, &incy, param);                                 \
-  }
-DOD_FOR_EACH_REAL(DOD_OVERLOAD)
-#undef DOD_OVERLOAD
 
 // Level 2 of the vectors and triangles.
 #define DOD_OVERLOADS(p, T)                                                                        \

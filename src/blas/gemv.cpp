@@ -105,7 +105,7 @@ void gemv(char trans, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, co
   const bool plain = is_letter(trans, 'N');
   const Slice all_rows{0, m, m}, all_columns{0, n, n};
   const auto multiply = [=](Slice rows, Slice columns, const T* x, T beta, T* y, int64_t incy) {
-    core::gemv(trans, rows.length, columns.length, alpha, a + rows.start + columns.start * lda, lda,
+    Kernels<T>::gemv(trans, rows.length, columns.length, alpha, a + rows.start + columns.start * lda, lda,
                x, incx, beta, y, incy);
   };
   // With a zero increment all threads would meet in one element.

@@ -45,13 +45,18 @@ void plain_rot(Wide<T>& x, Wide<T>& y, S s) {
 #define RUN(call) \
   [](int64_t n, T* x, int64_t incx, [[maybe_unused]] T* y, [[maybe_unused]] int64_t incy) { call; }
 #define PLAIN(change) [](Wide<T>& x, [[maybe_unused]] Wide<T>& y) { change; }
-#define SCAL(p, S)                                               \
-  {#p "scal", RUN(dod_blas_##p##scal(&n, &kAlpha<S>, x, &incx)), \
-   PLAIN(x *= Wide<S>(kAlpha<S>)), 32768, true}
-#define ROT(p, S)                                                      \
-  {#p "rot", RUN(const Real<T> c = 0.6; const S s = scalar<S>(0.8, 0.2); \
-                 dod_blas_##p##rot(&n, x, &incx, y, &incy, &c, &s)),   \
-   PLAIN((plain_rot<T>(x, y, scalar<S>(0.8, 0.2))))}
+#define SCAL(p, S)                                                 \
+  {                                                                \
+#p "scal", RUN(dod_blas_##p##scal(&n, &kAlpha <S>, x, &incx)), \
+        PLAIN(x *= Wide <S>(kAlpha <S>)), 32768, true              \
+  }
+#define ROT(p, S)                                                     \
+  {                                                                   \
+#p "rot",                                                         \
+        RUN(const Real <T> c = 0.6; const S s = scalar <S>(0.8, 0.2); \
+            dod_blas_##p##rot(&n, x, &incx, y, &incy, &c, &s)),       \
+        PLAIN((plain_rot <T>(x, y, scalar <S>(0.8, 0.2))))            \
+  }
 
 template <class T>
 std::vector<Operation<T>> operations();
@@ -79,9 +84,11 @@ constexpr T kUnitDiagonal[] = {0, 9, -0.25, 0.75, 9};
 template <class T>
 constexpr T kUnitAntidiagonal[] = {1, 0.5, 9, 9, 0.375};
 
-#define ROTM(p, param, h11, h21, h12, h22)                               \
-  {#p "rotm", RUN(dod_blas_##p##rotm(&n, x, &incx, y, &incy, param<T>)), \
-   PLAIN(const auto turned = h11 * x + h12 * y; y = h21 * x + h22 * y; x = turned)}
+#define ROTM(p, param, h11, h21, h12, h22)                                              \
+  {                                                                                     \
+#p "rotm", RUN(dod_blas_##p##rotm(&n, x, &incx, y, &incy, param <T>)),              \
+        PLAIN(const auto turned = h11 * x + h12 * y; y = h21 * x + h22 * y; x = turned) \
+  }
 #define ROTMS(p)                                                                              \
   ROTM(p, kFullMatrix, 0.5, -0.25, 0.75, 0.375), ROTM(p, kUnitDiagonal, 1., -0.25, 0.75, 1.), \
       ROTM(p, kUnitAntidiagonal, 0.5, -1., 1., 0.375)
@@ -100,9 +107,10 @@ TYPED_TEST(ElementwiseTest, EqualsPlainLoop) {
   using T = TypeParam;
   for (const Operation<T>& operation : operations<T>()) {
     const int64_t threshold = 2 * operation.chunk_bytes / sizeof(T);
-    for (int64_t n : {int64_t{1}, threshold - 1, threshold, 5 * threshold + 3}) {
-      for (auto [incx, incy] : {std::pair{1, 1}, {1, -1}, {3, 2}, {-2, 3}}) {
-        if (operation.one_vector && incx < 0) continue;  // nothing to do, as in every BLAS
+    for (int64_t n : {int64_t{1}, int64_t{9}, threshold - 1, threshold, 5 * threshold + 3}) {
+      for (auto [incx, incy] : {std::pair{1, 1}, {1, -1}, {3, 2}, {-2, 3}, {0, 1}, {1, 0}}) {
+        if (operation.one_vector && incx <= 0) continue;  // nothing to do, as in every BLAS
+        if ((!incx || !incy) && n > 9) continue;  // one element takes all terms, and their rounding
         auto x = random_vector<T>(span(n, incx)), y = random_vector<T>(span(n, incy), 2);
         auto expected_x = x, expected_y = y;
         for (int64_t i = 0; i < n; ++i) {

@@ -108,8 +108,7 @@
                const R* beta, T* c, const int64_t* ldc),                                               \
     (uplo, trans, n, k, alpha, a, lda, b, ldb, beta, c, ldc))
 
-/* Those that OpenBLAS has in good quality, and all. */
-#define DOD_OPENBLAS_KERNELS(K)                                                            \
+#define DOD_ELEMENTWISE_KERNELS(K)                                                         \
   DOD_VECTOR_KERNELS(K, s, float) DOD_VECTOR_KERNELS(K, d, double)                         \
   DOD_VECTOR_KERNELS(K, c, dod_complex_float) DOD_VECTOR_KERNELS(K, z, dod_complex_double) \
   DOD_SCAL_KERNEL(K, s, float, float) DOD_SCAL_KERNEL(K, d, double, double)                \
@@ -122,13 +121,15 @@
   DOD_ROT_KERNEL(K, zd, dod_complex_double, double, double)                                \
   DOD_ROT_KERNEL(K, c, dod_complex_float, float, dod_complex_float)                        \
   DOD_ROT_KERNEL(K, z, dod_complex_double, double, dod_complex_double)                     \
-  DOD_ROTM_KERNEL(K, s, float) DOD_ROTM_KERNEL(K, d, double)                               \
+  DOD_ROTM_KERNEL(K, s, float) DOD_ROTM_KERNEL(K, d, double)
+/* Those that OpenBLAS has in good quality, and all. */
+#define DOD_OPENBLAS_KERNELS(K)                                                            \
   DOD_MATRIX_KERNELS(K, s, float) DOD_MATRIX_KERNELS(K, d, double)                         \
   DOD_MATRIX_KERNELS(K, c, dod_complex_float) DOD_MATRIX_KERNELS(K, z, dod_complex_double) \
   DOD_HERMITIAN_KERNELS(K, c, dod_complex_float, float)                                    \
   DOD_HERMITIAN_KERNELS(K, z, dod_complex_double, double)
 #define DOD_BLAS_KERNELS(K)                                                                        \
-  DOD_OPENBLAS_KERNELS(K)                                                                          \
+  DOD_ELEMENTWISE_KERNELS(K) DOD_OPENBLAS_KERNELS(K)                                               \
   DOD_MATRIX_VECTOR_KERNELS(K, s, float) DOD_MATRIX_VECTOR_KERNELS(K, d, double)                   \
   DOD_MATRIX_VECTOR_KERNELS(K, c, dod_complex_float)                                               \
   DOD_MATRIX_VECTOR_KERNELS(K, z, dod_complex_double)                                              \
