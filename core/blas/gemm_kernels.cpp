@@ -3,14 +3,21 @@
 #include <immintrin.h>
 
 #include <algorithm>
-#include <utility>
 
 #include "core/service/arithmetic.hpp"
-#include "core/service/simd.hpp"
 #include "core/service/profile.hpp"
+#include "core/service/simd.hpp"
 
 namespace dod::core {
 namespace {
+
+// Depth of the panels: one tile's width of B takes half of a 32 KB first-level cache. All roads cut
+// the inner dimension alike, so that a sum is added up in the same order on each.
+template <class T>
+constexpr int64_t kDepth = 2048 / sizeof(Real<T>);
+
+// Rows of A that stay in the second-level cache while all columns of B pass by.
+constexpr int64_t kResidentBytes = 448 << 10;
 
 DOD_TARGET_AVX512
 namespace avx512 {
@@ -77,13 +84,19 @@ inline void store_part(R* to, Whole<R> x, int count) {
 }  // namespace
 
 template <class T>
-const GemmKernel<T>& gemm_kernel(int32_t code_path) {
+const GemmKernel<T>& kernel_for(int32_t code_path) {
   return code_path >= kAvx512 ? avx512::kernel<T>
          : code_path >= kAvx2 ? avx2::kernel<T>
                               : sse2::kernel<T>;
 }
 
-#define INSTANCE(p, T) template const GemmKernel<T>& gemm_kernel<T>(int32_t);
+#define INSTANCE(p, T) template const GemmKernel<T>& kernel_for<T>(int32_t);
 DOD_FOR_EACH_TYPE(INSTANCE)
 
 }  // namespace dod::core
+
+#define EXPORT(p, T)                                                                            \
+  void dod_blas_##p##gemm_initialize_kernel_info(int32_t code_path, dod::GemmKernel<T>* info) { \
+    *info = dod::core::kernel_for<T>(code_path);                                                \
+  }
+DOD_FOR_EACH_TYPE(EXPORT)

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-#include "core/blas/kernels.hpp"
-#include "core/blas/level3.hpp"
+#include "core/blas/gemm.hpp"
+#include "core/blas/operations.hpp"
 #include "core/service/arithmetic.hpp"
 
 namespace dod::core {
@@ -17,54 +17,47 @@ constexpr int64_t kRows = 256, kDepth = 256;
 template <class R>
 constexpr int64_t kColumns = 128 / sizeof(R);
 
-// The real parts of a block of op(B), then the imaginary ones; element (l, j) is b[l * down + j *
-// right].
+// The real parts of a block of op(B), then the imaginary ones.
 template <class R>
-void take_apart(int64_t depth, int64_t columns, const std::complex<R>* b, int64_t down,
-                int64_t right, bool conjugate, R* parts) {
-  for (int64_t j = 0; j < columns; ++j) {
-    R *re = parts + j * kDepth, *im = re + columns * kDepth;
-    for (int64_t l = 0; l < depth; ++l) {
-      const std::complex<R> value = b[l * down + j * right];
-      re[l] = value.real();
-      im[l] = conjugate ? -value.imag() : value.imag();
+void take_apart(const Operand<std::complex<R>>& b, const Matrix<R>& parts) {
+  const Conjugation<std::complex<R>> value(b.operation == Operation::kConjugated);
+  for (int64_t j = 0; j < b.columns(); ++j) {
+    for (int64_t l = 0; l < b.rows(); ++l) {
+      const std::complex<R> element = value(*b.at(l, j));
+      parts(l, j) = element.real();
+      parts(l, j + b.columns()) = element.imag();
     }
   }
 }
 
-// c += alpha times a product of such parts.
+// C += alpha times a product of such parts.
 template <class R>
-void put_together(int64_t rows, int64_t columns, std::complex<R> alpha, const R* product,
-                  std::complex<R>* c, int64_t ldc) {
-  for (int64_t j = 0; j < columns; ++j) {
-    const R *re = product + j * kRows, *im = re + columns * kRows;
-    for (int64_t i = 0; i < rows; ++i) {
-      c[i + j * ldc] += scaled(alpha, std::complex<R>(re[i], im[i]));
+void put_together(std::complex<R> alpha, const Matrix<R>& parts, const Matrix<std::complex<R>>& c) {
+  for (int64_t j = 0; j < c.columns; ++j) {
+    for (int64_t i = 0; i < c.rows; ++i) {
+      c(i, j) += scaled(alpha, std::complex<R>(parts(i, j), parts(i, j + c.columns)));
     }
   }
 }
 
 template <class R>
-void mixed_gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, std::complex<R> alpha,
-                const R* a, int64_t lda, const std::complex<R>* b, int64_t ldb,
-                std::complex<R> beta, std::complex<R>* c, int64_t ldc) {
-  if (m <= 0 || n <= 0) return;
-  gemm('N', 'N', m, n, 0, 0, c, ldc, c, ldc, beta, c, ldc);
-  if (alpha == std::complex<R>{}) return;
-  const bool plain_a = is_letter(transa, 'N'), plain_b = is_letter(transb, 'N');
-  const int64_t down = plain_b ? 1 : ldb, right = plain_b ? ldb : 1;
-  alignas(64) R parts[2 * kColumns<R> * kDepth], product[2 * kColumns<R> * kRows];
-  for (int64_t j = 0; j < n; j += kColumns<R>) {
-    const int64_t columns = std::min(n - j, kColumns<R>);
-    for (int64_t l = 0; l < k; l += kDepth) {
-      const int64_t depth = std::min(k - l, kDepth);
-      take_apart(depth, columns, b + l * down + j * right, down, right, is_letter(transb, 'C'),
-                 parts);
-      for (int64_t i = 0; i < m; i += kRows) {
-        const int64_t rows = std::min(m - i, kRows);
-        gemm(plain_a ? 'N' : 'T', 'N', rows, 2 * columns, depth, 1,
-             a + (plain_a ? i + l * lda : l + i * lda), lda, parts, kDepth, 0, product, kRows);
-        put_together(rows, columns, alpha, product, c + i + j * ldc, ldc);
+void mixed_gemm(const Product<std::complex<R>, R>& p) {
+  if (p.c.empty()) return;
+  const Operand<std::complex<R>> none(p.c.columns_of({0, 0}));
+  OneThread::gemm(0, none, none, p.beta, p.c);
+  if (p.alpha == std::complex<R>{}) return;
+  alignas(64) R parts_of_b[2 * kColumns<R> * kDepth], parts_of_c[2 * kColumns<R> * kRows];
+  for (int64_t j = 0; j < p.c.columns; j += kColumns<R>) {
+    const Range columns{j, std::min(p.c.columns - j, kColumns<R>)};
+    for (int64_t l = 0; l < p.depth(); l += kDepth) {
+      const Range depth{l, std::min(p.depth() - l, kDepth)};
+      const Matrix<R> b{parts_of_b, depth.length, 2 * columns.length, kDepth};
+      take_apart(p.b.block(depth, columns), b);
+      for (int64_t i = 0; i < p.c.rows; i += kRows) {
+        const Range rows{i, std::min(p.c.rows - i, kRows)};
+        const Matrix<R> c{parts_of_c, rows.length, 2 * columns.length, kRows};
+        OneThread::gemm(1, p.a.block(rows, depth), b, 0, c);
+        put_together(p.alpha, c, p.c.block(rows, columns));
       }
     }
   }
@@ -73,8 +66,6 @@ void mixed_gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, std::
 }  // namespace
 }  // namespace dod::core
 
-#define EXPORT(name, parameters, arguments)                                                        \
-  void dod_blas_x##name parameters {                                                               \
-    dod::core::mixed_gemm(*transa, *transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc); \
-  }
+#define EXPORT(name, parameters, arguments) \
+  void dod_blas_x##name parameters { dod::core::mixed_gemm(dod::product_of arguments); }
 DOD_MIXED_KERNELS(EXPORT)

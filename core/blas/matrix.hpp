@@ -29,6 +29,12 @@ constexpr Operation operation_of(char letter) {
          : is_letter(letter, 'C') ? Operation::kConjugated
                                   : Operation::kTransposed;
 }
+// The same for the product of one triangle, where such a letter means a plain operand.
+constexpr Operation known_operation_of(char letter) {
+  return is_letter(letter, 'T')   ? Operation::kTransposed
+         : is_letter(letter, 'C') ? Operation::kConjugated
+                                  : Operation::kPlain;
+}
 constexpr Triangle triangle_of(char letter) {
   return is_letter(letter, 'U') ? Triangle::kUpper : Triangle::kLower;
 }
@@ -83,6 +89,9 @@ struct Operand {
   bool plain() const { return operation == Operation::kPlain; }
   int64_t rows() const { return plain() ? stored.rows : stored.columns; }
   int64_t columns() const { return plain() ? stored.columns : stored.rows; }
+  // The steps from an element to the next one below and beside it.
+  int64_t down() const { return plain() ? 1 : stored.ld; }
+  int64_t right() const { return plain() ? stored.ld : 1; }
   // Element (i, j) before it is conjugated.
   const T* at(int64_t i, int64_t j) const { return plain() ? stored.at(i, j) : stored.at(j, i); }
 
@@ -101,6 +110,23 @@ Operand<std::remove_const_t<T>> transposed(const Matrix<T>& a) {
 template <class T>
 Operand<std::remove_const_t<T>> conjugated(const Matrix<T>& a) {
   return {a, Operation::kConjugated};
+}
+
+// ---- Vectors beside a square matrix: the columns of what it multiplies from the left, the rows of
+// what it multiplies from the right.
+
+// Some elements of all vectors, and all elements of some vectors.
+template <class T>
+Matrix<T> elements_of(Side side, const Matrix<T>& x, Range some) {
+  return side == Side::kLeft ? x.rows_of(some) : x.columns_of(some);
+}
+template <class T>
+Matrix<T> vectors_of(Side side, const Matrix<T>& x, Range some) {
+  return elements_of(other(side), x, some);
+}
+template <class T>
+int64_t count_vectors(Side side, const Matrix<T>& x) {
+  return side == Side::kLeft ? x.columns : x.rows;
 }
 
 }  // namespace dod

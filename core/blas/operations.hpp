@@ -19,7 +19,29 @@ struct Operations {
                       a.stored.data, a.stored.ld, b.stored.data, b.stored.ld, beta, c.data, c.ld);
   }
 
-  // The same on one triangle of C.
+  // C = alpha A B + beta C where A stands on the left, C = alpha B A + beta C on the right.
+  template <class T>
+  static void gemm(Side side, Plain<T> alpha, const Operand<Plain<T>>& a,
+                   const Operand<Plain<T>>& b, Plain<T> beta, const Matrix<T>& c) {
+    side == Side::kLeft ? gemm(alpha, a, b, beta, c) : gemm(alpha, b, a, beta, c);
+  }
+
+  // The same with a symmetric or Hermitian A, of which one triangle is stored.
+  template <bool kHermitian, class T>
+  static void symm(Side side, Triangle triangle, Plain<T> alpha, const Matrix<const Plain<T>>& a,
+                   const Matrix<const Plain<T>>& b, Plain<T> beta, const Matrix<T>& c) {
+    constexpr auto routine = [] {
+      if constexpr (kHermitian) {
+        return Routines<T>::hemm;
+      } else {
+        return Routines<T>::symm;
+      }
+    }();
+    routine(side, triangle, c.rows, c.columns, alpha, a.data, a.ld, b.data, b.ld, beta, c.data,
+            c.ld);
+  }
+
+  // C = alpha A B + beta C on one triangle of C.
   template <class T>
   static void gemmt(Triangle triangle, Plain<T> alpha, const Operand<Plain<T>>& a,
                     const Operand<Plain<T>>& b, Plain<T> beta, const Matrix<T>& c) {

@@ -2,8 +2,6 @@
 // to gemm.
 #include <dod/core/blas.h>
 
-#include "core/blas/gemm_kernels.hpp"
-#include "core/blas/kernels.hpp"
 #include "core/blas/symmetric.hpp"
 
 namespace dod::core {
@@ -13,24 +11,22 @@ namespace {
 template <class T>
 constexpr int64_t kSquare = sizeof(T) > 8 ? 64 : 128;
 
-constexpr auto multiply = [](auto... arguments) { gemm(arguments...); };
-
 template <class T, bool kHermitian>
 void run_square(const SymmetricProduct<T, kHermitian>& p, Range block, T beta) {
-  // As real numbers it needs no initialization.
-  Real<T> storage[kSquare<T> * kSquare<T> * kParts<T>];
-  T* const square = reinterpret_cast<T*>(storage);
+  Real<T>
+      storage[kSquare<T> * kSquare<T> * kParts<T>];  // as real numbers it needs no initialization
   const int64_t n = block.length;
-  const T* column = p.a + block.start * (p.lda + 1);
-  for (int64_t j = 0; j < n; ++j, column += p.lda) {
-    for (int64_t i = p.upper ? 0 : j; i < (p.upper ? j + 1 : n); ++i) {
-      square[i + j * n] = square[j + i * n] = column[i];
-      if constexpr (kHermitian) {
-        square[j + i * n] = i == j ? T(column[i].real()) : std::conj(column[i]);
-      }
+  const Matrix<T> square{reinterpret_cast<T*>(storage), n, n, n};
+  const Matrix<const T> a = p.a.block(block, block);
+  const bool upper = p.triangle == Triangle::kUpper;
+  for (int64_t j = 0; j < n; ++j) {
+    for (int64_t i = upper ? 0 : j; i < (upper ? j + 1 : n); ++i) {
+      square(i, j) = square(j, i) = a(i, j);
+      if constexpr (kHermitian) square(j, i) = i == j ? T(a(i, j).real()) : std::conj(a(i, j));
     }
   }
-  p.run_block(block, block, 'N', square, n, beta, multiply);
+  OneThread::gemm(p.side, p.alpha, square, elements_of(p.side, p.b, block), beta,
+                  elements_of(p.side, p.c, block));
 }
 
 template <class T, bool kHermitian>
@@ -40,8 +36,8 @@ void run(const SymmetricProduct<T, kHermitian>& p, Range block, T beta) {
   const Range low{block.start, half}, high{block.start + half, block.length - half};
   run(p, low, beta);
   run(p, high, beta);
-  p.run_beside(low, high, T(1), multiply);
-  p.run_beside(high, low, T(1), multiply);
+  p.template multiply_beside<OneThread>(low, high, T(1));
+  p.template multiply_beside<OneThread>(high, low, T(1));
 }
 
 template <bool kHermitian, class T>
@@ -49,8 +45,8 @@ void symm(const char* side, const char* uplo, const int64_t* m, const int64_t* n
           const T* a, const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, T* c,
           const int64_t* ldc) {
   if (*m <= 0 || *n <= 0) return;
-  const SymmetricProduct<T, kHermitian> p(*side, *uplo, *m, *n, *alpha, a, *lda, b, *ldb, c, *ldc);
-  run(p, {0, p.order}, *beta);
+  const auto p = symmetric_product_of<kHermitian>(side, uplo, m, n, alpha, a, lda, b, ldb, c, ldc);
+  run(p, {0, p.order()}, *beta);
 }
 
 }  // namespace

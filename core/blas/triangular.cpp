@@ -5,12 +5,8 @@
 #include <dod/core/blas.h>
 
 #include <algorithm>
-#include <utility>
 
-#include "core/blas/gemm_kernels.hpp"
-#include "core/blas/kernels.hpp"
 #include "core/service/simd.hpp"
-#include "core/service/profile.hpp"
 
 namespace dod::core {
 namespace {
@@ -18,32 +14,24 @@ namespace {
 // The largest order that the panels take: a packed triangle of it stays in the second cache.
 constexpr int64_t kBlock = 128;
 
-struct Baseline {
-  static constexpr int bytes = 16, registers = 16;
-};
-struct Avx2 {
-  static constexpr int bytes = 32, registers = 16;
-};
-struct Avx512 {
-  static constexpr int bytes = 64, registers = 32;
-};
-
 // One block of the diagonal. It is seen as a lower triangle that a solve walks from its first row:
 // where op(A) is walked downwards, rows and columns are counted from the end.
 //
-// Everything is inlined into the entry points below, each compiled for one instruction set.
+// Everything is inlined into the lambda below, which is compiled for each instruction set.
 #define INLINE [[gnu::always_inline]] static inline
 #define UNROLL _Pragma("unroll")
 
-template <class T, class Isa, bool kSolve>
+template <class T, int kBytes, bool kSolve>
 struct Block {
   using Real = dod::Real<T>;
   static constexpr int kParts = dod::kParts<T>;  // complex numbers lie as two planes
-  static constexpr int kLanes = Isa::bytes / sizeof(Real);
+  using Register = Lanes<Real, kBytes>;
+  using Vec = typename Register::Vector;
+  static constexpr int kLanes = Register::kCount;
   static constexpr int kVectors = 3;
   // Three quarters of the registers hold results.
-  static constexpr int kRows = Isa::registers * 3 / 4 / kVectors / kParts;
-  typedef Real Vec __attribute__((vector_size(Isa::bytes)));
+  static constexpr int kRegisters = kBytes == 64 ? 32 : 16;
+  static constexpr int kRows = kRegisters * 3 / 4 / kVectors / kParts;
 
   // A vector in memory has no alignment of its own.
   INLINE void read(const Real* from, Vec& to) { __builtin_memcpy(&to, from, sizeof to); }
@@ -57,10 +45,18 @@ struct Block {
 
   // Row i of a panel holds element i of kVectors * kLanes right-hand sides.
   template <int V>
-  static constexpr int64_t kRow = int64_t(V) * kLanes * kParts;
+  static constexpr int64_t kRow = int64_t(V) * kLanes* kParts;
 
   alignas(64) Real triangle[group_start(kGroups)];
   alignas(64) Real panel[kGroups * kRows * kRow<kVectors>];
+
+  // The reciprocal of a diagonal element this small would be infinite. It is taken of a multiple,
+  // and what was solved with it multiplied once more.
+  static constexpr Real kTiny = 4 * std::numeric_limits<Real>::min();
+  static constexpr Real kRescue =
+      1 / (std::numeric_limits<Real>::epsilon() * std::numeric_limits<Real>::epsilon());
+  Real rescue[kGroups * kRows];
+  bool rescued;  // whether any of them isn't 1
 
   // sum -= a x in a solve, sum += a x in a product, for one row and one column of the triangle.
   template <int V>
@@ -84,9 +80,10 @@ struct Block {
     }
   }
 
-  // Rows first ... first + kRows of a panel; a is their group of the triangle.
+  // Rows first ... first + kRows of a panel; a is their group of the triangle, rescue null where no
+  // diagonal needs it.
   template <int V>
-  INLINE void group(int64_t first, const Real* a, Real* x) {
+  INLINE void group(int64_t first, const Real* a, const Real* rescue, Real* x) {
     constexpr int64_t row = kRow<V>;
     Vec sum[kRows][kParts][V] = {}, in[kParts][V];
     if constexpr (kSolve) {
@@ -109,7 +106,10 @@ struct Block {
           }
         }
         UNROLL for (int p = 0; p < kParts; ++p) {
-          UNROLL for (int v = 0; v < V; ++v) sum[k][p][v] = solved[p][v];
+          UNROLL for (int v = 0; v < V; ++v) {
+            if (rescue) solved[p][v] *= rescue[first + k];
+            sum[k][p][v] = solved[p][v];
+          }
         }
         UNROLL for (int r = k + 1; r < kRows; ++r) add(a, r, solved, sum[r]);
       } else {
@@ -135,15 +135,30 @@ struct Block {
     }
   }
 
-  INLINE void pack_triangle(const Triangular<T>& t, Real* to) {
+  // A diagonal element as the kernel multiplies by it.
+  [[gnu::always_inline]] inline T factor(T diagonal, int64_t i) {
+    if constexpr (kSolve) {
+      const Real size = kParts == 1 ? std::abs(diagonal)
+                                    : std::abs(std::real(diagonal)) + std::abs(std::imag(diagonal));
+      rescue[i] = size < kTiny ? kRescue : Real(1);
+      rescued |= size < kTiny;
+      return T(1) / (rescue[i] * diagonal);
+    } else {
+      return diagonal;
+    }
+  }
+
+  [[gnu::always_inline]] inline void pack_triangle(const Triangular<T>& t, Real* to) {
     // Strides of the lower triangle, from its first diagonal element.
-    const bool up = t.solved_upwards();
-    int64_t down = t.left == (t.trans == 'N') ? 1 : t.lda, across = t.lda + 1 - down;
-    const T* a = up ? t.a : t.a + (t.order - 1) * (t.lda + 1);
+    const int64_t order = t.order();
+    const bool up = t.solved_upwards(), left = t.side == Side::kLeft;
+    int64_t down = left ? t.a.down() : t.a.right(), across = left ? t.a.right() : t.a.down();
+    const T* a = up ? t.a.at(0, 0) : t.a.at(order - 1, order - 1);
     if (!up) down = -down, across = -across;
-    const Real sign = t.trans == 'C' ? -1 : 1;
-    for (int64_t first = 0; first < t.order; first += kRows, a += kRows * down) {
-      const int64_t rows = std::min<int64_t>(kRows, t.order - first);
+    const Real sign = t.a.operation == Operation::kConjugated ? -1 : 1;
+    rescued = false;
+    for (int64_t first = 0; first < order; first += kRows, a += kRows * down) {
+      const int64_t rows = std::min<int64_t>(kRows, order - first);
       // Rows beyond the order are those of the identity.
       if (rows < kRows) std::fill_n(to, (first + kRows) * kRows * kParts, Real(0));
       const T* column = a;
@@ -155,42 +170,24 @@ struct Block {
         }
       }
       for (int64_t k = 0; k < kRows; ++k, column += across, to += kRows * kParts) {
-        const T diagonal = k >= rows || t.unit ? T(1) : column[k * down];
-        put(kSolve ? T(1) / diagonal : diagonal, to, k, sign);
+        const bool one = k >= rows || t.diagonal == Diagonal::kUnit;
+        put(factor(one ? T(1) : column[k * down], first + k), to, k, sign);
         for (int64_t r = k + 1; r < rows; ++r) put(column[r * down], to, r, sign);
       }
     }
-  }
-
-  // Exchanges rows and columns of kLanes vectors.
-  template <int kStep = 1>
-  INLINE void transpose(Vec (&x)[kLanes]) {
-    if constexpr (kStep < kLanes) {
-      UNROLL for (int i = 0; i < kLanes; ++i) {
-        if (i & kStep) continue;
-        exchange<kStep>(x[i], x[i + kStep], std::make_integer_sequence<int, kLanes>());
-      }
-      transpose<2 * kStep>(x);
-    }
-  }
-  template <int kStep, int... j>
-  INLINE void exchange(Vec& a, Vec& b, std::integer_sequence<int, j...>) {
-    const Vec low = __builtin_shufflevector(a, b, ((j & kStep) ? kLanes + j - kStep : j)...);
-    b = __builtin_shufflevector(a, b, ((j & kStep) ? kLanes + j : j + kStep)...);
-    a = low;
   }
 
   // Moves `count` right-hand sides from B into a panel or back. Beside the left side a vector is a
   // column of B: square pieces are turned in registers.
   template <int V, bool kIn>
   INLINE void move(const Triangular<T>& t, int64_t first, int64_t count, Real* x) {
+    const int64_t order = t.order(), ldb = t.b.ld * kParts;
     int64_t row = kRow<V>;
-    if (!t.solved_upwards()) x += (t.order - 1) * row, row = -row;
-    Real* b = reinterpret_cast<Real*>(t.b_at(0, first));
-    const int64_t ldb = t.ldb * kParts;
+    if (!t.solved_upwards()) x += (order - 1) * row, row = -row;
+    Real* b = reinterpret_cast<Real*>(vectors_of(t.side, t.b, {first, count}).data);
     constexpr int64_t plane = V * kLanes;
-    if (!t.left) {
-      for (int64_t i = 0; i < t.order; ++i, b += ldb, x += row) {
+    if (t.side == Side::kRight) {
+      for (int64_t i = 0; i < order; ++i, b += ldb, x += row) {
         int64_t v = 0;
         if constexpr (kParts == 1) {
           for (; v + kLanes <= count; v += kLanes) {
@@ -209,29 +206,29 @@ struct Block {
     int64_t v = 0;
     for (; v + kLanes <= count; v += kLanes) {
       int64_t i = 0;
-      for (; i + kStep <= t.order; i += kStep) {
-        Vec turned[kLanes];
+      for (; i + kStep <= order; i += kStep) {
+        Register turned[kLanes];
         Real* corner = b + v * ldb + i * kParts;
         if constexpr (kIn) {
-          UNROLL for (int l = 0; l < kLanes; ++l) read(corner + l * ldb, turned[l]);
+          UNROLL for (int l = 0; l < kLanes; ++l) read(corner + l * ldb, turned[l].lanes);
           transpose(turned);
         }
         UNROLL for (int l = 0; l < kLanes; ++l) {
           Real* const in_panel = x + (i + l / kParts) * row + l % kParts * plane + v;
           if constexpr (kIn) {
-            write(turned[l], in_panel);
+            write(turned[l].lanes, in_panel);
           } else {
-            read(in_panel, turned[l]);
+            read(in_panel, turned[l].lanes);
           }
         }
         if constexpr (!kIn) {
           transpose(turned);
-          UNROLL for (int l = 0; l < kLanes; ++l) write(turned[l], corner + l * ldb);
+          UNROLL for (int l = 0; l < kLanes; ++l) write(turned[l].lanes, corner + l * ldb);
         }
       }
-      move_single<V, kIn>(b, ldb, x, row, i, t.order, v, v + kLanes);
+      move_single<V, kIn>(b, ldb, x, row, i, order, v, v + kLanes);
     }
-    move_single<V, kIn>(b, ldb, x, row, 0, t.order, v, count);
+    move_single<V, kIn>(b, ldb, x, row, 0, order, v, count);
   }
   template <int V, bool kIn>
   INLINE void move_single(Real* b, int64_t ldb, Real* x, int64_t row, int64_t i_begin,
@@ -264,23 +261,24 @@ struct Block {
   template <int V>
   [[gnu::always_inline]] inline void run_panel(const Triangular<T>& t, T alpha, int64_t first,
                                                int64_t count) {
-    const int64_t groups = (t.order + kRows - 1) / kRows;
+    const int64_t order = t.order(), groups = (order + kRows - 1) / kRows;
     // What no vector fills must not trap or slow down.
-    if (count < V * kLanes) std::fill_n(panel, t.order * kRow<V>, Real(0));
-    std::fill(panel + t.order * kRow<V>, panel + groups * kRows * kRow<V>, Real(0));
+    if (count < V * kLanes) std::fill_n(panel, order * kRow<V>, Real(0));
+    std::fill(panel + order * kRow<V>, panel + groups * kRows * kRow<V>, Real(0));
     move<V, true>(t, first, count, panel);
-    if (alpha != T(1)) scale<V>(t.order, alpha, panel);
+    if (alpha != T(1)) scale<V>(order, alpha, panel);
     for (int64_t turn = 0; turn < groups; ++turn) {
       const int64_t g = kSolve ? turn : groups - 1 - turn;
-      group<V>(g * kRows, triangle + group_start(g), panel);
+      group<V>(g * kRows, triangle + group_start(g), rescued ? rescue : nullptr, panel);
     }
     move<V, false>(t, first, count, panel);
   }
 
   [[gnu::always_inline]] inline void run(const Triangular<T>& t, T alpha) {
     pack_triangle(t, triangle);
-    for (int64_t first = 0; first < t.vectors;) {
-      const int64_t left = t.vectors - first;
+    const int64_t vectors = t.vectors();
+    for (int64_t first = 0; first < vectors;) {
+      const int64_t left = vectors - first;
       if (left > 2 * kLanes) {
         run_panel<3>(t, alpha, first, std::min<int64_t>(left, 3 * kLanes));
         first += 3 * kLanes;
@@ -295,39 +293,17 @@ struct Block {
   }
 };
 
-DOD_TARGET_AVX512
-template <bool kSolve, class T>
-void block_avx512(const Triangular<T>& t, T alpha) {
-  Block<T, Avx512, kSolve> block;
-  block.run(t, alpha);
-}
-DOD_TARGET_END
-
-DOD_TARGET_AVX2
-template <bool kSolve, class T>
-void block_avx2(const Triangular<T>& t, T alpha) {
-  Block<T, Avx2, kSolve> block;
-  block.run(t, alpha);
-}
-DOD_TARGET_END
-
-template <bool kSolve, class T>
-void block_baseline(const Triangular<T>& t, T alpha) {
-  Block<T, Baseline, kSolve> block;
-  block.run(t, alpha);
-}
-
 template <bool kSolve, class T>
 void triangular(const Triangular<T>& t, T alpha) {
-  if (t.order <= 0 || t.vectors <= 0) return;
-  if (alpha == T{}) return clear(t);
-  const int path = processor_profile().code_path;
-  const auto block = path >= kAvx512 ? block_avx512<kSolve, T>
-                     : path >= kAvx2 ? block_avx2<kSolve, T>
-                                     : block_baseline<kSolve, T>;
-  const auto multiply = [](auto... arguments) { gemm(arguments...); };
-  by_halves<kSolve>(
-      t, alpha, 16, [](int64_t order) { return order > kBlock; }, multiply, block);
+  if (t.b.empty()) return;
+  if (alpha == T{}) return t.clear();
+  const auto fits_no_block = [](int64_t order) { return order > kBlock; };
+  by_halves<kSolve, OneThread>(t, alpha, 16, fits_no_block, [](const Triangular<T>& part, T scale) {
+    run_on_processor<16>([&](auto bytes) DOD_INLINED {
+      Block<T, bytes, kSolve> block;
+      block.run(part, scale);
+    });
+  });
 }
 
 }  // namespace
@@ -338,12 +314,12 @@ void triangular(const Triangular<T>& t, T alpha) {
                            const char* diag, const int64_t* m, const int64_t* n, const T* alpha, \
                            const T* a, const int64_t* lda, T* b, const int64_t* ldb) {           \
     dod::core::triangular<true>(                                                                 \
-        dod::Triangular<T>(side, uplo, transa, diag, *m, *n, a, *lda, b, *ldb), *alpha);         \
+        dod::triangular_of(side, uplo, transa, diag, m, n, a, lda, b, ldb), *alpha);             \
   }                                                                                              \
   void dod_blas_x##p##trmm(const char* side, const char* uplo, const char* transa,               \
                            const char* diag, const int64_t* m, const int64_t* n, const T* alpha, \
                            const T* a, const int64_t* lda, T* b, const int64_t* ldb) {           \
     dod::core::triangular<false>(                                                                \
-        dod::Triangular<T>(side, uplo, transa, diag, *m, *n, a, *lda, b, *ldb), *alpha);         \
+        dod::triangular_of(side, uplo, transa, diag, m, n, a, lda, b, ldb), *alpha);             \
   }
 DOD_FOR_EACH_TYPE(EXPORT)

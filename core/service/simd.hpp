@@ -56,6 +56,13 @@ struct Lanes {
   DOD_INLINED Lanes swapped() const { return swapped(std::make_integer_sequence<int, kCount>()); }
   DOD_INLINED Lanes turned() const { return turned(std::make_integer_sequence<int, kCount>()); }
 
+  // One stage of a transposition: exchanges the elements of this row whose index has the bit kStep
+  // with those of the row kStep below whose index has not.
+  template <int kUnit, int kStep>
+  DOD_INLINED void exchange(Lanes& below) {
+    exchange<kUnit, kStep>(below, std::make_integer_sequence<int, kCount>());
+  }
+
   // Sums the lanes or, for complex numbers, the real and the imaginary parts.
   template <int kParts>
   DOD_INLINED void add_up(R (&sums)[kParts]) const {
@@ -75,12 +82,34 @@ struct Lanes {
   DOD_INLINED Lanes turned(std::integer_sequence<int, i...>) const {
     return {__builtin_shufflevector(lanes, -lanes, (i % 2 ? i - 1 : i + 1 + kCount)...)};
   }
+  template <int kUnit, int kStep, int... i>
+  DOD_INLINED void exchange(Lanes& below, std::integer_sequence<int, i...>) {
+    constexpr int kFar = kStep * kUnit;
+    const Vector row =
+        __builtin_shufflevector(lanes, below.lanes, (i / kUnit & kStep ? kCount + i - kFar : i)...);
+    below.lanes =
+        __builtin_shufflevector(lanes, below.lanes, (i / kUnit & kStep ? kCount + i : i + kFar)...);
+    lanes = row;
+  }
   template <int... i>
   DOD_INLINED Lanes<R, kBytes / 2> folded(std::integer_sequence<int, i...>) const {
     return {__builtin_shufflevector(lanes, lanes, i...) +
             __builtin_shufflevector(lanes, lanes, (i + kCount / 2)...)};
   }
 };
+
+// Exchanges rows and columns of a square of elements that are kUnit lanes wide.
+template <int kUnit = 1, int kStep = 1, int kRows, class R, int kBytes>
+DOD_INLINED inline void transpose(Lanes<R, kBytes> (&row)[kRows]) {
+  static_assert(kRows * kUnit == Lanes<R, kBytes>::kCount);
+  if constexpr (kStep < kRows) {
+#pragma unroll
+    for (int i = 0; i < kRows; ++i) {
+      if (!(i & kStep)) row[i].template exchange<kUnit, kStep>(row[i + kStep]);
+    }
+    transpose<kUnit, 2 * kStep>(row);
+  }
+}
 
 DOD_TARGET_AVX512
 template <class Work>
@@ -98,12 +127,15 @@ DOD_TARGET_END
 
 // Returns work(bytes of a register), of a lambda marked DOD_INLINED that is compiled for the
 // processor.
-template <class Work>
+//
+// Registers without AVX have 16 bytes. Most kernels do as well with pairs of them; one that fills
+// all registers asks for the single ones.
+template <int kBaselineBytes = 32, class Work>
 auto run_on_processor(Work work) {
   const int32_t path = processor_profile().code_path;
   if (path >= kAvx512) return run_avx512(work);
   if (path >= kAvx2) return run_avx2(work);
-  return work(std::integral_constant<int, 32>());
+  return work(std::integral_constant<int, kBaselineBytes>());
 }
 
 }  // namespace dod

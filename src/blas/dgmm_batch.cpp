@@ -1,8 +1,8 @@
 // Scales the rows or the columns of many matrices.
 #include <dod/blas.h>
 
-#include "core/blas/level3.hpp"
 #include "core/service/arithmetic.hpp"
+#include "core/service/letter.hpp"
 #include "src/blas/batch.hpp"
 
 namespace dod {

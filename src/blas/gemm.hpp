@@ -1,7 +1,6 @@
 // What the roads of the general matrix product share.
 #pragma once
 
-#include "core/blas/kernels.hpp"
 #include "src/blas/product.hpp"
 
 namespace dod {
@@ -16,11 +15,8 @@ inline constexpr const char* kGemmName<dod_complex_float> = "CGEMM";
 template <>
 inline constexpr const char* kGemmName<dod_complex_double> = "ZGEMM";
 
-// The whole product on the calling thread.
+// The product on core libraries that offer no kernel records (kernel interfaces 0 and 1).
 template <class T>
-void run_kernel(const Product<T>& p) {
-  core::gemm(p.transa, p.transb, p.m, p.n, p.k, p.alpha, p.a, p.lda, p.b, p.ldb, p.beta, p.c,
-             p.ldc);
-}
+void strategy_gemm(const Product<T>& product);
 
 }  // namespace dod

@@ -3,6 +3,7 @@
 #include <dod/blas.h>
 #include <dod/core/gemm.h>
 
+#include "core/service/profile.hpp"
 #include "src/blas/product.hpp"
 
 namespace dod {
@@ -11,13 +12,15 @@ namespace {
 // Below this in any dimension the sums of parts cost more than the fourth product.
 constexpr int64_t kLeast = 96;
 
-template <class T, class Kernel>
-void gemm3m(const Product<T>& product, Kernel gemm, Kernel kernel3m) {
-  if (product.m <= 0 || product.n <= 0) return;
-  if (std::min({product.m, product.n, product.k}) < kLeast || product.alpha == T{}) {
-    return product.run(gemm);
+template <class T, class Routine>
+void gemm3m(const Product<T>& p, Routine* gemm, Routine* kernel3m) {
+  if (p.c.empty()) return;
+  // With AVX-512 the ordinary product is always the faster one.
+  if (dod_serv_cpu_detect() > kAvx2 || std::min({p.c.rows, p.c.columns, p.depth()}) < kLeast ||
+      p.alpha == T{}) {
+    return p.run(gemm);
   }
-  run_blocks(product, [&](const Product<T>& block) { block.run(kernel3m); });
+  run_blocks(p, [=](const Product<T>& block) { block.run(kernel3m); });
 }
 
 }  // namespace

@@ -45,10 +45,6 @@ inline Processor processor() {
   return dod_serv_cpuisbulldozer() || dod_serv_cpuiszen() ? kBulldozer : kOther;
 }
 
-struct Shape {
-  int64_t m, n, k;
-};
-
 // ---- Whether a product deserves a team
 
 // A thread's work (multiplications), traffic (elements of its three blocks) and depth; one of them
@@ -234,7 +230,7 @@ template <class T>
 Plan plan_avx2(Shape s, int threads) {
   constexpr int64_t kLeastDepth = std::is_same_v<T, double> || sizeof(T) == 16 ? 201 : 51;
   if (s.m > threads * s.n || s.m <= s.n || s.k < kLeastDepth) return strips(s, threads);
-  return {square_grid(s.m, s.n, threads)};
+  return {square_grid(s, threads)};
 }
 
 // With kernel interface 0 the core library packs nothing for us.
@@ -244,7 +240,7 @@ Plan plan_unpacked(Processor processor, Shape s, int threads) {
   const bool grid = processor == kBulldozer ? dod_serv_cbwr_get(1) == kBranchOff
                                             : processor == kBarcelona && kDouble;
   if (!grid) return strips(s, threads);
-  if (!kDouble) return {square_grid(s.m, s.n, threads)};
+  if (!kDouble) return {square_grid(s, threads)};
   if (threads % 2 || s.m > 2 * s.n || s.n > 2 * s.m) return strips(s, threads);
   const int rows = threads % 4 ? 2 : 4;
   return {{rows, threads / rows}};

@@ -7,45 +7,50 @@
 namespace dod {
 namespace {
 
-// A triangle this narrow, with an inner dimension this many times its order, is shared by depth.
-constexpr int64_t kNarrow = 450, kLong = 8;
-
 // Column strips of equal area: no memory, no waiting.
 template <class T>
 void share_columns(const RankUpdate<T>& update, int threads) {
-  run_team(threads, [&](Member member) {
-    update.run(update.triangle().part(member.index, member.size, 1));
-  });
+  run_team(threads, [&](Member me) { update.run(update.stored().part(me.index, me.size, 1)); });
 }
 
-// Each thread computes all of the triangle from a part of the inner dimension.
+// Strips, and parts of the inner dimension. Says whether it has done the update.
 template <class T>
 bool share_depth(const RankUpdate<T>& update, int threads) {
-  const auto multiply = [&](const Product<T>& part, Range depth) {
-    RankUpdate<T> piece{update.upper, part};
-    if (update.twofold()) {
-      piece.second = update.second.depth_part(depth);
-      piece.second.c = part.c;
-      piece.second.ldc = part.ldc;
+  // Strips this wide are not packed for little use.
+  constexpr int64_t kWide = 128;
+  int strips = threads;
+  while (strips > 1 && (threads % strips || strips * kWide > update.order())) --strips;
+  const auto multiply = [&](const Product<T>& part, int strip, Range inner) {
+    RankUpdate<T> piece{update.triangle, part};
+    if (update.second) {
+      piece.second = update.second->inner(inner);
+      piece.second->c = part.c;
     }
-    piece.run({0, update.order()});
+    piece.run(update.stored().part(strip, strips, 1));
   };
-  return split_depth(update.first, threads, "RANK UPDATE", multiply,
-                     [&](int64_t j) { return update.triangle().stored(j); });
+  return split_depth(update.first, strips, threads / strips, 1, "RANK UPDATE", multiply,
+                     [&](int64_t j) { return update.stored().stored(j); });
 }
 
 }  // namespace
 
 template <class T>
 void update_triangle(RankUpdate<T> update) {
-  if (update.order() <= 0) return;
+  const int64_t n = update.order();
+  if (n <= 0) return;
   // Without a product nothing of A and B may reach C, not even NaN.
-  if (update.first.alpha == T{}) update.first.k = update.second.k = 0;
-  const int64_t n = update.order(), k = update.first.k;
+  if (update.first.alpha == T{}) {
+    update.first = update.first.inner({0, 0});
+    update.second.reset();
+  }
+  const int64_t k = update.first.depth();
   if (k <= 0 && update.first.beta == T(1)) return;
   if (update.hermitian) update.make_diagonal_real();
 
-  const int threads = threads_for_work(work_of(update.first) * (update.twofold() ? 1 : 0.5));
+  const int threads =
+      threads_for_products<T>(update.first.multiplications() * (update.second ? 1 : 0.5));
+  // A triangle this narrow, with an inner dimension this many times its order, is shared by depth.
+  constexpr int64_t kNarrow = 450, kLong = 8;
   const bool strict = dod_serv_cbwr_get(-1) & kStrict;
   const bool by_depth = threads > 1 && !strict && n <= kNarrow && k >= kLong * n;
   if (!by_depth || !share_depth(update, threads)) share_columns(update, threads);

@@ -2,48 +2,41 @@
 // rank-k and the rank-2k updates have in common, and the ways to share it among threads.
 #pragma once
 
+#include <optional>
+
 #include "core/blas/triangle.hpp"
-#include "src/blas/gemm.hpp"
+#include "src/blas/product.hpp"
 
 namespace dod {
 
 template <class T>
 struct RankUpdate {
-  bool upper;
-  Product<T> first;        // with the beta of the whole update; m = n is the order of C
-  Product<T> second{};     // m is 0 where there is none; its beta is 1
+  Triangle triangle;
+  Product<T> first;                    // with the beta of the whole update
+  std::optional<Product<T>> second{};  // added to the same C, with a beta of 1
   bool hermitian = false;  // the diagonal's imaginary parts are not read, and 0 afterwards
 
-  int64_t order() const { return first.n; }
-  StoredTriangle triangle() const { return {upper, order()}; }
-  bool twofold() const { return second.m > 0; }
-
-  // Hands each product of a block of C to multiply.
-  template <class Multiply>
-  void each_product(Range rows, Range columns, Multiply multiply) const {
-    if (rows.length <= 0 || columns.length <= 0) return;
-    multiply(first.block(rows, columns));
-    if (twofold()) multiply(second.block(rows, columns));
-  }
-
-  // What the triangle has in the rows and columns of the range, on the calling thread.
-  void diagonal_block(Range range) const {
-    each_product(range, range, [this](const Product<T>& p) {
-      core::gemmt(upper ? 'U' : 'L', p.transa, p.transb, p.n, p.k, p.alpha, p.a, p.lda, p.b, p.ldb,
-                  p.beta, p.c, p.ldc);
-    });
-  }
+  int64_t order() const { return first.c.columns; }
+  StoredTriangle stored() const { return {triangle == Triangle::kUpper, order()}; }
 
   // All that the triangle has in these columns, on the calling thread.
   void run(Range columns) const {
-    diagonal_block(columns);
-    each_product(triangle().beside(columns), columns, run_kernel<T>);
+    run(first, columns);
+    if (second) run(*second, columns);
   }
 
   void make_diagonal_real() const {
-    if constexpr (!std::is_floating_point_v<T>) {
-      for (int64_t j = 0; j < order(); ++j) first.c[j * (first.ldc + 1)].imag(0);
+    if constexpr (kParts<T> == 2) {
+      for (int64_t j = 0; j < order(); ++j) first.c(j, j).imag(0);
     }
+  }
+
+ private:
+  void run(const Product<T>& p, Range columns) const {
+    const Range beside = stored().beside(columns);
+    const Product<T> diagonal = p.block(columns, columns), rest = p.block(beside, columns);
+    OneThread::gemmt(triangle, diagonal.alpha, diagonal.a, diagonal.b, diagonal.beta, diagonal.c);
+    run_kernel(rest);
   }
 };
 

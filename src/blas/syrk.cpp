@@ -6,49 +6,36 @@
 namespace dod {
 namespace {
 
-// The plain form is A A^T, or A A^H; any letter but N means A^T A, or A^H A.
+// C = alpha A B^T + beta C for the letter N, alpha A^T B + beta C for any other. mirrored is T for
+// the symmetric routines, C, which also conjugates, for the Hermitian ones.
 template <class T>
-Product<T> outer_product(char transposed, const char* trans, int64_t n, int64_t k, T alpha,
-                         const T* a, int64_t lda, const T* b, int64_t ldb, T beta, T* c,
-                         int64_t ldc) {
-  const bool plain = is_letter(*trans, 'N');
-  return {plain ? 'N' : transposed,
-          plain ? transposed : 'N',
-          n,
-          n,
-          k,
-          alpha,
-          a,
-          lda,
-          b,
-          ldb,
+Product<T> outer_product(Operation mirrored, char trans, T alpha, const T* a, int64_t lda,
+                         const T* b, int64_t ldb, int64_t k, T beta, const Matrix<T>& c) {
+  const bool plain = is_letter(trans, 'N');
+  return {alpha,
+          {plain ? Operation::kPlain : mirrored, a, c.rows, k, lda},
+          {plain ? mirrored : Operation::kPlain, b, k, c.columns, ldb},
           beta,
-          c,
-          ldc};
+          c};
 }
 
-// transposed is T for the symmetric routines, C for the Hermitian ones.
 template <class T>
-void rank_k(char transposed, const char* uplo, const char* trans, int64_t n, int64_t k, T alpha,
-            const T* a, int64_t lda, T beta, T* c, int64_t ldc) {
-  update_triangle<T>({is_letter(*uplo, 'U'),
-                      outer_product(transposed, trans, n, k, alpha, a, lda, a, lda, beta, c, ldc),
+void rank_k(Operation mirrored, char uplo, char trans, int64_t k, T alpha, const T* a, int64_t lda,
+            T beta, const Matrix<T>& c) {
+  update_triangle<T>({triangle_of(uplo),
+                      outer_product(mirrored, trans, alpha, a, lda, a, lda, k, beta, c),
                       {},
-                      transposed == 'C'});
+                      mirrored == Operation::kConjugated});
 }
 
 template <class T>
-void rank_2k(char transposed, const char* uplo, const char* trans, int64_t n, int64_t k, T alpha,
-             const T* a, int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
-  T mirrored = alpha;
-  if constexpr (!std::is_floating_point_v<T>) {
-    if (transposed == 'C') mirrored = std::conj(alpha);
-  }
+void rank_2k(Operation mirrored, char uplo, char trans, int64_t k, T alpha, const T* a, int64_t lda,
+             const T* b, int64_t ldb, T beta, const Matrix<T>& c) {
+  const bool hermitian = mirrored == Operation::kConjugated;
   update_triangle<T>(
-      {is_letter(*uplo, 'U'),
-       outer_product(transposed, trans, n, k, alpha, a, lda, b, ldb, beta, c, ldc),
-       outer_product(transposed, trans, n, k, mirrored, b, ldb, a, lda, T(1), c, ldc),
-       transposed == 'C'});
+      {triangle_of(uplo), outer_product(mirrored, trans, alpha, a, lda, b, ldb, k, beta, c),
+       outer_product(mirrored, trans, Conjugation<T>(hermitian)(alpha), b, ldb, a, lda, k, T(1), c),
+       hermitian});
 }
 
 }  // namespace
@@ -58,7 +45,8 @@ void rank_2k(char transposed, const char* uplo, const char* trans, int64_t n, in
   void dod_blas_##p##syrk(const char* uplo, const char* trans, const int64_t* n, const int64_t* k, \
                           const T* alpha, const T* a, const int64_t* lda, const T* beta, T* c,     \
                           const int64_t* ldc) {                                                    \
-    dod::rank_k('T', uplo, trans, *n, *k, *alpha, a, *lda, *beta, c, *ldc);                        \
+    dod::rank_k(dod::Operation::kTransposed, *uplo, *trans, *k, *alpha, a, *lda, *beta,            \
+                {c, *n, *n, *ldc});                                                                \
   }                                                                                                \
   void dod_blas_##p##syrk_direct(const char* uplo, const char* trans, const int64_t* n,            \
                                  const int64_t* k, const T* alpha, const T* a, const int64_t* lda, \
@@ -69,7 +57,8 @@ void rank_2k(char transposed, const char* uplo, const char* trans, int64_t n, in
                            const int64_t* k, const T* alpha, const T* a, const int64_t* lda,       \
                            const T* b, const int64_t* ldb, const T* beta, T* c,                    \
                            const int64_t* ldc) {                                                   \
-    dod::rank_2k('T', uplo, trans, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);              \
+    dod::rank_2k(dod::Operation::kTransposed, *uplo, *trans, *k, *alpha, a, *lda, b, *ldb, *beta,  \
+                 {c, *n, *n, *ldc});                                                               \
   }
 DOD_FOR_EACH_TYPE(EXPORT)
 #undef EXPORT
@@ -78,12 +67,14 @@ DOD_FOR_EACH_TYPE(EXPORT)
   void dod_blas_##p##herk(const char* uplo, const char* trans, const int64_t* n, const int64_t* k, \
                           const R* alpha, const T* a, const int64_t* lda, const R* beta, T* c,     \
                           const int64_t* ldc) {                                                    \
-    dod::rank_k('C', uplo, trans, *n, *k, T(*alpha), a, *lda, T(*beta), c, *ldc);                  \
+    dod::rank_k(dod::Operation::kConjugated, *uplo, *trans, *k, T(*alpha), a, *lda, T(*beta),      \
+                {c, *n, *n, *ldc});                                                                \
   }                                                                                                \
   void dod_blas_##p##her2k(const char* uplo, const char* trans, const int64_t* n,                  \
                            const int64_t* k, const T* alpha, const T* a, const int64_t* lda,       \
                            const T* b, const int64_t* ldb, const R* beta, T* c,                    \
                            const int64_t* ldc) {                                                   \
-    dod::rank_2k('C', uplo, trans, *n, *k, *alpha, a, *lda, b, *ldb, T(*beta), c, *ldc);           \
+    dod::rank_2k(dod::Operation::kConjugated, *uplo, *trans, *k, *alpha, a, *lda, b, *ldb,         \
+                 T(*beta), {c, *n, *n, *ldc});                                                     \
   }
 DOD_FOR_EACH_HERMITIAN(EXPORT)

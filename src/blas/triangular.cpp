@@ -3,41 +3,35 @@
 #include "core/blas/triangular.hpp"
 
 #include <dod/blas.h>
-#include <dod/core/blas.h>
 
-#include "core/blas/kernels.hpp"
 #include "core/service/profile.hpp"
-#include "src/blas/gemm_pack.hpp"
 #include "src/blas/product.hpp"
 #include "src/blas/threaded.hpp"
 
 namespace dod {
 namespace {
 
-// The sequential kernel on some of the vectors.
+// The sequential kernel.
 template <bool kSolve, class T>
 void run_kernel(const Triangular<T>& t, T alpha) {
-  const char side = t.left ? 'L' : 'R';
-  const int64_t m = t.left ? t.order : t.vectors, n = t.left ? t.vectors : t.order;
-  if constexpr (kSolve) {
-    core::trsm(side, t.uplo(), t.trans, t.diag(), m, n, alpha, t.a, t.lda, t.b, t.ldb);
-  } else {
-    core::trmm(side, t.uplo(), t.trans, t.diag(), m, n, alpha, t.a, t.lda, t.b, t.ldb);
-  }
+  constexpr auto* run = kSolve ? OneThread::trsm<T> : OneThread::trmm<T>;
+  run(t.side, t.triangle, t.diagonal, alpha, t.a, t.b);
 }
 
 // A single vector beside the triangle is a matter for the matrix-vector routines. The row beside a
 // triangle on the right meets its transpose; they have no plain conjugate.
 template <bool kSolve, class T>
 bool run_single_vector(const Triangular<T>& t, T alpha) {
-  if (t.vectors != 1 || alpha != T(1) || (!t.left && t.trans == 'C')) return false;
-  const char trans = t.left ? t.trans : t.trans == 'N' ? 'T' : 'N';
-  const int64_t step = t.left ? 1 : t.ldb;
-  if constexpr (kSolve) {
-    Threaded<T>::trsv(t.uplo(), trans, t.diag(), t.order, t.a, t.lda, t.b, step);
-  } else {
-    Threaded<T>::trmv(t.uplo(), trans, t.diag(), t.order, t.a, t.lda, t.b, step);
+  const bool left = t.side == Side::kLeft;
+  if (t.vectors() != 1 || alpha != T(1) || (!left && t.a.operation == Operation::kConjugated)) {
+    return false;
   }
+  const Operation operation = left          ? t.a.operation
+                              : t.a.plain() ? Operation::kTransposed
+                                            : Operation::kPlain;
+  constexpr auto run = kSolve ? Threaded<T>::trsv : Threaded<T>::trmv;
+  run(t.triangle, operation, t.diagonal, t.order(), t.a.stored.data, t.a.stored.ld, t.b.data,
+      left ? 1 : t.b.ld);
   return true;
 }
 
@@ -48,15 +42,12 @@ constexpr int64_t kGranule = 64 / sizeof(T);
 // One team divides the vectors and takes them through the whole triangle.
 template <bool kSolve, class T>
 void divide_vectors(const Triangular<T>& t, T alpha, int threads) {
-  const int64_t shares = (t.vectors + kGranule<T> - 1) / kGranule<T>;
-  run_team(std::min<int64_t>(threads, shares), [&](Member member) {
-    const Range share = balanced_range(t.vectors, member.index, member.size, kGranule<T>);
+  const int64_t shares = (t.vectors() + kGranule<T> - 1) / kGranule<T>;
+  run_team(std::min<int64_t>(threads, shares), [&](Member me) {
+    const Range share = me.share(t.vectors(), kGranule<T>);
     if (share.length > 0) run_kernel<kSolve>(t.share(share), alpha);
   });
 }
-
-// The multiplications that one thread does while a team gathers and parts.
-constexpr double kLeastWork = 150000;
 
 // Cut into halves, a triangle leaves most of the work to products that all threads share. That pays
 // from this order on where the vectors are too few to occupy the threads, and from twice the order
@@ -67,56 +58,55 @@ constexpr int64_t kIdleVectors = 4, kFewVectors = 64;  // for each thread
 
 template <class T>
 bool pays_to_cut(const Triangular<T>& t, int threads) {
-  const int64_t each = t.vectors / threads;
-  return each <= kIdleVectors || (each <= kFewVectors && t.order >= 2 * kCutOrder<T>);
+  const int64_t each = t.vectors() / threads;
+  return each <= kIdleVectors || (each <= kFewVectors && t.order() >= 2 * kCutOrder<T>);
 }
 
 template <bool kSolve, class T>
 void triangular(const Triangular<T>& t, T alpha) {
-  if (t.order < 1 || t.vectors < 1) return;
+  if (t.b.empty()) return;
   // Strict results are those of the sequential kernel, whatever the number of threads.
   const bool strict = dod_serv_cbwr_get(-1) & kStrict;
   if (!strict && run_single_vector<kSolve>(t, alpha)) return;
-  if (alpha == T{}) return clear(t);
-  const double work = 0.5 * kWeight<T> * t.order * t.order * t.vectors;
-  const int threads = work < kLeastWork ? 1 : threads_for_work(work);
+  if (alpha == T{}) return t.clear();
+  const double order = double(t.order());
+  const int threads = threads_for_products<T>(0.5 * order * order * double(t.vectors()));
   if (threads == 1) return run_kernel<kSolve>(t, alpha);
 
   const auto team = [=](const Triangular<T>& part, T scale) {
     divide_vectors<kSolve>(part, scale, threads);
   };
-  const auto gemm = [](auto... arguments) { Threaded<T>::gemm(arguments...); };
   if (strict || dod_blas_get_kernel_api_version() != 2) {
     team(t, alpha);
   } else if (dod_serv_cpu_detect() == kManyCore) {  // panels as wide as gemm packs them
-    by_panels<kSolve>(t, alpha, PanelKernel<T>().buffers.block_k, gemm, team);
+    by_panels<kSolve, AllThreads>(t, alpha, gemm_kernel<T>().depth, team);
   } else {
     const bool pays = pays_to_cut(t, threads);
     const auto cut = [=](int64_t order) { return pays && order >= kCutOrder<T>; };
-    by_halves<kSolve>(t, alpha, kGranule<T>, cut, gemm, team);
+    by_halves<kSolve, AllThreads>(t, alpha, kGranule<T>, cut, team);
   }
 }
 
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(p, T)                                                                               \
-  void dod_blas_##p##trsm(const char* side, const char* uplo, const char* transa,                  \
-                          const char* diag, const int64_t* m, const int64_t* n, const T* alpha,    \
-                          const T* a, const int64_t* lda, T* b, const int64_t* ldb) {              \
-    dod::triangular<true>(dod::Triangular<T>(side, uplo, transa, diag, *m, *n, a, *lda, b, *ldb),  \
-                          *alpha);                                                                 \
-  }                                                                                                \
-  void dod_blas_##p##trsm_direct(const char* side, const char* uplo, const char* transa,           \
-                                 const char* diag, const int64_t* m, const int64_t* n,             \
-                                 const T* alpha, const T* a, const int64_t* lda, T* b,             \
-                                 const int64_t* ldb) {                                             \
-    dod_blas_x##p##trsm(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);                    \
-  }                                                                                                \
-  void dod_blas_##p##trmm(const char* side, const char* uplo, const char* transa,                  \
-                          const char* diag, const int64_t* m, const int64_t* n, const T* alpha,    \
-                          const T* a, const int64_t* lda, T* b, const int64_t* ldb) {              \
-    dod::triangular<false>(dod::Triangular<T>(side, uplo, transa, diag, *m, *n, a, *lda, b, *ldb), \
-                           *alpha);                                                                \
+#define EXPORT(p, T)                                                                            \
+  void dod_blas_##p##trsm(const char* side, const char* uplo, const char* transa,               \
+                          const char* diag, const int64_t* m, const int64_t* n, const T* alpha, \
+                          const T* a, const int64_t* lda, T* b, const int64_t* ldb) {           \
+    dod::triangular<true>(dod::triangular_of(side, uplo, transa, diag, m, n, a, lda, b, ldb),   \
+                          *alpha);                                                              \
+  }                                                                                             \
+  void dod_blas_##p##trsm_direct(const char* side, const char* uplo, const char* transa,        \
+                                 const char* diag, const int64_t* m, const int64_t* n,          \
+                                 const T* alpha, const T* a, const int64_t* lda, T* b,          \
+                                 const int64_t* ldb) {                                          \
+    dod_blas_x##p##trsm(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);                 \
+  }                                                                                             \
+  void dod_blas_##p##trmm(const char* side, const char* uplo, const char* transa,               \
+                          const char* diag, const int64_t* m, const int64_t* n, const T* alpha, \
+                          const T* a, const int64_t* lda, T* b, const int64_t* ldb) {           \
+    dod::triangular<false>(dod::triangular_of(side, uplo, transa, diag, m, n, a, lda, b, ldb),  \
+                           *alpha);                                                             \
   }
 DOD_FOR_EACH_TYPE(EXPORT)

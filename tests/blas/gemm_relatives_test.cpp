@@ -8,6 +8,7 @@
 
 #include "tests/kit/gemm.hpp"
 #include "tests/kit/kernels.hpp"
+#include "tests/kit/threaded.hpp"
 
 #define COUNTED(name, parameters, arguments) \
   DOD_COUNT_KERNEL(dod_blas_x##name, #name, parameters, arguments)
@@ -44,14 +45,15 @@ struct dzgemm {
 };
 
 template <class Routine>
-class GemmRelativesTest : public testing::Test {
+class GemmRelativesTest : public ThreadedTest {
  protected:
   using A = typename Routine::A;
   using T = typename Routine::T;
 
+  // Newer processors have no use for three products.
   void SetUp() override {
-    dod_serv_set_dynamic(0);
-    dod_serv_set_num_threads(8);
+    ThreadedTest::SetUp();
+    pretend(dod::kAvx2);
   }
 
   // Runs the routine on random data; gives its error.
@@ -113,6 +115,19 @@ TYPED_TEST(GemmRelativesTest, ThreadsLargeProductsOnly) {
     EXPECT_EQ(kernel_calls(TypeParam::kernel).count, threads);
     EXPECT_EQ(kernel_calls(TypeParam::kernel).threads, threads);
   }
+}
+
+TEST_F(ThreadedTest, LeavesComplexProductsToGemmWithAvx512) {
+  if (dod::processor_profile().code_path < dod::kAvx512) GTEST_SKIP();
+  reset_kernel_calls();
+  const GemmData<dod_complex_double> data('N', 'N', 200, 200, 200, 0);
+  auto c = data.c;
+  const dod_complex_double alpha = 1;
+  dod_blas_zgemm3m("N", "N", &data.m, &data.n, &data.k, &alpha, data.a.data(), &data.lda,
+                   data.b.data(), &data.ldb, &data.beta, c.data(), &data.ldc);
+  EXPECT_EQ(kernel_calls("zgemm3m").count, 0);
+  EXPECT_EQ(kernel_calls("zgemm").threads, 8);
+  EXPECT_LE(data.error(alpha, c), 10);
 }
 
 }  // namespace

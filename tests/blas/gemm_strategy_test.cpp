@@ -14,6 +14,7 @@ using namespace test;
 using namespace dod::strategy;
 using dod::processor_profile;
 using dod::ProcessorProfile;
+using dod::Shape;
 
 template <class T>
 struct Routines;

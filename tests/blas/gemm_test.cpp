@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "core/service/profile.hpp"
+#include "src/blas/gemm_depth.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/process.hpp"
@@ -186,6 +187,33 @@ TYPED_TEST(GemmTest, RunsOnSeveralThreads) {
     run(data, T(1));
     EXPECT_GT(kernel_calls(Routine<T>::block).threads, 1) << s;
   }
+}
+
+// A shallow product is cut into columns alone, any other into nearly square blocks.
+TEST(Gemm, CutsShallowProductsIntoColumns) {
+  struct Case {
+    dod::Shape shape;
+    int rows;
+  };
+  for (const auto& [s, rows] : {Case{{2000, 2000, 16}, 1},
+                                {{4000, 4000, 64}, 1},
+                                {{4000, 100, 16}, 8},
+                                {{2000, 4000, 2000}, 2}}) {
+    EXPECT_EQ(dod::square_grid(s, 8).rows, rows) << s.m << ' ' << s.n << ' ' << s.k;
+  }
+}
+
+// Where threads share the inner dimension too, their partial results stay small.
+TEST(Gemm, SharesDeepProductsWithLittleMemory) {
+  const auto depth = [](int64_t size, int64_t k, int threads) {
+    const dod::Matrix<const double> a{nullptr, size, k, size}, b{nullptr, k, size, k};
+    return dod::best_depth<double>({1, a, b, 0, {nullptr, size, size, size}}, threads, dod::kTile,
+                                   96);
+  };
+  EXPECT_EQ(depth(60, 20000, 8), 8);
+  EXPECT_GT(depth(512, 6200, 64), 1);
+  EXPECT_LE(depth(512, 6200, 64), 8);
+  EXPECT_EQ(depth(4000, 20000, 64), 1);
 }
 
 TYPED_TEST(GemmTest, KeepsSmallProductsOnOneThread) {

@@ -6,26 +6,24 @@
 
 #include <atomic>
 
-#include "core/blas/level3.hpp"
+#include "core/blas/gemm.hpp"
 #include "tests/kit/kernels.hpp"
 
 template <class T>
-std::atomic<decltype(dod::blas_kernel_info<T>::compute_packed)> uncounted;
+std::atomic<void (*)(const dod::Product<T>&)> uncounted;
 
-#define COUNTED(p, T)                                                           \
-  extern "C" DOD_EXPORT void dod_blas_##p##gemm_initialize_kernel_info(         \
-      int32_t code_path, dod::blas_kernel_info<T>* info) {                      \
-    static const auto real =                                                    \
-        reinterpret_cast<decltype(&dod_blas_##p##gemm_initialize_kernel_info)>( \
-            dlsym(RTLD_NEXT, "dod_blas_" #p "gemm_initialize_kernel_info"));    \
-    real(code_path, info);                                                      \
-    uncounted<T> = info->compute_packed;                                        \
-    info->compute_packed = [](const T* alpha, const dod::blas_matrix_desc* a,   \
-                              const dod::blas_matrix_desc* b, const T* beta,    \
-                              const dod::blas_matrix_desc* c) {                 \
-      test::count_kernel_call(#p "packed");                                     \
-      uncounted<T>.load()(alpha, a, b, beta, c);                                \
-    };                                                                          \
+#define COUNTED(p, T)                                                                              \
+  extern "C" DOD_EXPORT void dod_blas_##p##gemm_initialize_kernel_info(int32_t code_path,          \
+                                                                       dod::GemmKernel<T>* info) { \
+    static const auto real =                                                                       \
+        reinterpret_cast<decltype(&dod_blas_##p##gemm_initialize_kernel_info)>(                    \
+            dlsym(RTLD_NEXT, "dod_blas_" #p "gemm_initialize_kernel_info"));                       \
+    real(code_path, info);                                                                         \
+    uncounted<T> = info->multiply;                                                                 \
+    info->multiply = [](const dod::Product<T>& product) {                                          \
+      test::count_kernel_call(#p "packed");                                                        \
+      uncounted<T>.load()(product);                                                                \
+    };                                                                                             \
   }
 DOD_FOR_EACH_TYPE(COUNTED)
 #undef COUNTED

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "tests/kit/gemm.hpp"
+#include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 
 namespace {
@@ -61,6 +62,21 @@ TYPED_TEST(PackedTest, EqualsPlainProduct) {
       }
     }
   }
+}
+
+TYPED_TEST(PackedTest, UnpacksOnceForAllThreads) {
+  using T = TypeParam;
+  dod_serv_set_dynamic(0);
+  dod_serv_set_num_threads(8);
+  const int64_t order = 100, vectors = 1600;
+  const T alpha(1);
+  const std::vector<T> ap(order * (order + 1) / 2);
+  std::vector<T> b(order * vectors, T(1));
+  reset_kernel_calls();
+  const FailingAllocation second(2);
+  Packed<T>::run("L", "U", "N", "N", &order, &vectors, &alpha, ap.data(), b.data(), &order);
+  EXPECT_FALSE(second.failed());
+  EXPECT_EQ(kernel_calls(std::is_same_v<T, float> ? "strmm" : "dtrmm").threads, 8);
 }
 
 TYPED_TEST(PackedTest, ClearsBForZeroAlpha) {

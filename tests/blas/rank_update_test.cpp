@@ -8,6 +8,7 @@
 
 #include "tests/kit/gemm.hpp"
 #include "tests/kit/memory.hpp"
+#include "tests/kit/threaded.hpp"
 
 namespace {
 
@@ -133,12 +134,8 @@ struct Case {
 };
 
 template <class T>
-class RankUpdateTest : public testing::Test {
+class RankUpdateTest : public ThreadedTest {
  protected:
-  void SetUp() override {
-    dod_serv_set_dynamic(0);
-    dod_serv_set_num_threads(8);
-  }
   static constexpr int kKinds = is_complex<T> ? 5 : 3;
 };
 using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
@@ -162,6 +159,38 @@ TYPED_TEST(RankUpdateTest, UpdatesOneTriangle) {
     Case<T>{Kind(kind), 'U', 'N', 200, 100, T(1), T(0)}.check();
     Case<T>{Kind(kind), 'L', 'N', 50, 0, T(1), T(0.5)}.check();
   }
+}
+
+// Threads meet at other elements when there are more of them, and the inner dimension is longer
+// than the kernels take at once.
+TYPED_TEST(RankUpdateTest, StrictResultsDoNotDependOnThreads) {
+  using T = TypeParam;
+  dod::processor_profile().mode |= dod::kStrict;
+  for (const auto& [n, k] : {std::pair<int64_t, int64_t>{203, 700}, {90, 2000}}) {
+    const auto a = random_vector<T>(n * k), b = random_vector<T>(n * k, 2);
+    for (int kind = 0; kind < this->kKinds; ++kind) {
+      const Case<T> update{Kind(kind), kind % 2 ? 'U' : 'L', 'N', n, k, T(0.7), T(0.3)};
+      std::vector<T> first;
+      for (int threads : {1, 3, 8}) {
+        dod_serv_set_num_threads(threads);
+        auto c = random_vector<T>(n * n, 3);
+        update.call(a, n, b, n, c, n, 'N', 'T');
+        if (first.empty()) first = c;
+        EXPECT_EQ(c, first) << update.describe() << " threads " << threads;
+      }
+    }
+  }
+}
+
+TYPED_TEST(RankUpdateTest, TakesUnknownLettersForPlainOperands) {
+  using T = TypeParam;
+  const int64_t n = 70;
+  const auto a = random_vector<T>(n * n), b = random_vector<T>(n * n, 2);
+  std::vector<T> c(n * n), expected(n * n);
+  Case<T>{kGemmt, 'U', 'N', n, n, T(1), T(0)}.call(a, n, b, n, c, n, 'x', '?');
+  plain_gemm('N', 'N', n, n, n, T(1), a, n, b, n, T(0), expected, n);
+  for (int64_t j = 0; j < n; ++j) std::fill_n(&expected[j * n] + j + 1, n - j - 1, T(0));
+  EXPECT_LE(max_difference(c, expected), 4 * tolerance<T>(n));
 }
 
 TYPED_TEST(RankUpdateTest, LivesWithoutMemory) {

@@ -158,6 +158,28 @@ TYPED_TEST(TriangularTest, TakesLargeTrianglesOnEveryProcessor) {
   }
 }
 
+// The reciprocal of such a diagonal element is infinite, the solution is not.
+TYPED_TEST(TriangularTest, DividesByTinyDiagonals) {
+  using T = TypeParam;
+  using R = Real<T>;
+  const R tiny = std::numeric_limits<R>::min() / 100;
+  for (int32_t code_path : {dod::kBaseline, dod::kAvx2, dod::kAvx512}) {
+    this->pretend(code_path);
+    for (char side : {'L', 'r'}) {
+      Problem<T> problem({side, 'U', 'n', 'N'}, {30, 20});
+      std::fill(problem.a.begin(), problem.a.end(), T{});
+      std::fill(problem.b.begin(), problem.b.end(), T(tiny * R(1e5)));
+      for (int64_t i = 0; i < 30; ++i) problem.a[i * (problem.lda + 1)] = T(i % 7 ? R(1) : tiny);
+      const auto x = problem.run(Routines<T>::solve, T(1));
+      for (int64_t i = 0; i < 30; ++i) {
+        const T solved = x[side == 'L' ? i : i * problem.ldb];
+        const R expected = i % 7 ? tiny * R(1e5) : R(1e5);
+        EXPECT_NEAR(std::abs(solved / expected - T(1)), 0, 1e-4) << side << i << solved;
+      }
+    }
+  }
+}
+
 TYPED_TEST(TriangularTest, ClearsBForZeroAlphaWithoutReadingA) {
   using T = TypeParam;
   Problem<T> problem({'L', 'U', 'n', 'N'}, {40, 30});
