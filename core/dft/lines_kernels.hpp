@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 #include <memory>
 #include <new>
 
@@ -10,6 +11,7 @@
 #include "core/dft/lines.hpp"
 #include "core/service/arithmetic.hpp"
 #include "core/service/buffer.hpp"
+#include "core/service/part_registers.hpp"
 #include "core/service/profile.hpp"
 #include "core/service/share.hpp"
 #include "core/service/simd.hpp"
