@@ -55,8 +55,7 @@ bench::Comparison compare(const char* name, char transa, Matrix (*make)(int64_t)
 }
 
 const bench::Comparison comparisons[] = {
-    compare("dcsrmm_poisson", 'N', bench::poisson),
-    compare("dcsrmm_banded", 'N', bench::banded),
+    compare("dcsrmm_poisson", 'N', bench::poisson), compare("dcsrmm_banded", 'N', bench::banded),
     compare("dcsrmm_power_law", 'N', bench::power_law),
     compare("dcsrmm_transposed_poisson", 'T', bench::poisson),
     compare("dcsrmm_transposed_banded", 'T', bench::banded),

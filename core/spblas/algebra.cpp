@@ -1,93 +1,88 @@
-// Sums of scaled sparse rows. An entry finds the place that its column already has in the row
-// through a table, so the rows that are added may come in any order and with any columns.
+// Sums and products of sparse matrices, by rows.
 #include "core/spblas/algebra.hpp"
 
-#include <algorithm>
 #include <limits>
-#include <utility>
 
 #include "core/service/arithmetic.hpp"
+#include "core/spblas/make_rows.hpp"
 
 namespace dod {
 namespace {
 
-// Sorts n columns, and their values with them, in place.
-template <class T, class I>
-void sort_entries(I* column, T* value, int64_t n) {
-  if (std::is_sorted(column, column + n)) return;
-  constexpr int64_t kFew = 64;
-  if (n <= kFew) {
-    for (int64_t i = 1; i < n; ++i) {
-      const I next = column[i];
-      const T moved = value[i];
-      int64_t j = i;
-      for (; j > 0 && next < column[j - 1]; --j) {
-        column[j] = column[j - 1];
-        value[j] = value[j - 1];
+// ---- Blocks as entries of a result
+
+// A block times a factor.
+template <class T>
+struct ScaledBlock {
+  const T* block;
+  bool by_rows;
+  T factor;
+};
+
+template <class T>
+struct BlockProduct {
+  const T *left, *right;
+};
+
+// C := C + A B for blocks of n rows that are stored by rows, except where the letters say
+// otherwise.
+template <bool kLeftByRows, bool kRightByRows, class T>
+void multiply_blocks(const T* a, const T* b, int64_t n, T* c) {
+  for (int64_t i = 0; i < n; ++i) {
+    for (int64_t l = 0; l < n; ++l) {
+      const T factor = a[kLeftByRows ? i * n + l : i + l * n];
+      for (int64_t j = 0; j < n; ++j) {
+        c[i * n + j] += times(factor, b[kRightByRows ? l * n + j : l + j * n]);
       }
-      column[j] = next;
-      value[j] = moved;
     }
-    return;
-  }
-  const auto exchange = [&](int64_t i, int64_t j) {
-    std::swap(column[i], column[j]);
-    std::swap(value[i], value[j]);
-  };
-  // A heap with the largest column at its root; the root goes to the end of what is left.
-  const auto sink = [&](int64_t i, int64_t size) {
-    for (int64_t child; (child = 2 * i + 1) < size; i = child) {
-      if (child + 1 < size && column[child] < column[child + 1]) ++child;
-      if (column[i] >= column[child]) return;
-      exchange(i, child);
-    }
-  };
-  for (int64_t i = n / 2; i-- > 0;) sink(i, n);
-  for (int64_t size = n - 1; size > 0; --size) {
-    exchange(0, size);
-    sink(0, size);
   }
 }
 
-// Makes rows of c. for_entries(row, add) calls add(column, value) for all that a row is the sum of.
-// Callers capture their matrices by value: the compiler then knows that no store changes them.
-template <class T, class I, class ForEntries>
-void make_rows(const Range& rows, Pass pass, const CsrResult<T, I> c, const ColumnTable<I> table,
-               ForEntries for_entries) {
-  for (int64_t row = rows.start; row < rows.end(); ++row) {
-    if (pass == Pass::kCount) {
-      I count = 0;
-      for_entries(row, [&, least = I(row + 1)](int64_t column, T) {
-        I& mark = table.mark(column, least);
-        count += mark != least;
-        mark = least;
-      });
-      c.pntr[row + 1] = count;
-      continue;
-    }
-    // Marks are positions; those from earlier rows are lower.
-    const I first = c.pntr[row];
-    I next = first;
-    for_entries(row, [&](int64_t column, T value) {
-      I& mark = table.mark(column, first);
-      if (mark >= first) {
-        c.val[mark - 1] += value;
-        return;
-      }
-      c.val[next - 1] = value;
-      c.indx[next - 1] = I(column + 1);
-      mark = next++;
-    });
-    if (c.sorted) sort_entries(&c.indx[first - 1], &c.val[first - 1], next - first);
-  }
-}
+// What make_rows takes for the values of a matrix of blocks.
+template <class T>
+struct Blocks {
+  T* val;
+  int64_t size, elements;
+  bool left_by_rows, right_by_rows;  // how the blocks of A and B lie
 
-template <class T, class I, class Add>
-void for_row(const Csr<T, I>& a, int64_t row, Add add) {
-  for (int64_t entry = a.begin(row), end = a.end(row); entry < end; ++entry) {
-    add(a.column(entry), a.val[entry]);
+  Blocks(T* val, const auto& a, const auto& b)
+      : val(val),
+        size(a.size),
+        elements(a.size * a.size),
+        left_by_rows(a.by_rows),
+        right_by_rows(b.by_rows) {}
+
+  void clear(int64_t entry, int64_t count) const {
+    std::fill_n(val + entry * elements, count * elements, T{});
   }
-}
+  void set(int64_t entry, const auto& term) const {
+    clear(entry, 1);
+    add(entry, term);
+  }
+  void add(int64_t entry, const ScaledBlock<T>& term) const {
+    T* const to = val + entry * elements;
+    if (term.by_rows == (left_by_rows || right_by_rows)) {
+      for (int64_t i = 0; i < elements; ++i) to[i] += scaled(term.factor, term.block[i]);
+      return;
+    }
+    for (int64_t i = 0; i < size; ++i) {
+      for (int64_t j = 0; j < size; ++j) {
+        to[i * size + j] += scaled(term.factor, term.block[i + j * size]);
+      }
+    }
+  }
+  void add(int64_t entry, const BlockProduct<T>& term) const {
+    T* const to = val + entry * elements;
+    const auto& [left, right] = term;
+    if (left_by_rows && right_by_rows) return multiply_blocks<true, true>(left, right, size, to);
+    if (left_by_rows) return multiply_blocks<true, false>(left, right, size, to);
+    if (right_by_rows) return multiply_blocks<false, true>(left, right, size, to);
+    // By columns lies the transpose of a block, and that of A B is the product of those of B and A.
+    multiply_blocks<true, true>(right, left, size, to);
+  }
+};
+
+// ---- Sums
 
 template <class T, class I>
 bool ascends(const Csr<T, I>& a, int64_t row) {
@@ -97,21 +92,22 @@ bool ascends(const Csr<T, I>& a, int64_t row) {
   return true;
 }
 
-// Row i of A + beta B where the columns of both ascend.
-template <class T, class I>
-void merge_row(const Csr<T, I>& a, T beta, const Csr<T, I>& b, int64_t row, Pass pass,
-               const CsrResult<T, I>& c) {
+// Row i of a sum where the columns of both matrices ascend.
+template <class T, class I, class Left, class Right, class Values>
+void merge_row(const Csr<T, I>& a, const Csr<T, I>& b, int64_t row, Pass pass,
+               const CsrResult<T, I>& c, const Left& left_term, const Right& right_term,
+               const Values& values) {
   constexpr int64_t kNone = std::numeric_limits<int64_t>::max();
   int64_t i = a.begin(row), j = b.begin(row);
   const int64_t i_end = a.end(row), j_end = b.end(row);
-  int64_t next = pass == Pass::kFill ? c.pntr[row] - 1 : 0;
+  int64_t next = pass == Pass::kFill ? c.pntr[row] - c.base : 0;
   while (i < i_end || j < j_end) {
     const int64_t left = i < i_end ? a.column(i) : kNone, right = j < j_end ? b.column(j) : kNone;
     if (pass == Pass::kFill) {
-      c.indx[next] = I(std::min(left, right) + 1);
-      c.val[next] = right > left   ? a.val[i]
-                    : left > right ? times(beta, b.val[j])
-                                   : a.val[i] + times(beta, b.val[j]);
+      c.indx[next] = I(std::min(left, right) + c.base);
+      if (left <= right) values.set(next, left_term(i));
+      if (left == right) values.add(next, right_term(j));
+      if (left > right) values.set(next, right_term(j));
     }
     i += left <= right;
     j += right <= left;
@@ -120,53 +116,110 @@ void merge_row(const Csr<T, I>& a, T beta, const Csr<T, I>& b, int64_t row, Pass
   if (pass == Pass::kCount) c.pntr[row + 1] = I(next);
 }
 
-template <class T, class I>
-void add_rows(const Csr<T, I>& a, T beta, const Csr<T, I>& b, const Range& rows, Pass pass,
-              const CsrResult<T, I>& c, const ColumnTable<I>& table) {
+// The terms are those of an entry of A and of B.
+template <class T, class I, class Left, class Right, class Values>
+void add_rows(const Csr<T, I>& a, const Csr<T, I>& b, const Range& rows, Pass pass,
+              const CsrResult<T, I>& c, const ColumnTable<I>& table, Left left_term,
+              Right right_term, const Values& values) {
   for (int64_t row = rows.start; row < rows.end(); ++row) {
     if (ascends(a, row) && ascends(b, row)) {
-      merge_row(a, beta, b, row, pass, c);
+      merge_row(a, b, row, pass, c, left_term, right_term, values);
       continue;
     }
-    make_rows({row, 1}, pass, c, table, [=](int64_t row, auto add) {
-      for_row(a, row, add);
-      for_row(b, row, [&](int64_t column, T value) { add(column, times(beta, value)); });
-    });
+    const auto for_terms = [=](int64_t row, auto add) {
+      for (int64_t i = a.begin(row), end = a.end(row); i < end; ++i) add(a.column(i), left_term(i));
+      for (int64_t i = b.begin(row), end = b.end(row); i < end; ++i)
+        add(b.column(i), right_term(i));
+    };
+    make_rows({row, 1}, pass, c, table, for_terms, values);
   }
 }
 
-// The entries of row i of A B.
-template <class T, class I, class Add>
-void for_product_row(const Csr<T, I>& a, const Csr<T, I>& b, int64_t row, Add add) {
-  for_row(a, row, [&](int64_t inner, T factor) {
+template <class T, class I>
+void add(const Bsr<T, I>& a, T beta, const Bsr<T, I>& b, const Range& rows, Pass pass,
+         const CsrResult<T, I>& c, const ColumnTable<I>& table) {
+  if (a.size == 1) {
+    return add_rows(
+        a.blocks, b.blocks, rows, pass, c, table,
+        [val = a.blocks.val](int64_t entry) { return val[entry]; },
+        [=, val = b.blocks.val](int64_t entry) { return scaled(beta, val[entry]); },
+        Numbers<T>{c.val});
+  }
+  add_rows(
+      a.blocks, b.blocks, rows, pass, c, table,
+      [a](int64_t entry) {
+        return ScaledBlock<T>{a.block(entry), a.by_rows, T{1}};
+      },
+      [b, beta](int64_t entry) {
+        return ScaledBlock<T>{b.block(entry), b.by_rows, beta};
+      },
+      Blocks<T>(c.val, a, b));
+}
+
+// ---- Products
+
+// The terms of row i of alpha A B.
+template <class Matrix, class T, class Add>
+void for_product_row(const Matrix& a, const Matrix& b, int64_t row, T alpha, Add add) {
+  for_row(a, row, [&](int64_t inner, T value) {
+    const T factor = scaled(alpha, value);
     for_row(b, inner, [&](int64_t column, T value) { add(column, times(factor, value)); });
   });
+}
+
+template <class T, class I>
+void multiply(const Bsr<T, I>& a, const Bsr<T, I>& b, const Range& rows, Pass pass,
+              const CsrResult<T, I>& c, const ColumnTable<I>& table) {
+  if (a.size == 1) {
+    const auto for_terms = [a = a.blocks, b = b.blocks](int64_t row, auto add) {
+      for_row(a, row, [&](int64_t inner, T factor) {
+        for_row(b, inner, [&](int64_t column, T value) { add(column, times(factor, value)); });
+      });
+    };
+    return make_rows(rows, pass, c, table, for_terms, Numbers<T>{c.val});
+  }
+  const auto for_terms = [a, b](int64_t row, auto add) {
+    for (int64_t i = a.blocks.begin(row), end = a.blocks.end(row); i < end; ++i) {
+      const int64_t inner = a.blocks.column(i);
+      for (int64_t j = b.blocks.begin(inner), end = b.blocks.end(inner); j < end; ++j) {
+        add(b.blocks.column(j), BlockProduct<T>{a.block(i), b.block(j)});
+      }
+    }
+  };
+  make_rows(rows, pass, c, table, for_terms, Blocks<T>(c.val, a, b));
+}
+
+template <class Matrix, class T>
+void multiply_dense(const Matrix& a, const Matrix& b, const Range& rows, T alpha, T beta,
+                    const Dense<T>& c) {
+  constexpr int64_t kRows = 16;  // stay in the cache from when they are scaled
+  for (int64_t start = rows.start; start < rows.end(); start += kRows) {
+    const Range some{start, std::min(kRows, rows.end() - start)};
+    scale_rows(c, some, beta);
+    for (int64_t row = some.start; row < some.end(); ++row) {
+      for_product_row(a, b, row, alpha, [&](int64_t column, T value) { c(row, column) += value; });
+    }
+  }
 }
 
 }  // namespace
 
 #define EXPORT(w, I, p, T)                                                                        \
-  void dod_spblas_##w##p##csr_add(const Csr<T, I>& a, const T& beta, const Csr<T, I>& b,          \
+  void dod_spblas_##w##p##bsr_add(const Bsr<T, I>& a, const T& beta, const Bsr<T, I>& b,          \
                                   const Range& rows, Pass pass, const CsrResult<T, I>& c,         \
                                   const ColumnTable<I>& table) {                                  \
-    add_rows(a, beta, b, rows, pass, c, table);                                                   \
+    add(a, beta, b, rows, pass, c, table);                                                        \
   }                                                                                               \
-  void dod_spblas_##w##p##csr_multiply(const Csr<T, I>& a, const Csr<T, I>& b, const Range& rows, \
+  void dod_spblas_##w##p##bsr_multiply(const Bsr<T, I>& a, const Bsr<T, I>& b, const Range& rows, \
                                        Pass pass, const CsrResult<T, I>& c,                       \
                                        const ColumnTable<I>& table) {                             \
-    make_rows(rows, pass, c, table,                                                               \
-              [a = a, b = b](int64_t row, auto add) { for_product_row(a, b, row, add); });        \
+    multiply(a, b, rows, pass, c, table);                                                         \
   }                                                                                               \
-  void dod_spblas_##w##p##csr_multiply_dense(const Csr<T, I>& a, const Csr<T, I>& b,              \
-                                             const Range& rows, const Dense<T>& c) {              \
-    constexpr int64_t kRows = 16; /* stay in the cache from when they are cleared */              \
-    for (int64_t start = rows.start; start < rows.end(); start += kRows) {                        \
-      const Range some{start, std::min(kRows, rows.end() - start)};                               \
-      c.clear(some);                                                                              \
-      for (int64_t row = some.start; row < some.end(); ++row) {                                   \
-        for_product_row(a, b, row, [&](int64_t column, T value) { c(row, column) += value; });    \
-      }                                                                                           \
-    }                                                                                             \
+  void dod_spblas_##w##p##bsr_multiply_dense(const Bsr<T, I>& a, const Bsr<T, I>& b,              \
+                                             const Range& rows, const T& alpha, const T& beta,    \
+                                             const Dense<T>& c) {                                 \
+    if (a.size == 1) return multiply_dense(a.blocks, b.blocks, rows, alpha, beta, c);             \
+    multiply_dense(a, b, rows, alpha, beta, c);                                                   \
   }                                                                                               \
   void dod_spblas_##w##p##csr_multiply_dense_transposed(const Csr<T, I>& a, bool conjugate,       \
                                                         const Csr<T, I>& b, const Dense<T>& c) {  \
@@ -180,10 +233,11 @@ void for_product_row(const Csr<T, I>& a, const Csr<T, I>& b, int64_t row, Add ad
       });                                                                                         \
     }                                                                                             \
   }                                                                                               \
-  void dod_spblas_##w##p##csr_sort(const Csr<T, I>& a, const Range& rows, I* indx, T* val) {      \
+  void dod_spblas_##w##p##csr_sort(const Csr<T, I>& a, const Range& rows, I* indx, T* val,        \
+                                   const int64_t& elements) {                                     \
     for (int64_t row = rows.start; row < rows.end(); ++row) {                                     \
       const int64_t begin = a.begin(row);                                                         \
-      sort_entries(indx + begin, val + begin, a.end(row) - begin);                                \
+      sort_entries(indx + begin, val + begin * elements, a.end(row) - begin, elements);           \
     }                                                                                             \
   }
 DOD_FOR_EACH_TYPE_AND_WIDTH(EXPORT)

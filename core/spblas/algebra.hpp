@@ -6,18 +6,25 @@
 #include <cstdint>
 #include <limits>
 
-#include "core/spblas/csr.hpp"
+#include "core/spblas/bsr.hpp"
 
 namespace dod {
 
-// A sparse matrix under construction, stored by rows and counted from 1: row i takes the positions
-// pntr[i] to pntr[i + 1] - 1.
+// A sparse matrix under construction, stored by rows: row i takes the positions pntr[i] to
+// pntr[i + 1] - 1.
 template <class T, class I>
 struct CsrResult {
   T* val;
   I *indx, *pntr;
-  bool sorted;  // whether the columns of each row are to ascend
+  bool sorted;       // whether the columns of each row are to ascend
+  int64_t base = 1;  // what positions and columns count from
 };
+
+// A CSR matrix as the kernels take it.
+template <class T, class I>
+Bsr<T, I> of_elements(const Csr<T, I>& a) {
+  return {a, 1, true, false};
+}
 
 // Where each column of a row under construction has its entry: a table with a mark for each column
 // that the row has met so far. Marks only grow from row to row, so that it is never cleared between
@@ -62,34 +69,47 @@ class ColumnTable {
 };
 
 enum class Pass {
-  kCount,  // stores the number of entries of row i in pntr[i + 1]
-  kFill    // stores the entries where the complete pntr places them
+  kCount,    // stores the number of entries of row i in pntr[i + 1]
+  kFill,     // stores the entries where the complete pntr places them
+  kPattern,  // the same without values
+  kValues    // stores the values of the entries that indx names; others are left out
 };
 
 // The kernels make the rows of the range. add: C = A + beta B. multiply: C = A B. Both take a table
 // for the longest of the rows. Its places are 0 at first; earlier calls for earlier rows in the
-// same pass may have used them. multiply_dense: C = A B into a dense matrix. sort: each row's
-// entries by their columns. multiply_dense_transposed makes all of C = op(A) B, op being the
-// transpose or its conjugate.
+// same pass may have used them. multiply_dense: C = alpha A B + beta C for a dense C.
+//
+// All take matrices of the same block size; a CSR matrix has blocks of one element. Rows count
+// blocks, those of a dense matrix single rows. The blocks of C lie by columns where those of A and
+// B both do.
+//
+// multiply_dense_transposed makes all of C = op(A) B, op being the transpose or its conjugate. sort
+// sorts each row's entries by their columns, with so many elements in val for each.
 #define DOD_DECLARE(w, I, p, T)                                                                 \
-  extern "C" DOD_EXPORT void dod_spblas_##w##p##csr_add(                                        \
-      const Csr<T, I>& a, const T& beta, const Csr<T, I>& b, const Range& rows, Pass pass,      \
+  extern "C" DOD_EXPORT void dod_spblas_##w##p##bsr_add(                                        \
+      const Bsr<T, I>& a, const T& beta, const Bsr<T, I>& b, const Range& rows, Pass pass,      \
       const CsrResult<T, I>& c, const ColumnTable<I>& table);                                   \
-  extern "C" DOD_EXPORT void dod_spblas_##w##p##csr_multiply(                                   \
-      const Csr<T, I>& a, const Csr<T, I>& b, const Range& rows, Pass pass,                     \
+  extern "C" DOD_EXPORT void dod_spblas_##w##p##bsr_multiply(                                   \
+      const Bsr<T, I>& a, const Bsr<T, I>& b, const Range& rows, Pass pass,                     \
       const CsrResult<T, I>& c, const ColumnTable<I>& table);                                   \
-  extern "C" DOD_EXPORT void dod_spblas_##w##p##csr_multiply_dense(                             \
-      const Csr<T, I>& a, const Csr<T, I>& b, const Range& rows, const Dense<T>& c);            \
+  extern "C" DOD_EXPORT void dod_spblas_##w##p##bsr_multiply_dense(                             \
+      const Bsr<T, I>& a, const Bsr<T, I>& b, const Range& rows, const T& alpha, const T& beta, \
+      const Dense<T>& c);                                                                       \
   extern "C" DOD_EXPORT void dod_spblas_##w##p##csr_multiply_dense_transposed(                  \
       const Csr<T, I>& a, bool conjugate, const Csr<T, I>& b, const Dense<T>& c);               \
-  extern "C" DOD_EXPORT void dod_spblas_##w##p##csr_sort(const Csr<T, I>& a, const Range& rows, \
-                                                         I* indx, T* val);                      \
-  DOD_CSR_KERNEL(w, I, p, T, add)                                                               \
-  DOD_CSR_KERNEL(w, I, p, T, multiply)                                                          \
-  DOD_CSR_KERNEL(w, I, p, T, multiply_dense)                                                    \
-  DOD_CSR_KERNEL(w, I, p, T, multiply_dense_transposed)                                         \
-  DOD_CSR_KERNEL(w, I, p, T, sort)
+  extern "C" DOD_EXPORT void dod_spblas_##w##p##csr_sort(                                       \
+      const Csr<T, I>& a, const Range& rows, I* indx, T* val, const int64_t& elements);         \
+  DOD_KERNEL(Bsr, w, I, p, T, bsr_add)                                                          \
+  DOD_KERNEL(Bsr, w, I, p, T, bsr_multiply)                                                     \
+  DOD_KERNEL(Bsr, w, I, p, T, bsr_multiply_dense)                                               \
+  DOD_KERNEL(Csr, w, I, p, T, csr_multiply_dense_transposed)                                    \
+  DOD_KERNEL(Csr, w, I, p, T, csr_sort)
+#define DOD_KERNEL(Matrix, w, I, p, T, kernel)                                                  \
+  namespace core {                                                                              \
+  void kernel(const Matrix<T, I>& a, auto&&... rest) { dod_spblas_##w##p##kernel(a, rest...); } \
+  }
 DOD_FOR_EACH_TYPE_AND_WIDTH(DOD_DECLARE)
+#undef DOD_KERNEL
 #undef DOD_DECLARE
 
 }  // namespace dod

@@ -23,7 +23,9 @@ DOD_INLINED inline Range extended(Range reach, const Coo<T, I>& a, const Range& 
   };
   look(a.rowind);
   if (mirrors) look(a.colind);
-  return extended(reach, {low - a.base, int64_t{high} - low + 1}, c);
+  // A diagonal matrix that is not square may stand for its transpose, which has fewer rows.
+  const int64_t start = low - a.base, end = std::min(high - a.base + 1, c.rows);
+  return extended(reach, Range{start, end - start}, c);
 }
 
 // While entries stay in one row of C, it stays in registers.
@@ -33,13 +35,13 @@ DOD_INLINED inline void scatter(const Terms& terms, const Coo<T, I> a, const Ran
                                 const Block<T, kWidth, kByRows>& y) {
   const Conjugation<T> gathered(terms.gathered_conjugate), scattered(terms.scattered_conjugate);
   const T mirrored = terms.scattered_negative ? -alpha : alpha;
-  int64_t row = a.row(entries.start);
-  Elements<T, kWidth> own = y[row];
+  int64_t row = -1;  // none yet
+  Elements<T, kWidth> own;
   for (int64_t entry = entries.start; entry < entries.end(); ++entry) {
     const int64_t i = a.row(entry), j = a.column(entry);
     if (!kAllEntries && !within(terms.columns(i), j)) continue;
     if (i != row) {
-      y.put(row, own);
+      if (row >= 0) y.put(row, own);
       own = y[row = i];
     }
     const T value = a.val[entry];
@@ -50,7 +52,7 @@ DOD_INLINED inline void scatter(const Terms& terms, const Coo<T, I> a, const Ran
       y.put(j, other);
     }
   }
-  y.put(row, own);
+  if (row >= 0) y.put(row, own);
 }
 
 template <class T, class I>

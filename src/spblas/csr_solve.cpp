@@ -13,8 +13,9 @@ void solve(const Variant& variant, const Csr<T, I>& a, T alpha, const Dense<cons
            const Dense<T>& c) {
   // Callers need not have the arrays of an identity.
   const bool is_identity = variant.type == 'd' && variant.diagonal == 'u';
-  solve_columns(is_identity ? 0 : a.entries(), alpha, b, c,
-                [&](const Dense<T>& x) { core::csr_solve(a, variant, x); });
+  solve_columns(
+      is_identity ? 0 : a.entries(), alpha, b, c,
+      [&](const Dense<T>& x) { core::csr_solve(a, variant, x); }, Layout::kByRows);
 }
 
 #define INSTANTIATE(w, I, p, T)                                                         \

@@ -1,0 +1,164 @@
+// Rows of sparse matrices that are sums of terms, each for a column. An entry finds the place that
+// its column already has in the row through a table, so the terms may come in any order.
+#pragma once
+
+#include <algorithm>
+#include <utility>
+
+#include "core/service/buffer.hpp"
+#include "core/spblas/algebra.hpp"
+
+namespace dod {
+
+// Calls add(column, value) for the entries of a row.
+template <class T, class I, class Add>
+void for_row(const Csr<T, I>& a, int64_t row, Add add) {
+  for (int64_t entry = a.begin(row), end = a.end(row); entry < end; ++entry) {
+    add(a.column(entry), a.val[entry]);
+  }
+}
+
+// The elements of a single row of a matrix of blocks.
+template <class T, class I, class Add>
+void for_row(const Bsr<T, I>& a, int64_t row, Add add) {
+  const int64_t block_row = row / a.size, i = row % a.size;
+  for (int64_t entry = a.blocks.begin(block_row), end = a.blocks.end(block_row); entry < end;
+       ++entry) {
+    const int64_t column = a.blocks.column(entry) * a.size;
+    const T* const block = a.block(entry);
+    for (int64_t j = 0; j < a.size; ++j) add(column + j, block[a.place(i, j)]);
+  }
+}
+
+// Sorts n columns in place, and with each the elements that lie at its place in value. Those of one
+// column keep their order, unless there is no memory for a copy.
+template <class T, class I>
+void sort_entries(I* column, T* value, int64_t n, int64_t elements = 1) {
+  if (std::is_sorted(column, column + n)) return;
+  if (elements == 0) return std::sort(column, column + n);
+  constexpr int64_t kFew = 64;
+  if (n <= kFew && elements == 1) {
+    for (int64_t i = 1; i < n; ++i) {
+      const I next = column[i];
+      const T moved = value[i];
+      int64_t j = i;
+      for (; j > 0 && next < column[j - 1]; --j) {
+        column[j] = column[j - 1];
+        value[j] = value[j - 1];
+      }
+      column[j] = next;
+      value[j] = moved;
+    }
+    return;
+  }
+  using Place = std::pair<I, I>;  // a column, and where it stands now
+  const auto order = allocate<Place>(n);
+  const auto moved = allocate<T>(n * elements);
+  if (order && moved) {
+    for (int64_t i = 0; i < n; ++i) order[i] = {column[i], I(i)};
+    std::sort(&order[0], &order[0] + n);
+    std::copy_n(value, n * elements, &moved[0]);
+    for (int64_t i = 0; i < n; ++i) {
+      column[i] = order[i].first;
+      std::copy_n(&moved[order[i].second * elements], elements, value + i * elements);
+    }
+    return;
+  }
+  const auto exchange = [&](int64_t i, int64_t j) {
+    std::swap(column[i], column[j]);
+    std::swap_ranges(value + i * elements, value + (i + 1) * elements, value + j * elements);
+  };
+  // A heap with the largest column at its root; the root goes to the end of what is left.
+  const auto sink = [&](int64_t i, int64_t size) {
+    for (int64_t child; (child = 2 * i + 1) < size; i = child) {
+      if (child + 1 < size && column[child] < column[child + 1]) ++child;
+      if (column[i] >= column[child]) return;
+      exchange(i, child);
+    }
+  };
+  for (int64_t i = n / 2; i-- > 0;) sink(i, n);
+  for (int64_t size = n - 1; size > 0; --size) {
+    exchange(0, size);
+    sink(0, size);
+  }
+}
+
+// The values of a matrix under construction. What make_rows takes for them sets an entry to its
+// first term, adds another one, and clears entries whose terms are all still to come.
+template <class T>
+struct Numbers {
+  T* val;
+  static constexpr int64_t elements = 1;
+  void set(int64_t entry, T value) const { val[entry] = value; }
+  void add(int64_t entry, T value) const { val[entry] += value; }
+  void clear(int64_t entry, int64_t count) const { std::fill_n(val + entry, count, T{}); }
+};
+
+// Of a matrix of which only the places are made.
+struct NoValues {
+  void set(int64_t, const auto&) const {}
+  void add(int64_t, const auto&) const {}
+};
+
+// Fills rows whose places are known, where kFinds is not set, or finds the places too.
+template <bool kFinds, class T, class I, class ForTerms, class Values>
+void fill_rows(const Range& rows, const CsrResult<T, I> c, const ColumnTable<I> table,
+               ForTerms for_terms, const Values values) {
+  for (int64_t row = rows.start; row < rows.end(); ++row) {
+    // Marks are positions, counted from 1; those from earlier rows are lower.
+    const I first = I(c.pntr[row] - c.base + 1);
+    I next = first;
+    if constexpr (!kFinds) {
+      for (const I end = I(c.pntr[row + 1] - c.base + 1); next < end; ++next) {
+        table.mark(c.indx[next - 1] - c.base, first) = next;
+      }
+      values.clear(first - 1, next - first);
+    }
+    for_terms(row, [&](int64_t column, const auto& term) {
+      I& mark = table.mark(column, first);
+      if (mark >= first) {
+        values.add(mark - 1, term);
+      } else if constexpr (kFinds) {
+        values.set(next - 1, term);
+        c.indx[next - 1] = I(column + c.base);
+        mark = next++;
+      }
+    });
+    if constexpr (kFinds && requires { values.val; }) {
+      if (c.sorted) {
+        sort_entries(&c.indx[first - 1], values.val + (first - 1) * values.elements, next - first,
+                     values.elements);
+      }
+    } else if (kFinds && c.sorted) {
+      std::sort(&c.indx[first - 1], &c.indx[next - 1]);
+    }
+  }
+}
+
+// Makes rows of c. for_terms(row, add) calls add(column, term) for all that a row is the sum of.
+// Callers capture their matrices by value: the compiler then knows that no store changes them.
+template <class T, class I, class ForTerms, class Values>
+void make_rows(const Range& rows, Pass pass, const CsrResult<T, I>& c, const ColumnTable<I>& table,
+               ForTerms for_terms, const Values& values) {
+  switch (pass) {
+    case Pass::kCount:
+      for (int64_t row = rows.start; row < rows.end(); ++row) {
+        I count = 0;
+        for_terms(row, [&, table, least = I(row + 1)](int64_t column, const auto&) {
+          I& mark = table.mark(column, least);
+          count += mark != least;
+          mark = least;
+        });
+        c.pntr[row + 1] = count;
+      }
+      return;
+    case Pass::kFill:
+      return fill_rows<true>(rows, c, table, for_terms, values);
+    case Pass::kPattern:
+      return fill_rows<true>(rows, c, table, for_terms, NoValues{});
+    case Pass::kValues:
+      return fill_rows<false>(rows, c, table, for_terms, values);
+  }
+}
+
+}  // namespace dod
