@@ -1,86 +1,12 @@
-// New CSR matrices out of the entries of others: the copy of a COO matrix, the transpose, a
-// symmetric matrix with both triangles.
+// General matrices that stand for what calls make of others: the transpose, a symmetric matrix with
+// both triangles.
 #pragma once
 
-#include <algorithm>
-#include <limits>
-#include <numeric>
-
 #include "core/spblas/terms.hpp"
-#include "src/sparse/handle.hpp"
-#include "src/spblas/threads.hpp"
+#include "src/sparse/convert.hpp"
+#include "src/sparse/transpose.hpp"
 
 namespace dod::sparse {
-
-// Makes a CSR matrix of the entries that deliver(worker, put) hands over: put(row, column, value)
-// for each one in the worker's share. Every share is delivered twice, first to count the entries.
-// Those of a row stand in the order of the workers, and come in any order from each. Nothing
-// without memory, or when I can't count the entries.
-template <class T, class I, class Deliver>
-std::optional<Matrix<T, I>> collect(int64_t rows, int64_t columns, int workers,
-                                    const Deliver& deliver) {
-  Arrays<T, I> made{allocate<I>(rows + 1), nullptr, nullptr};
-  // For each worker and row first how many entries there are, then where the next one goes.
-  const auto places = allocate<I>(workers * rows);
-  const auto totals = allocate<int64_t>(workers);
-  if (!made.starts || !places || !totals) return std::nullopt;
-  run_parts(workers, workers, [&](int worker) {
-    I* const counts = &places[worker * rows];
-    std::fill_n(counts, rows, I{});
-    deliver(Worker{worker, workers}, [=](int64_t row, int64_t, T) { ++counts[row]; });
-    totals[worker] = std::accumulate(counts, counts + rows, int64_t{0});
-  });
-  const int64_t entries = std::accumulate(&totals[0], &totals[workers], int64_t{0});
-  if (entries > std::numeric_limits<I>::max() - 1) return std::nullopt;
-  made.indices = allocate<I>(entries);
-  made.values = allocate<T>(entries);
-  if (!made) return std::nullopt;
-
-  run_team(workers, [&](Member me) {
-    const Range mine = me.share(rows);
-    int64_t total = 0;
-    for (int worker = 0; worker < workers; ++worker) {
-      const I* const counts = &places[worker * rows];
-      total = std::accumulate(counts + mine.start, counts + mine.end(), total);
-    }
-    totals[me.index] = total;
-    me.meet();
-    I next = I(std::accumulate(&totals[0], &totals[me.index], int64_t{0}));
-    for (int64_t row = mine.start; row < mine.end(); ++row) {
-      made.starts[row] = next;
-      for (int worker = 0; worker < workers; ++worker) {
-        next += std::exchange(places[worker * rows + row], next);
-      }
-    }
-  });
-  made.starts[rows] = I(entries);
-  run_parts(workers, workers, [&](int worker) {
-    I* const next = &places[worker * rows];
-    deliver(Worker{worker, workers}, [&](int64_t row, int64_t column, T value) {
-      const I to = next[row]++;
-      made.indices[to] = I(column);
-      made.values[to] = value;
-    });
-  });
-  return owning<T, I>(Format::kCsr, rows, columns, 0, std::move(made));
-}
-
-// The CSR copy that a COO matrix works through.
-template <class T, class I>
-const Matrix<T, I>* csr_copy(const Matrix<T, I>& coo) {
-  return coo.derived.template get<Matrix<T, I>>({}, [&] {
-    return collect<T, I>(coo.rows, coo.columns, threads_for_entries(double(coo.coo_entries)),
-                         [&](Worker worker, const auto& put) {
-                           const Range mine = worker.share(coo.coo_entries);
-                           for (int64_t i = mine.start; i < mine.end(); ++i) {
-                             put(coo.starts[i] - coo.base, coo.indices[i] - coo.base,
-                                 coo.values[i]);
-                           }
-                         });
-  });
-}
-
-// ---- Matrices written out
 
 // Rows of a general matrix that stand for what a call makes of another one, or for its conjugate.
 template <class T, class I>
@@ -106,6 +32,9 @@ inline Use unconjugated(const Variant& v) {
 // What a CSR or CSC matrix stands for under an unconjugated use.
 template <class T, class I>
 std::optional<Matrix<T, I>> written_out(const Matrix<T, I>& from, const Variant& variant) {
+  if (variant.operation == 't' && variant.type == 'g' && variant.diagonal != 'u') {
+    return transpose(from);
+  }
   const Csr<T, I> a = from.csr();
   const Terms terms(variant, a.diagonal_rows());
   const bool turned = variant.operation == 't', mirrored = !turned && scatters(variant);
@@ -125,9 +54,12 @@ std::optional<Matrix<T, I>> written_out(const Matrix<T, I>& from, const Variant&
       }
     }
   };
-  const int workers = threads_for_entries(double(a.entries()));
-  return turned ? collect<T, I>(a.columns, a.rows, workers, deliver)
-                : collect<T, I>(a.rows, a.columns, workers, deliver);
+  const int64_t rows = turned ? a.columns : a.rows, columns = turned ? a.rows : a.columns;
+  const int64_t entries = from.entries() * (mirrored ? 2 : 1) + terms.unit_diagonal;
+  Arrays<T, I> made =
+      collect<T, I>(rows, entries, from.base, threads_for_entries(double(entries)), deliver);
+  if (!made) return std::nullopt;
+  return owning(Format::kCsr, rows, columns, from.base, std::move(made));
 }
 
 // The rows for a use of a CSR or CSC matrix: itself where they are, else a matrix that was written
@@ -148,12 +80,6 @@ Rows<T, I> get_rows(const Matrix<T, I>& a, const Variant& v) {
     a.derived.template get<Matrix<T, I>>(use, [&] { return written_out(a, use.variant); });
   }
   return find_rows(a, v);
-}
-
-// The transpose of the lines.
-template <class T, class I>
-const Matrix<T, I>* transposed(const Matrix<T, I>& a) {
-  return get_rows(a, {'t', 'g', '_', '_'}).matrix;
 }
 
 }  // namespace dod::sparse

@@ -8,9 +8,9 @@
 #include <type_traits>
 #include <vector>
 
-#include "core/service/buffer.hpp"
-#include "core/spblas/csr.hpp"
+#include "core/spblas/bsr.hpp"
 #include "src/sparse/derived.hpp"
+#include "src/spblas/by_rows.hpp"
 
 namespace dod::sparse {
 
@@ -26,15 +26,6 @@ enum Status : int32_t {
 // ---- The matrix
 
 enum class Format { kCoo, kCsr, kCsc, kBsr };
-
-// The arrays of a matrix that the library made itself. Row i begins at starts[i] and ends where the
-// next one begins.
-template <class T, class I>
-struct Arrays {
-  Buffer<I> starts, indices;
-  Buffer<T> values;
-  explicit operator bool() const { return starts && indices && values; }
-};
 
 // A line is a row, in CSC a column. In BSR lines, columns and entries count blocks.
 template <class T, class I>
@@ -54,22 +45,40 @@ struct Matrix {
   int64_t lines() const { return format == Format::kCsc ? columns : rows; }
   int64_t line_length() const { return format == Format::kCsc ? rows : columns; }
 
+  int64_t entries() const {
+    if (format == Format::kCoo) return coo_entries;
+    if (csr().contiguous()) return csr().entries();
+    int64_t count = 0;
+    for (int64_t line = 0; line < lines(); ++line) count += ends[line] - starts[line];
+    return count;
+  }
+  // Else only the places of its entries are known.
+  bool has_values() const { return values || !indices; }
+  // Elements that each entry has in values.
+  int64_t elements() const { return values ? block_size * block_size : 0; }
+
   // What the kernels take: the lines as rows. For all formats but COO.
   Csr<T, I> csr() const {
     return {lines(), line_length(), values, indices, starts, ends, base, base};
   }
+  Bsr<T, I> bsr() const { return {csr(), block_size, !blocks_by_columns, false}; }
 };
 
-// A matrix that owns its arrays.
+// Gives a matrix arrays of its own. Where they lack values, only the places are known.
+template <class T, class I>
+void adopt(Matrix<T, I>& a, Arrays<T, I> arrays) {
+  a.own = std::move(arrays);
+  a.starts = a.own.starts.get();
+  a.ends = a.starts + 1;
+  a.indices = a.own.indices.get();
+  a.values = a.own.values.get();
+}
+
 template <class T, class I>
 Matrix<T, I> owning(Format format, int64_t rows, int64_t columns, int64_t base,
                     Arrays<T, I> arrays) {
   Matrix<T, I> made{format, rows, columns, base};
-  made.own = std::move(arrays);
-  made.starts = made.own.starts.get();
-  made.ends = made.starts + 1;
-  made.indices = made.own.indices.get();
-  made.values = made.own.values.get();
+  adopt(made, std::move(arrays));
   return made;
 }
 
@@ -149,6 +158,12 @@ template <class T, class I>
 Status hand_over(Matrix<T, I>&& made, sparse_handle** handle) {
   *handle = new Handle<T, I>(std::move(made));
   return kDone;
+}
+
+// The same for a matrix that is nothing where memory was short.
+template <class T, class I>
+Status hand_over(std::optional<Matrix<T, I>>&& made, sparse_handle** handle) {
+  return made ? hand_over(std::move(*made), handle) : kNoMemory;
 }
 
 }  // namespace dod::sparse

@@ -1,91 +1,27 @@
 // Sums and products of sparse matrices stored by rows and counted from 1.
-#include "core/spblas/algebra.hpp"
-
 #include <dod/spblas.h>
 
-#include <atomic>
-#include <limits>
 #include <optional>
 
-#include "core/service/buffer.hpp"
 #include "core/service/letter.hpp"
-#include "src/spblas/by_rows.hpp"
-#include "src/spblas/threads.hpp"
+#include "src/spblas/result.hpp"
 
 namespace dod {
 namespace {
 
 constexpr int64_t kNoMemory = -1;
 
-// Elements of the rows of B that A B reads, were they all of one length.
-template <class T, class I>
-double product_work(const Csr<T, I>& a, const Csr<T, I>& b) {
-  return double(a.entries()) * (1 + double(b.entries()) / double(std::max<int64_t>(b.rows, 1)));
-}
-
-// Threads take some rows of A at a time, always further down, until none is left: what a row of the
-// result costs is known only when it is made. start() gives each thread its work(rows).
-template <class T, class I, class Start>
-void for_rows(const Csr<T, I>& a, int threads, Start start) {
-  constexpr int64_t kPartsForThread = 16, kRows = 64;
-  const int parts = int(std::clamp<int64_t>(a.rows / kRows, threads, threads * kPartsForThread));
-  // Two threads that write to one cache line of a dense column would hold each other up.
-  constexpr int64_t kLine = 16;
-  const auto start_of = [&](int part) {
-    return part == parts ? a.rows : first_row(a, part, parts) / kLine * kLine;
-  };
-  run_team(threads, [&](Member member) {
-    auto work = start();
-    for (int part; (part = int(member.next_part())) < parts;) {
-      const int64_t first = start_of(part);
-      work(Range{first, start_of(part + 1) - first});
-    }
-  });
-}
-
 // Makes C as request asks: 0 all of it, 1 the row pointers only, 2 the entries for row pointers
-// that an earlier call has made. Its rows cost about as much as those of A, and row i has at most
-// bound(i) entries. kernel(rows, pass, table) makes some rows. Returns 0, the number of the first
-// row that does not fit into nzmax entries, or kNoMemory.
+// that an earlier call has made. Its rows cost about as much as those of A. Takes what run_pass
+// does. Returns 0, the number of the first row that does not fit into nzmax entries, or kNoMemory.
 template <class T, class I, class Bound, class Kernel>
 int64_t make(int64_t request, Csr<T, I> a, int64_t columns, int threads, int64_t nzmax,
-             const CsrResult<T, I>& c, Bound bound, Kernel kernel) {
+             const CsrResult<T, I>& c, const Bound& bound, const Kernel& kernel) {
   const int64_t rows = a.rows;
-  std::atomic<bool> has_memory = true;
-  const auto run = [&](Pass pass) {
-    for_rows(a, threads, [&] {
-      // A thread's table is as large as its longest row needs, whatever the number of columns.
-      using Place = typename ColumnTable<I>::Place;
-      return [&, pass, places = Buffer<Place>(), size = int64_t{0}](Range some) mutable {
-        int64_t longest = 0;
-        for (int64_t row = some.start; row < some.end(); ++row) {
-          longest = std::max(
-              longest, pass == Pass::kCount ? bound(row) : int64_t{c.pntr[row + 1]} - c.pntr[row]);
-        }
-        auto table = ColumnTable<I>::for_rows(longest, columns);
-        if (table.size() > size) {
-          places.reset();
-          places = allocate<Place>(table.size());
-          size = places ? table.size() : 0;
-          std::fill_n(places.get(), size, Place{});
-        }
-        if (table.size() > size) return has_memory.store(false, std::memory_order_relaxed);
-        table.use(places.get());
-        kernel(some, pass, table);
-      };
-    });
-    return has_memory.load(std::memory_order_relaxed);
-  };
-
-  // The row pointers have no number for a row that ends beyond this.
-  constexpr int64_t kMost = std::numeric_limits<I>::max() - 1;
+  constexpr int64_t kMost = kMostEntries<I>;
   if (request < 2) {
-    if (!run(Pass::kCount)) return kNoMemory;
-    int64_t end = c.pntr[0] = 1;
-    for (int64_t row = 1; row <= rows; ++row) {
-      end += c.pntr[row];
-      c.pntr[row] = I(std::min(end, kMost + 1));
-    }
+    if (!run_pass(Pass::kCount, a, columns, threads, c, bound, kernel)) return kNoMemory;
+    place_rows(rows, c);
     if (request == 1) nzmax = kMost;
   } else if (nzmax <= 0) {
     // The arrays have the size that the counting call told; some callers leave it at that.
@@ -93,14 +29,16 @@ int64_t make(int64_t request, Csr<T, I> a, int64_t columns, int threads, int64_t
   }
   const I room = I(std::min(nzmax, kMost - 1) + 1);
   a.rows = std::upper_bound(c.pntr + 1, c.pntr + rows + 1, room) - (c.pntr + 1);
-  if (request != 1 && !run(Pass::kFill)) return kNoMemory;
+  if (request != 1 && !run_pass(Pass::kFill, a, columns, threads, c, bound, kernel)) {
+    return kNoMemory;
+  }
   return a.rows == rows ? 0 : a.rows + 1;
 }
 
 template <class T, class I>
 void sort_rows(const Csr<T, I>& a, I* indx, T* val) {
   for_rows(a, threads_for_entries(double(a.entries())),
-           [&] { return [&](Range rows) { core::csr_sort(a, rows, indx, val); }; });
+           [&] { return [&](Range rows) { core::csr_sort(a, rows, indx, val, 1); }; });
 }
 
 // C = A + beta op(B) for A of m rows and n columns.
@@ -123,8 +61,8 @@ int64_t add(char trans, int64_t request, int64_t m, int64_t n, const T* a_val, c
   return make(
       request, a, ColumnTable<I>::kAny, threads, nzmax, c,
       [&](int64_t row) { return a.end(row) - a.begin(row) + b.end(row) - b.begin(row); },
-      [&](Range rows, Pass pass, const ColumnTable<I>& table) {
-        core::csr_add(a, beta, b, rows, pass, c, table);
+      [&](Range rows, Pass pass, const CsrResult<T, I>& c, const ColumnTable<I>& table) {
+        core::bsr_add(of_elements(a), beta, of_elements(b), rows, pass, c, table);
       });
 }
 
@@ -158,17 +96,9 @@ int64_t multiply_sparse(char trans, int64_t request, int64_t sort, int64_t m, in
     if (!transpose->made()) return kNoMemory;
     a = transpose->matrix();
   }
-  const auto bound = [&](int64_t row) {
-    int64_t entries = 0;
-    for (int64_t entry = a.begin(row); entry < a.end(row); ++entry) {
-      const int64_t inner = a.column(entry);
-      entries += b.end(inner) - b.begin(inner);
-    }
-    return entries;
-  };
-  return make(request, a, b.columns, threads, nzmax, c, bound,
-              [&](Range rows, Pass pass, const ColumnTable<I>& table) {
-                core::csr_multiply(a, b, rows, pass, c, table);
+  return make(request, a, b.columns, threads, nzmax, c, product_bound(a, b),
+              [&](Range rows, Pass pass, const CsrResult<T, I>& c, const ColumnTable<I>& table) {
+                core::bsr_multiply(of_elements(a), of_elements(b), rows, pass, c, table);
               });
 }
 
@@ -190,8 +120,11 @@ void multiply_dense(char trans, int64_t m, int64_t n, int64_t k, const T* a_val,
     }
     a = transpose->matrix();
   }
-  for_rows(a, threads,
-           [&] { return [&](Range rows) { core::csr_multiply_dense(a, b, rows, result); }; });
+  for_rows(a, threads, [&] {
+    return [&](Range rows) {
+      core::bsr_multiply_dense(of_elements(a), of_elements(b), rows, T{1}, T{}, result);
+    };
+  });
 }
 
 }  // namespace

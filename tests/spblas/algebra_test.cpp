@@ -40,19 +40,20 @@ void arrive() {
     arrive();                                                                                 \
     real arguments;                                                                           \
   }
-using Matrix = dod::Csr<double, int64_t>;
+using Matrix = dod::Bsr<double, int64_t>;
 using ResultMatrix = dod::CsrResult<double, int64_t>;
-FORWARD(dod_spblas_dcsr_add,
+FORWARD(dod_spblas_dbsr_add,
         (const Matrix& a, const double& beta, const Matrix& b, const Range& rows, Pass pass,
          const ResultMatrix& c, const dod::ColumnTable<int64_t>& table),
         (a, beta, b, rows, pass, c, table))
-FORWARD(dod_spblas_dcsr_multiply,
+FORWARD(dod_spblas_dbsr_multiply,
         (const Matrix& a, const Matrix& b, const Range& rows, Pass pass, const ResultMatrix& c,
          const dod::ColumnTable<int64_t>& table),
         (a, b, rows, pass, c, table))
-FORWARD(dod_spblas_dcsr_multiply_dense,
-        (const Matrix& a, const Matrix& b, const Range& rows, const Dense<double>& c),
-        (a, b, rows, c))
+FORWARD(dod_spblas_dbsr_multiply_dense,
+        (const Matrix& a, const Matrix& b, const Range& rows, const double& alpha,
+         const double& beta, const Dense<double>& c),
+        (a, b, rows, alpha, beta, c))
 
 namespace {
 

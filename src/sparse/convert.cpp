@@ -1,0 +1,205 @@
+// CSR matrices made of matrices in any format.
+#include "src/sparse/convert.hpp"
+
+#include <dod/sparse_convert.h>
+
+#include "core/spblas/make_rows.hpp"
+#include "src/sparse/transpose.hpp"
+#include "src/sparse/use.hpp"
+#include "src/spblas/result.hpp"
+
+namespace dod::sparse {
+namespace {
+
+// Sorts the entries of a row and adds up those for one place. Returns how many are left.
+template <class T, class I>
+int64_t combine(I* columns, T* values, int64_t n) {
+  sort_entries(columns, values, n);
+  int64_t kept = 0;
+  for (int64_t i = 0; i < n; ++i) {
+    if (kept > 0 && columns[i] == columns[kept - 1]) {
+      values[kept - 1] += values[i];
+    } else {
+      columns[kept] = columns[i];
+      values[kept++] = values[i];
+    }
+  }
+  return kept;
+}
+
+template <class T, class I>
+std::optional<Matrix<T, I>> csr_of_coo(const Matrix<T, I>& coo, bool turned) {
+  const int64_t rows = turned ? coo.columns : coo.rows, entries = coo.coo_entries;
+  const I* const row_of = turned ? coo.indices : coo.starts;
+  const I* const column_of = turned ? coo.starts : coo.indices;
+  const int threads = threads_for_entries(double(entries));
+  Arrays<T, I> arrays =
+      collect<T, I>(rows, entries, coo.base, threads, [&](Worker worker, const auto& put) {
+        const Range mine = worker.share(entries);
+        for (int64_t i = mine.start; i < mine.end(); ++i) {
+          put(row_of[i] - coo.base, column_of[i] - coo.base, coo.values[i]);
+        }
+      });
+  const auto ends = allocate<I>(rows);
+  if (!arrays || !ends) return std::nullopt;
+  Matrix<T, I> made =
+      owning(Format::kCsr, rows, turned ? coo.rows : coo.columns, coo.base, std::move(arrays));
+  made.sorted = true;
+
+  std::atomic<bool> combined = false;
+  for_rows(made.csr(), threads, [&] {
+    return [&](Range some) {
+      for (int64_t row = some.start; row < some.end(); ++row) {
+        const int64_t begin = made.starts[row] - made.base;
+        const int64_t length = made.starts[row + 1] - made.starts[row];
+        const int64_t left = combine(made.indices + begin, made.values + begin, length);
+        ends[row] = I(made.starts[row] + left);
+        if (left < length) combined.store(true, std::memory_order_relaxed);
+      }
+    };
+  });
+  if (combined) {
+    made.ends = ends.get();
+    auto closed = closed_up(made);
+    if (!closed) return std::nullopt;
+    adopt(made, std::move(*closed));
+  }
+  return made;
+}
+
+template <class T, class I>
+std::optional<Matrix<T, I>> csr_of_bsr(const Matrix<T, I>& a) {
+  const Bsr<T, I> blocks = a.bsr();
+  const int64_t size = a.block_size, rows = a.rows * size;
+  const int64_t entries = a.entries() * a.elements();
+  if (entries > kMostEntries<I> - a.base) return std::nullopt;
+  Arrays<T, I> made{allocate<I>(rows + 1), allocate<I>(entries), allocate<T>(entries)};
+  if (!made) return std::nullopt;
+  I end = made.starts[0] = I(a.base);
+  for (int64_t i = 0; i < a.rows; ++i) {
+    for (int64_t row = i * size; row < (i + 1) * size; ++row) {
+      made.starts[row + 1] = end += I((a.ends[i] - a.starts[i]) * size);
+    }
+  }
+  for_rows(blocks.blocks, threads_for_entries(double(entries)), [&] {
+    return [&](Range some) {
+      for (int64_t row = some.start * size; row < some.end() * size; ++row) {
+        int64_t to = made.starts[row] - a.base;
+        for_row(blocks, row, [&](int64_t column, T value) {
+          made.indices[to] = I(column + a.base);
+          made.values[to++] = value;
+        });
+      }
+    };
+  });
+  Matrix<T, I> result = owning(Format::kCsr, rows, a.columns * size, a.base, std::move(made));
+  result.sorted = a.sorted;
+  return result;
+}
+
+// The lines of a CSR or CSC matrix as the rows of a CSR matrix.
+template <class T, class I>
+std::optional<Matrix<T, I>> copy_of_lines(const Matrix<T, I>& a) {
+  auto arrays = closed_up(a);
+  if (!arrays) return std::nullopt;
+  Matrix<T, I> made = owning(Format::kCsr, a.lines(), a.line_length(), a.base, std::move(*arrays));
+  made.sorted = a.sorted;
+  return made;
+}
+
+template <class T, class I>
+std::optional<Matrix<T, I>> csr_of(const Matrix<T, I>& a, bool turned) {
+  switch (a.format) {
+    case Format::kCoo:
+      return csr_of_coo(a, turned);
+    case Format::kCsr:
+      return turned ? transpose(a) : copy_of_lines(a);
+    case Format::kCsc:
+      return turned ? copy_of_lines(a) : transpose(a);
+    case Format::kBsr: {
+      if (!turned) return csr_of_bsr(a);
+      const auto made = transpose(a);
+      return made ? csr_of_bsr(*made) : std::nullopt;
+    }
+  }
+}
+
+}  // namespace
+
+template <class T, class I>
+std::optional<Matrix<T, I>> to_csr(const Matrix<T, I>& a, int32_t operation) {
+  auto made = csr_of(a, operation != 10);
+  if (made && operation == 12) conjugate(*made);
+  return made;
+}
+
+template <class T, class I>
+const Matrix<T, I>* csr_copy(const Matrix<T, I>& coo) {
+  return coo.derived.template get<Matrix<T, I>>({}, [&] { return to_csr(coo, 10); });
+}
+
+template <class T, class I>
+std::optional<Arrays<T, I>> closed_up(const Matrix<T, I>& a) {
+  const Csr<T, I> lines = a.csr();
+  const int64_t entries = a.entries(), elements = a.elements();
+  Arrays<T, I> made{allocate<I>(lines.rows + 1), allocate<I>(entries), nullptr};
+  if (a.values) made.values = allocate<T>(entries * elements);
+  if (!made.starts || !made.indices || (a.values && !made.values)) return std::nullopt;
+  made.starts[0] = I(a.base);
+  for (int64_t i = 0; i < lines.rows; ++i) {
+    made.starts[i + 1] = I(made.starts[i] + (a.ends[i] - a.starts[i]));
+  }
+  for_rows(lines, threads_for_entries(double(entries) * double(elements + 1)), [&] {
+    return [&](Range some) {
+      for (int64_t i = some.start; i < some.end(); ++i) {
+        const int64_t from = lines.begin(i), to = made.starts[i] - a.base;
+        const int64_t length = lines.end(i) - from;
+        std::copy_n(a.indices + from, length, &made.indices[to]);
+        if (a.values) {
+          std::copy_n(a.values + from * elements, length * elements, &made.values[to * elements]);
+        }
+      }
+    };
+  });
+  return made;
+}
+
+#define INSTANTIATE(w, I, p, T)                                                \
+  template std::optional<Matrix<T, I>> to_csr(const Matrix<T, I>& a, int32_t); \
+  template const Matrix<T, I>* csr_copy(const Matrix<T, I>& coo);              \
+  template std::optional<Arrays<T, I>> closed_up(const Matrix<T, I>& a);
+DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
+
+}  // namespace dod::sparse
+
+#define EXPORT(w, I)                                                            \
+  int32_t dod_sparse_convert_csr_##w(const sparse_handle* a, int32_t operation, \
+                                     sparse_handle** made) {                    \
+    using namespace dod::sparse;                                                \
+    if (!made) return kMissing;                                                 \
+    return with_handle<I>(a, [&](auto& handle) {                                \
+      if (!is_operation(operation)) return kInvalid;                            \
+      if (!handle.matrix.has_values()) return kUnsupported;                     \
+      return hand_over(to_csr(handle.matrix, operation), made);                 \
+    });                                                                         \
+  }
+DOD_FOR_EACH_INDEX(EXPORT)
+
+#define EXPORT_COO(w, I, p, T)                                                                 \
+  int32_t dod_sparse_##p##_convert_coo_to_csr_##w(const sparse_handle* a, I** row_starts,      \
+                                                  I** column_indices, T** values, I* sorted) { \
+    using namespace dod::sparse;                                                               \
+    if (!row_starts || !column_indices || !values || !sorted) return kMissing;                 \
+    return with_handle<T, I>(a, [&](auto& handle) {                                            \
+      if (handle.matrix.format != Format::kCoo) return kUnsupported;                           \
+      if (!handle.matrix.has_values()) return kUnsupported;                                    \
+      auto made = to_csr(handle.matrix, 10);                                                   \
+      if (!made) return kNoMemory;                                                             \
+      *row_starts = made->own.starts.release();                                                \
+      *column_indices = made->own.indices.release();                                           \
+      *values = made->own.values.release();                                                    \
+      *sorted = 1;                                                                             \
+      return kDone;                                                                            \
+    });                                                                                        \
+  }
+DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT_COO)

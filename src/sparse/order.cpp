@@ -1,0 +1,68 @@
+// Changes to the arrays of a handle that leave the matrix as it is: lines in order, and copies that
+// are its own.
+#include <dod/sparse_convert.h>
+
+#include "src/sparse/convert.hpp"
+#include "src/spblas/result.hpp"
+
+namespace dod::sparse {
+namespace {
+
+template <class T, class I>
+Status order(Matrix<T, I>& a) {
+  if (a.format == Format::kCoo) return kUnsupported;
+  if (a.sorted) return kDone;
+  const Csr<T, I> lines = a.csr();
+  const double work = double(a.entries()) * double(a.elements() + 1);
+  for_rows(lines, threads_for_entries(work), [&] {
+    return [&](Range some) { core::csr_sort(lines, some, a.indices, a.values, a.elements()); };
+  });
+  a.derived.clear();  // records may know where entries stood
+  a.sorted = true;
+  return kDone;
+}
+
+template <class T, class I>
+Status copy(Matrix<T, I>& a) {
+  if (a.format == Format::kCoo) return kUnsupported;
+  auto arrays = closed_up(a);
+  if (!arrays) return kNoMemory;
+  adopt(a, std::move(*arrays));
+  a.derived.clear();  // as above
+  return kDone;
+}
+
+}  // namespace
+
+template <class T, class I>
+Status close_up(Matrix<T, I>& a) {
+  return a.format != Format::kCoo && a.csr().contiguous() ? kDone : copy(a);
+}
+
+#define INSTANTIATE(w, I, p, T) template Status close_up(Matrix<T, I>& a);
+DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
+
+}  // namespace dod::sparse
+
+#define EXPORT(w, I)                                                             \
+  int32_t dod_sparse_order_##w(sparse_handle* a) {                               \
+    using namespace dod::sparse;                                                 \
+    return with_handle<I>(a, [](auto& handle) { return order(handle.matrix); }); \
+  }                                                                              \
+  int32_t dod_sparse_copy_sparse_matrix_##w(sparse_handle* a) {                  \
+    using namespace dod::sparse;                                                 \
+    if (!a) return kFailed;                                                      \
+    return with_handle<I>(a, [](auto& handle) { return copy(handle.matrix); });  \
+  }
+DOD_FOR_EACH_INDEX(EXPORT)
+
+#define EXPORT_TYPED(w, I, p, T)                                                       \
+  int32_t dod_sparse_##p##_do_order_##w(sparse_handle* a) {                            \
+    using namespace dod::sparse;                                                       \
+    return with_handle<T, I>(a, [](auto& handle) { return order(handle.matrix); });    \
+  }                                                                                    \
+  int32_t dod_sparse_##p##_convert_4arrays_format_##w(sparse_handle* a) {              \
+    using namespace dod::sparse;                                                       \
+    return with_handle<T, I>(a, [](auto& handle) { return close_up(handle.matrix); }); \
+  }
+DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT_TYPED)

@@ -1,0 +1,138 @@
+// How a sparse result comes about: its rows are counted, memory is found for them, and they are
+// filled.
+#pragma once
+
+#include <atomic>
+#include <limits>
+
+#include "core/spblas/algebra.hpp"
+#include "src/spblas/by_rows.hpp"
+
+namespace dod {
+
+// Elements of the rows of B that A B reads, were they all of one length.
+template <class T, class I>
+double product_work(const Csr<T, I>& a, const Csr<T, I>& b) {
+  return double(a.entries()) * (1 + double(b.entries()) / double(std::max<int64_t>(b.rows, 1)));
+}
+
+// The most entries that row i of A B has.
+template <class T, class I>
+auto product_bound(const Csr<T, I>& a, const Csr<T, I>& b) {
+  return [=](int64_t row) {
+    int64_t entries = 0;
+    for (int64_t entry = a.begin(row); entry < a.end(row); ++entry) {
+      const int64_t inner = a.column(entry);
+      entries += b.end(inner) - b.begin(inner);
+    }
+    return entries;
+  };
+}
+
+// Threads take some rows of a result at a time, always further down, until none is left: what a row
+// costs is known only when it is made. The rows cost about as much as those of A. start() gives
+// each thread its work(rows).
+template <class T, class I, class Start>
+void for_rows(const Csr<T, I>& a, int threads, Start start) {
+  constexpr int64_t kPartsForThread = 16, kRows = 64;
+  const int parts = int(std::clamp<int64_t>(a.rows / kRows, threads, threads * kPartsForThread));
+  // Two threads that write to one cache line of a dense column would hold each other up.
+  constexpr int64_t kLine = 16;
+  const auto start_of = [&](int part) {
+    if (part == parts) return a.rows;
+    const int64_t row =
+        a.contiguous() ? first_row(a, part, parts) : balanced_range(a.rows, part, parts).start;
+    return row / kLine * kLine;
+  };
+  run_team(threads, [&](Member member) {
+    auto work = start();
+    for (int part; (part = int(member.next_part())) < parts;) {
+      const int64_t first = start_of(part);
+      work(Range{first, start_of(part + 1) - first});
+    }
+  });
+}
+
+// Stands for rows that all cost the same.
+template <class T, class I>
+Csr<T, I> even_rows(int64_t rows) {
+  return {rows, 0, nullptr, nullptr, nullptr, nullptr, 0, 0};
+}
+
+// Makes the rows of c, which are those of A in number and cost. kernel(rows, pass, c, table) makes
+// some of them; row i has at most bound(i) entries in so many columns. False without memory.
+template <class T, class I, class Bound, class Kernel>
+bool run_pass(Pass pass, const Csr<T, I>& a, int64_t columns, int threads, const CsrResult<T, I>& c,
+              const Bound& bound, const Kernel& kernel) {
+  std::atomic<bool> has_memory = true;
+  for_rows(a, threads, [&] {
+    // A thread's table is as large as its longest row needs, whatever the number of columns.
+    using Place = typename ColumnTable<I>::Place;
+    return [&, places = Buffer<Place>(), size = int64_t{0}](Range some) mutable {
+      int64_t longest = 0;
+      for (int64_t row = some.start; row < some.end(); ++row) {
+        longest = std::max(longest, pass == Pass::kCount ? int64_t{bound(row)}
+                                                         : int64_t{c.pntr[row + 1]} - c.pntr[row]);
+      }
+      auto table = ColumnTable<I>::for_rows(longest, columns);
+      if (table.size() > size) {
+        places.reset();
+        places = allocate<Place>(table.size());
+        size = places ? table.size() : 0;
+        std::fill_n(places.get(), size, Place{});
+      }
+      if (table.size() > size) return has_memory.store(false, std::memory_order_relaxed);
+      table.use(places.get());
+      kernel(some, pass, c, table);
+    };
+  });
+  return has_memory.load(std::memory_order_relaxed);
+}
+
+// The positions of a matrix stop here: they have no number for a row that ends beyond.
+template <class I>
+constexpr int64_t kMostEntries = std::numeric_limits<I>::max() - 1;
+
+// Turns the counts of a first pass into positions, and returns the number of entries.
+template <class T, class I>
+int64_t place_rows(int64_t rows, const CsrResult<T, I>& c) {
+  int64_t end = c.pntr[0] = I(c.base);
+  for (int64_t row = 1; row <= rows; ++row) {
+    end += c.pntr[row];
+    c.pntr[row] = I(std::min(end, kMostEntries<I> + 1));
+  }
+  return end - c.base;
+}
+
+enum class Wanted { kCounts, kPattern, kValues };
+
+// Completes c as far as wanted. Arrays that it has already are kept: row pointers place the rows,
+// and where values are wanted the columns stand for a pattern that is known. Others are made, in
+// `own`. run(pass, c) makes all rows. elements is what each entry has in val. False without memory,
+// or when I can't count the entries.
+template <class T, class I, class Run>
+bool complete(Wanted wanted, int64_t rows, int64_t elements, CsrResult<T, I>& c, Arrays<T, I>& own,
+              const Run& run) {
+  if (!c.pntr) {
+    own.starts = allocate<I>(rows + 1);
+    c.pntr = own.starts.get();
+    if (!c.pntr || !run(Pass::kCount, c) || place_rows(rows, c) > kMostEntries<I> - c.base) {
+      return false;
+    }
+  }
+  if (wanted == Wanted::kCounts) return true;
+  const int64_t entries = int64_t{c.pntr[rows]} - c.base;
+  const bool has_pattern = c.indx;
+  if (!has_pattern) {
+    own.indices = allocate<I>(entries);
+    c.indx = own.indices.get();
+  }
+  if (wanted == Wanted::kPattern) return c.indx && run(Pass::kPattern, c);
+  if (!c.val) {
+    own.values = allocate<T>(entries * elements);
+    c.val = own.values.get();
+  }
+  return c.indx && c.val && run(has_pattern ? Pass::kValues : Pass::kFill, c);
+}
+
+}  // namespace dod
