@@ -34,7 +34,8 @@ struct PanelScratch {
   T* values;        // size(width)
   int64_t* pivots;  // width
 
-  static int64_t size(int64_t width) { return width * (kBlock + 1); }
+  // With some columns more than are used: OpenBLAS's products of complex vectors read beyond them.
+  static int64_t size(int64_t width) { return width * (kBlock + 4); }
 };
 
 // ---- D and its pivots
@@ -215,7 +216,7 @@ void factor_with_diagonal_pivots(Kind kind, const Matrix<T>& a, I* ipiv, Real<T>
 template <class T, class I>
 void factor_bunch_kaufman(Kind kind, const Matrix<T>& a, I* ipiv, Real<T> least,
                           const PanelScratch<T>& scratch, Pivots& pivots) {
-  const int64_t n = a.columns, work = PanelScratch<T>::size(n);
+  const int64_t n = a.columns, work = n * PanelScratch<T>::kBlock;
   int64_t* const list = scratch.pivots;
   // A zero pivot, which info tells, stands in a column of zeros and is replaced below.
   if (kind.hermitian) {
