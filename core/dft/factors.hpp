@@ -67,15 +67,18 @@ inline double cost_of_group(int64_t n) {
 }
 
 // A contiguous line is cut into `across` neighbouring lines of length `along`, whose results are
-// then transformed the other way.
+// then transformed the other way. Each half is shared evenly among the workers.
 struct Cut {
   int64_t across, along;
   double cost;
 };
-inline Cut best_cut(int64_t n, int64_t lanes) {
+inline Cut best_cut(int64_t n, int64_t lanes, int64_t workers = 1) {
   Cut best = {};
   const auto consider = [&](int64_t across, int64_t along) {
-    const auto registers = [&](int64_t lines) { return double((lines + lanes - 1) / lanes); };
+    const auto registers = [&](int64_t lines) {
+      const int64_t count = (lines + lanes - 1) / lanes;
+      return double((count + workers - 1) / workers * workers);
+    };
     // A group should stay in the second-level cache.
     constexpr int64_t kLongGroup = 1 << 13;
     const double slow = std::max(across, along) > kLongGroup ? 3 : 1;

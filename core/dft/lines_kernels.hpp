@@ -25,6 +25,14 @@ struct LinePlan : Plan {
                             const Lines<std::complex<R>>& to) const = 0;
 };
 
+template <class R>
+struct SharedLinePlan : SharedLine {
+  virtual void first_half(Range parts, const std::complex<R>* from, void* work,
+                          void* scratch) const = 0;
+  virtual void second_half(Range parts, Direction direction, R scale, const void* work,
+                           std::complex<R>* to, void* scratch) const = 0;
+};
+
 namespace {
 
 DOD_TARGET_AVX512
@@ -47,21 +55,35 @@ constexpr int kVectorBytes = 16;
 #include "core/dft/lines.inc"
 }  // namespace sse2
 
-template <class R>
-const Plan* make_plan(int64_t length) {
-  const int32_t path = processor_profile().code_path;
-  return path >= kAvx512 ? avx512::LinesOfOneLength<R>::make(length)
-         : path >= kAvx2 ? avx2::LinesOfOneLength<R>::make(length)
-                         : sse2::LinesOfOneLength<R>::make(length);
-}
+// Makes a plan for the processor.
+#define DOD_MAKE(Plan, ...)                                                   \
+  (processor_profile().code_path >= kAvx512 ? avx512::Plan::make(__VA_ARGS__) \
+   : processor_profile().code_path >= kAvx2 ? avx2::Plan::make(__VA_ARGS__)   \
+                                            : sse2::Plan::make(__VA_ARGS__))
 
 }  // namespace
 }  // namespace dod
 
-#define DOD_LINES(p, T, R)                                                                         \
-  const dod::Plan* dod::dod_dft_##p##_plan(const int64_t& length) { return make_plan<R>(length); } \
-  int32_t dod::dod_dft_##p##_transform(const Plan& plan, const Direction& direction,               \
-                                       const R& scale, const int64_t& count,                       \
-                                       const Lines<const T>& from, const Lines<T>& to) {           \
-    return static_cast<const LinePlan<R>&>(plan).transform(direction, scale, count, from, to);     \
+#define DOD_LINES(p, T, R)                                                                      \
+  const dod::Plan* dod::dod_dft_##p##_plan(const int64_t& length) {                             \
+    return DOD_MAKE(LinesOfOneLength<R>, length);                                               \
+  }                                                                                             \
+  int32_t dod::dod_dft_##p##_transform(const Plan& plan, const Direction& direction,            \
+                                       const R& scale, const int64_t& count,                    \
+                                       const Lines<const T>& from, const Lines<T>& to) {        \
+    return static_cast<const LinePlan<R>&>(plan).transform(direction, scale, count, from, to);  \
+  }                                                                                             \
+  const dod::SharedLine* dod::dod_dft_##p##_shared_plan(const int64_t& length,                  \
+                                                        const int64_t& threads) {               \
+    return DOD_MAKE(SharedLineOfOneLength<R>, length, threads);                                 \
+  }                                                                                             \
+  void dod::dod_dft_##p##_first_half(const SharedLine& plan, const Range& parts, const T* from, \
+                                     void* work, void* scratch) {                               \
+    static_cast<const SharedLinePlan<R>&>(plan).first_half(parts, from, work, scratch);         \
+  }                                                                                             \
+  void dod::dod_dft_##p##_second_half(const SharedLine& plan, const Range& parts,               \
+                                      const Direction& direction, const R& scale,               \
+                                      const void* work, T* to, void* scratch) {                 \
+    static_cast<const SharedLinePlan<R>&>(plan).second_half(parts, direction, scale, work, to,  \
+                                                            scratch);                           \
   }

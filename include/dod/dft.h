@@ -105,7 +105,7 @@ typedef struct {
   int64_t running_size;    /* elements of one transform, as real or as complex numbers */
   dod_dft_dimension* dims; /* the first is the contiguous one */
   dod_dft_services* services;
-  void* fourstep_plan; /* of a single long line of complex numbers, or null */
+  const void* fourstep_plan; /* of a single long line of complex numbers, or null */
   int32_t committed;
 } dod_dft_node;
 

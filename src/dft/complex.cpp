@@ -1,45 +1,110 @@
 // Transforms of complex numbers, of any rank and in batches.
-#include <atomic>
-#include <vector>
-
 #include "core/dft/lines.hpp"
+#include "src/dft/long_line.hpp"
 #include "src/dft/passes.hpp"
 
 namespace dod {
 namespace {
 
 template <class R>
+class Transform {
+ public:
+  using T = std::complex<R>;
+
+  Transform(const dod_dft_node& node, Direction way) : node_(node), way_(way) {}
+
+  int32_t run(const T* input, T* output) const {
+    if (node_.fourstep_plan) return transform_long_lines(node_, way_, input, output);
+    const int threads = threads_of(node_);
+    const int32_t inner = dimensions_in_cache(threads);
+    Steps steps;
+    run_team(threads, [&](Member me) {
+      steps.take(me, [&] { return transform_blocks(me, inner, input, output); });
+      for (int32_t d = inner; d < node_.rank; ++d) {
+        if (node_.dims[d].length == 1) continue;
+        steps.take(me, [&] {
+          return transform_dimension(me, d, node_.rank, batch_axis(node_, way_), output, output);
+        });
+      }
+    });
+    return steps.status();
+  }
+
+ private:
+  // A block may fill half of a second-level cache.
+  static constexpr int64_t kBlockElements = (512 << 10) / sizeof(T);
+
+  // How many of the first dimensions one thread can transform while they are in its cache, with
+  // enough such blocks for all threads.
+  int32_t dimensions_in_cache(int threads) const {
+    int64_t elements = node_.dims[0].length;
+    int64_t blocks = node_.running_size / elements * node_.number_of_transforms;
+    int32_t inner = 1;
+    for (; inner < node_.rank; ++inner) {
+      const int64_t length = node_.dims[inner].length;
+      elements *= length;
+      blocks /= length;
+      const bool balanced = threads == 1 || blocks >= 4 * threads || blocks % threads == 0;
+      if (elements > kBlockElements || !balanced) break;
+    }
+    return inner;
+  }
+
+  // The first dimensions, block by block.
+  int32_t transform_blocks(const Worker& me, int32_t inner, const T* input, T* output) const {
+    if (inner == 1) {
+      return transform_dimension(me, 0, node_.rank, batch_axis(node_, way_), input, output);
+    }
+    int64_t elements = 1;
+    for (int32_t d = 0; d < inner; ++d) elements *= node_.dims[d].length;
+    Axes outer;
+    outer.add(batch_axis(node_, way_));
+    for (int32_t d = inner; d < node_.rank; ++d) outer.add(axis(node_, way_, d));
+    const int64_t most = std::max<int64_t>(kBlockElements / elements, 1);
+    return walk(me, outer, most, [&](const Run& run) {
+      const Axis blocks = {run.count, run.input_distance, run.output_distance};
+      for (int32_t d = 0; d < inner; ++d) {
+        if (d > 0 && node_.dims[d].length == 1) continue;
+        const int32_t status =
+            transform_dimension({0, 1}, d, inner, blocks, input + run.input, output + run.output);
+        if (status) return status;
+      }
+      return 0;
+    });
+  }
+
+  // The worker's share of all lines along dimension d, in an array of the first dimensions and one
+  // more. The first dimension brings the data over.
+  int32_t transform_dimension(const Worker& me, int32_t d, int32_t dimensions, Axis more,
+                              const T* input, T* output) const {
+    const auto in_place = [&](Axis axis) {
+      return d == 0 ? axis : Axis{axis.length, axis.output_stride, axis.output_stride};
+    };
+    Axes across;
+    across.add(in_place(more));
+    for (int32_t other = 0; other < dimensions; ++other) {
+      if (other != d) across.add(in_place(axis(node_, way_, other)));
+    }
+    const Axis line = in_place(axis(node_, way_, d));
+    const T* from = d == 0 ? input : output;
+    const auto& plan = *static_cast<const Plan*>(node_.dims[d].plan);
+    const R scale = d == 0 ? R(scale_of(node_, way_)) : R(1);
+    return walk(me, across, INT64_MAX, [&](const Run& run) {
+      return core::transform(plan, way_, scale, run.count,
+                             {from + run.input, line.input_stride, run.input_distance},
+                             {output + run.output, line.output_stride, run.output_distance});
+    });
+  }
+
+  const dod_dft_node& node_;
+  const Direction way_;
+};
+
+template <class R>
 int32_t compute(const dod_dft_descriptor* descriptor, Direction way, const std::complex<R>* input,
                 std::complex<R>* output) {
-  using T = std::complex<R>;
   if (!input || !output) return DOD_DFT_NULL_DATA;
-  const dod_dft_node& node = *descriptor->node;
-  std::atomic<int32_t> failure = 0;
-  run_team(threads_of(node, sizeof(T)), [&](Member me) {
-    for (int32_t d = 0; d < node.rank; ++d) {
-      // The first pass brings the data over.
-      const auto here = [&](Axis axis) {
-        return d == 0 ? axis : Axis{axis.length, axis.output_stride, axis.output_stride};
-      };
-      const Axis along = here(axis(node, way, d));
-      std::vector<Axis> across = {here(batch_axis(node, way))};
-      for (int32_t other = 0; other < node.rank; ++other) {
-        if (other != d) across.push_back(here(axis(node, way, other)));
-      }
-      const R scale = d == 0 ? R(scale_of(node, way)) : R(1);
-      const int32_t status = pass(
-          me, across, d == 0 ? input : output, output,
-          [&](int64_t count, const T* from, int64_t from_distance, T* to, int64_t to_distance) {
-            if (failure) return int32_t(failure);
-            return core::transform(*static_cast<const Plan*>(node.dims[d].plan), way, scale, count,
-                                   {from, along.input_stride, from_distance},
-                                   {to, along.output_stride, to_distance});
-          });
-      if (status) failure = status;
-      me.meet();
-    }
-  });
-  return failure;
+  return Transform<R>(*descriptor->node, way).run(input, output);
 }
 
 }  // namespace

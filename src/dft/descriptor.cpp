@@ -9,30 +9,30 @@
 
 #include "core/dft/lines.hpp"
 #include "core/dft/real_lines.hpp"
+#include "src/dft/long_line.hpp"
 
 namespace dod {
 
-int threads_of(const dod_dft_node& node, int64_t element_bytes) {
+int threads_of(const dod_dft_node& node) {
   if (node.thread_limit == 1) return 1;
-  // A transform takes 5 n log2(n) operations, at about an eighth of a matrix product's speed.
-  const double elements = double(node.running_size) * node.number_of_transforms;
-  const int threads =
-      threads_for({.multiplications = 20 * elements * std::log2(double(node.running_size) + 1),
-                   .bytes = 2 * elements * element_bytes},
-                  DOD_DOMAIN_FFT);
+  // A transform takes about as long as a matrix product with 4 n log2(n) multiplications.
+  const double elements = double(node.running_size) * double(node.number_of_transforms);
+  const int threads = threads_for(
+      {.multiplications = 4 * elements * std::log2(double(node.running_size) + 1)}, DOD_DOMAIN_FFT);
   return node.thread_limit > 0 ? std::min(threads, node.thread_limit) : threads;
 }
 
 namespace {
 
 template <class P>
-void release(const P*& plan) {
+void release(P*& plan) {
   delete static_cast<const Plan*>(plan);
   plan = nullptr;
 }
 
 void release_plans(dod_dft_node& node) {
   node.committed = 0;
+  release(node.fourstep_plan);
   for (int32_t d = 0; d < node.rank; ++d) {
     release(node.dims[d].plan);
     release(node.dims[d].real_plan);
@@ -170,6 +170,7 @@ int32_t commit(dod_dft_node* node, int32_t domain) {
       return DOD_DFT_NO_MEMORY;
     }
   }
+  if (domain == DOD_DFT_COMPLEX) node->fourstep_plan = plan_long_line<R>(*node);
   node->committed = 1;
   return DOD_DFT_OK;
 }

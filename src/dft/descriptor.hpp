@@ -34,7 +34,7 @@ inline double scale_of(const dod_dft_node& node, Direction way) {
   return way == kForward ? node.forward_scale : node.backward_scale;
 }
 
-// The threads for all transforms of a node, whose elements are as large as told.
-int threads_of(const dod_dft_node& node, int64_t element_bytes);
+// The threads for all transforms of a node.
+int threads_of(const dod_dft_node& node);
 
 }  // namespace dod

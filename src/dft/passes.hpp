@@ -1,50 +1,106 @@
-// All lines along one dimension of an array, shared among a team.
+// Ways through an array: to all of its lines along one dimension, shared among a team.
 #pragma once
 
 #include <algorithm>
+#include <array>
+#include <atomic>
 #include <cstdlib>
-#include <span>
 
 #include "src/dft/descriptor.hpp"
 
 namespace dod {
 
-// Runs lines(count, from, from_distance, to, to_distance) for the member's share of all lines that
-// the axes across them lead to, as many neighbours at a time as there are. It returns a status; the
-// result is that of a call that failed, or 0. The first call that fails ends the pass.
-template <class From, class To, class Run>
-int32_t pass(const Worker& me, std::span<const Axis> across, From* from, To* to, Run lines) {
-  // Along the axis with the shortest steps, lines lie side by side.
+// Axes that together lead to many places. Those that continue each other become one.
+class Axes {
+ public:
+  void add(Axis axis) {
+    if (axis.length == 1) return;
+    for (Axis* other = axes_.data(); other < axes_.data() + count_; ++other) {
+      if (continues(*other, axis)) {
+        other->length *= axis.length;
+        return;
+      }
+      if (continues(axis, *other)) {
+        axis.length *= other->length;
+        *other = axis;
+        return;
+      }
+    }
+    axes_[count_++] = axis;
+  }
+  const Axis* begin() const { return axes_.data(); }
+  const Axis* end() const { return begin() + count_; }
+
+ private:
+  static bool continues(const Axis& first, const Axis& then) {
+    return then.input_stride == first.length * first.input_stride &&
+           then.output_stride == first.length * first.output_stride;
+  }
+
+  // No array has more axes that are longer than 1.
+  std::array<Axis, 64> axes_;
+  int count_ = 0;
+};
+
+// Some neighbours among the places: where the first one lies in the input and in the output, and
+// how far apart they are.
+struct Run {
+  int64_t count;
+  int64_t input, output;
+  int64_t input_distance, output_distance;
+};
+
+// Calls visit(run) for the worker's share of all places, with at most as many neighbours at a time
+// as asked for. It returns a status, and the first that is not 0 ends the walk.
+template <class Visit>
+int32_t walk(const Worker& me, const Axes& axes, int64_t most, Visit visit) {
+  // Along the axis with the shortest steps, places lie side by side.
   Axis beside = {1, 0, 0};
   const Axis* chosen = nullptr;
   int64_t total = 1;
-  for (const Axis& axis : across) {
+  for (const Axis& axis : axes) {
     total *= axis.length;
-    if (axis.length > 1 &&
-        (!chosen || std::abs(axis.output_stride) < std::abs(beside.output_stride))) {
+    if (!chosen || std::abs(axis.output_stride) < std::abs(beside.output_stride)) {
       beside = axis;
       chosen = &axis;
     }
   }
-  // Eight neighbours fill a cache line or more.
-  const Range mine = me.share(total, 8);
-  for (int64_t line = mine.start; line < mine.end();) {
-    int64_t place = line / beside.length;
-    const int64_t first = line % beside.length;
-    const int64_t count = std::min(beside.length - first, mine.end() - line);
-    From* source = from + first * beside.input_stride;
-    To* target = to + first * beside.output_stride;
-    for (const Axis& axis : across) {
+  // Eight neighbouring elements fill a cache line or two, which threads should not share.
+  const Range mine = me.share(total, std::abs(beside.output_stride) == 1 ? 8 : 1);
+  for (int64_t place = mine.start; place < mine.end();) {
+    const int64_t first = place % beside.length;
+    Run run = {std::min({beside.length - first, mine.end() - place, most}),
+               first * beside.input_stride, first * beside.output_stride, beside.input_stride,
+               beside.output_stride};
+    int64_t rest = place / beside.length;
+    for (const Axis& axis : axes) {
       if (&axis == chosen) continue;
-      source += place % axis.length * axis.input_stride;
-      target += place % axis.length * axis.output_stride;
-      place /= axis.length;
+      run.input += rest % axis.length * axis.input_stride;
+      run.output += rest % axis.length * axis.output_stride;
+      rest /= axis.length;
     }
-    const int32_t status = lines(count, source, beside.input_stride, target, beside.output_stride);
-    if (status) return status;
-    line += count;
+    if (const int32_t status = visit(run)) return status;
+    place += run.count;
   }
   return 0;
 }
+
+// The steps of a team's work, each of which needs the one before. After a failure the others are
+// left out.
+class Steps {
+ public:
+  // work() returns a status.
+  template <class Work>
+  void take(const Member& me, Work work) {
+    if (!failure_) {
+      if (const int32_t status = work()) failure_ = status;
+    }
+    me.meet();
+  }
+  int32_t status() const { return failure_; }
+
+ private:
+  std::atomic<int32_t> failure_ = 0;
+};
 
 }  // namespace dod

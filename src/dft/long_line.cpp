@@ -1,0 +1,96 @@
+#include "src/dft/long_line.hpp"
+
+#include <new>
+
+#include "core/dft/lines.hpp"
+#include "core/service/buffer.hpp"
+#include "src/dft/passes.hpp"
+
+namespace dod {
+namespace {
+
+struct LongLine : Plan {
+  std::unique_ptr<const SharedLine> line;
+  // What the last call worked in, for the next one. Calls at the same time allocate their own.
+  mutable std::atomic<char*> spare = nullptr;
+
+  ~LongLine() override { Release()(spare); }
+};
+
+template <class R>
+int32_t transform(const LongLine& plan, int threads, Direction way, R scale,
+                  const std::complex<R>* from, std::complex<R>* to) {
+  const SharedLine& line = *plan.line;
+  Buffer<char> work(plan.spare.exchange(nullptr));
+  if (!work) work = allocate<char>(line.work_bytes);
+  if (!work) return DOD_DFT_NO_MEMORY;
+  Steps steps;
+  run_team(threads, [&](Member me) {
+    const Buffer<char> scratch = allocate<char>(line.scratch_bytes);
+    steps.take(me, [&]() -> int32_t {
+      if (!scratch) return DOD_DFT_NO_MEMORY;
+      core::first_half(line, me.share(line.parts[0]), from, work.get(), scratch.get());
+      return 0;
+    });
+    steps.take(me, [&] {
+      core::second_half(line, me.share(line.parts[1]), way, scale, work.get(), to, scratch.get());
+      return 0;
+    });
+  });
+  work.reset(plan.spare.exchange(work.release()));
+  return steps.status();
+}
+
+}  // namespace
+
+template <class R>
+Plan* plan_long_line(const dod_dft_node& node) {
+  if (node.rank != 1) return nullptr;
+  const int threads = threads_of(node);
+  // With more transforms each thread has some of its own.
+  if (threads < 2 || 2 * node.number_of_transforms > threads) return nullptr;
+  for (const Direction way : {kForward, kBackward}) {
+    if (node.dims[0].input_stride[way] != 1 || node.dims[0].output_stride[way] != 1) return nullptr;
+  }
+  std::unique_ptr<LongLine> plan(new (std::nothrow) LongLine);
+  if (!plan) return nullptr;
+  plan->line = plan_shared_line<R>(node.dims[0].length, threads);
+  return plan->line ? plan.release() : nullptr;
+}
+
+template <class R>
+int32_t transform_long_lines(const dod_dft_node& node, Direction way, const std::complex<R>* input,
+                             std::complex<R>* output) {
+  const auto& plan = *static_cast<const LongLine*>(static_cast<const Plan*>(node.fourstep_plan));
+  for (int64_t i = 0; i < node.number_of_transforms; ++i) {
+    const int32_t status =
+        transform(plan, threads_of(node), way, R(scale_of(node, way)),
+                  input + i * node.input_distance[way], output + i * node.output_distance[way]);
+    if (status) return status;
+  }
+  return DOD_DFT_OK;
+}
+
+namespace {
+
+template <class R>
+int32_t transform_node(const std::complex<R>* input, std::complex<R>* output,
+                       const dod_dft_node* node, Direction way) {
+  if (!node->fourstep_plan) return DOD_DFT_BAD_SETTINGS;
+  if (node->placement == DOD_DFT_IN_PLACE) output = const_cast<std::complex<R>*>(input);
+  return transform_long_lines(*node, way, input, output);
+}
+
+}  // namespace
+}  // namespace dod
+
+#define EXPORT(p, T, R)                                                                     \
+  template dod::Plan* dod::plan_long_line<R>(const dod_dft_node&);                          \
+  template int32_t dod::transform_long_lines(const dod_dft_node&, Direction, const T*, T*); \
+  int32_t dod_dft_##p##1d_via_2d_f(const T* input, T* output, const dod_dft_node* node) {   \
+    return dod::transform_node(input, output, node, dod::kForward);                         \
+  }                                                                                         \
+  int32_t dod_dft_##p##1d_via_2d_b(const T* input, T* output, const dod_dft_node* node) {   \
+    return dod::transform_node(input, output, node, dod::kBackward);                        \
+  }
+DOD_FOR_EACH_COMPLEX_AND_REAL(EXPORT)

@@ -1,0 +1,20 @@
+// A single long line of complex numbers that a team transforms together.
+#pragma once
+
+#include <dod/dft.h>
+
+#include "core/dft/plan.hpp"
+
+namespace dod {
+
+// For a node's fourstep_plan: null where threads would not help, or memory is short; the node then
+// does without.
+template <class R>
+Plan* plan_long_line(const dod_dft_node& node);
+
+// All transforms of a node that has such a plan, one after the other.
+template <class R>
+int32_t transform_long_lines(const dod_dft_node& node, Direction way, const std::complex<R>* input,
+                             std::complex<R>* output);
+
+}  // namespace dod
