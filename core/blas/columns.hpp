@@ -5,36 +5,46 @@
 #include <cstdint>
 #include <type_traits>
 
+#include "core/blas/matrix.hpp"
 #include "core/service/arithmetic.hpp"
 #include "core/service/simd.hpp"
 
 namespace dod::core {
 
+// Whether a pass may begin with a short step to an aligned address. That moves the terms of a sum
+// to other lanes, so that with a reproducibility mode sums begin in the first row, wherever A lies.
+inline bool may_align_sums() { return processor_profile().mode == kBranchOff; }
+
 // Calls step(count, i) for the rows of a pass over columns that begin at a.
 template <int kBytes, class T, class Step>
-DOD_INLINED inline void each_row(int64_t m, const T* a, Step step) {
+DOD_INLINED inline void each_row(int64_t m, const T* a, bool align, Step step) {
   constexpr int kLanes = kBytes / sizeof(Real<T>);
   constexpr int64_t kWorthAligning = 1024 / sizeof(T);
   int64_t i = 0;
-  if (m >= kWorthAligning) {
+  if (align && m >= kWorthAligning) {
     i = -reinterpret_cast<uintptr_t>(a) % kBytes / sizeof(Real<T>);
     each_run<kLanes / 2, kParts<T>>(0, i, step);
   }
   each_run<kLanes, kParts<T>>(i, m * kParts<T>, step);
 }
 
+// How a pass adds up the sums of a transposed product.
+struct Sums {
+  bool align = true, conjugate = false;
+};
+
 // y = A factors + y where kPlain, and sums = A^T x where kTransposed (conjugate: A^H x), in one
-// pass over kColumns columns of m rows. What is not asked for needs no arguments.
+// pass over the kColumns columns of A. What is not asked for needs no arguments.
 template <int kBytes, int kColumns, bool kPlain, bool kTransposed, class T>
-DOD_INLINED inline void multiply_columns(int64_t m, const T* a, int64_t lda,
+DOD_INLINED inline void multiply_columns(const Matrix<const T>& a,
                                          std::type_identity_t<const T*> factors,
                                          std::type_identity_t<T*> y,
                                          std::type_identity_t<const T*> x,
-                                         std::type_identity_t<T*> sums, bool conjugate = false) {
+                                         std::type_identity_t<T*> sums, Sums how = {}) {
   using R = Real<T>;
   constexpr int kParts = dod::kParts<T>;
   Lanes<R, kBytes> products[kColumns][kParts];
-  each_row<kBytes>(m, a, [&](auto run, int64_t i) DOD_INLINED {
+  each_row<kBytes>(a.rows, a.data, how.align, [&](auto run, int64_t i) DOD_INLINED {
     Lanes<R, kBytes> total[kParts], in[kParts];
     if constexpr (kPlain) total[0].template load<run>(reinterpret_cast<R*>(y) + i);
     if constexpr (kTransposed) {
@@ -43,7 +53,7 @@ DOD_INLINED inline void multiply_columns(int64_t m, const T* a, int64_t lda,
     }
     for (int c = 0; c < kColumns; ++c) {
       Lanes<R, kBytes> entries;
-      entries.template load<run>(reinterpret_cast<const R*>(a + c * lda) + i);
+      entries.template load<run>(reinterpret_cast<const R*>(a.at(0, c)) + i);
       for (int part = 0; part < kParts; ++part) {
         if constexpr (kPlain) {
           total[part].lanes += entries.lanes * reinterpret_cast<const R*>(factors + c)[part];
@@ -64,21 +74,21 @@ DOD_INLINED inline void multiply_columns(int64_t m, const T* a, int64_t lda,
         sums[c] = same[0];
       } else {
         products[c][1].add_up(crossed);
-        const R sign = conjugate ? -1 : 1;
+        const R sign = how.conjugate ? -1 : 1;
         sums[c] = {same[0] - sign * same[1], crossed[0] + sign * crossed[1]};
       }
     }
   }
 }
 
-// A = vectors factors + A for kColumns columns of m rows: column c takes vectors[v] times
+// A = vectors factors + A for the kColumns columns of A: column c takes vectors[v] times
 // factors[v][c] of every v.
 template <int kBytes, int kColumns, int kVectors, class T>
-DOD_INLINED inline void update_columns(int64_t m, const T* const (&vectors)[kVectors],
-                                       const T (&factors)[kVectors][kColumns], T* a, int64_t lda) {
+DOD_INLINED inline void update_columns(const T* const (&vectors)[kVectors],
+                                       const T (&factors)[kVectors][kColumns], const Matrix<T>& a) {
   using R = Real<T>;
   constexpr int kParts = dod::kParts<T>;
-  each_row<kBytes>(m, a, [&](auto run, int64_t i) DOD_INLINED {
+  each_row<kBytes>(a.rows, a.data, true, [&](auto run, int64_t i) DOD_INLINED {
     Lanes<R, kBytes> in[kVectors][kParts];
     for (int v = 0; v < kVectors; ++v) {
       in[v][0].template load<run>(reinterpret_cast<const R*>(vectors[v]) + i);
@@ -88,7 +98,7 @@ DOD_INLINED inline void update_columns(int64_t m, const T* const (&vectors)[kVec
     // the next column's load for one that depends on this column's store.
     Lanes<R, kBytes> total[kColumns];
     for (int c = 0; c < kColumns; ++c) {
-      total[c].template load<run>(reinterpret_cast<const R*>(a + c * lda) + i);
+      total[c].template load<run>(reinterpret_cast<const R*>(a.at(0, c)) + i);
     }
     for (int c = 0; c < kColumns; ++c) {
       for (int v = 0; v < kVectors; ++v) {
@@ -98,7 +108,7 @@ DOD_INLINED inline void update_columns(int64_t m, const T* const (&vectors)[kVec
       }
     }
     for (int c = 0; c < kColumns; ++c) {
-      total[c].template store<run>(reinterpret_cast<R*>(a + c * lda) + i);
+      total[c].template store<run>(reinterpret_cast<R*>(a.at(0, c)) + i);
     }
   });
 }

@@ -19,29 +19,31 @@ struct Kernels;
 
 #define DOD_KERNEL(p, routine, parameters, arguments) \
   static constexpr ByValue routine{dod_blas_x##p##routine};
-#define DOD_KERNELS(p, T)                      \
-  DOD_VECTOR_KERNELS(DOD_KERNEL, p, T)         \
-  DOD_MATRIX_VECTOR_KERNELS(DOD_KERNEL, p, T)  \
-  DOD_GEMM_KERNEL(DOD_KERNEL, p, T)            \
-  DOD_MATRIX_KERNELS(DOD_KERNEL, p, T)         \
-  DOD_TRIANGULAR_KERNELS(DOD_KERNEL, p, T)     \
-  DOD_SYMMETRIC_KERNEL(DOD_KERNEL, p, T, symm) \
+#define DOD_KERNELS(p, T)                         \
+  DOD_VECTOR_KERNELS(DOD_KERNEL, p, T)            \
+  DOD_GEMV_KERNEL(DOD_KERNEL, p, T)               \
+  DOD_TRIANGULAR_VECTOR_KERNELS(DOD_KERNEL, p, T) \
+  DOD_GEMM_KERNEL(DOD_KERNEL, p, T)               \
+  DOD_MATRIX_KERNELS(DOD_KERNEL, p, T)            \
+  DOD_TRIANGULAR_KERNELS(DOD_KERNEL, p, T)        \
+  DOD_SYMMETRIC_KERNEL(DOD_KERNEL, p, T, symm)    \
   DOD_KERNEL(p, gemmt, , )
 
 // What real numbers have in place of the Hermitian routines is the same under their names.
-#define DOD_REAL_KERNELS(p, T)                     \
-  template <>                                      \
-  struct Kernels<T> {                              \
-    DOD_KERNELS(p, T)                              \
-    DOD_SCAL_KERNEL(DOD_KERNEL, p, T, T)           \
-    DOD_ROT_KERNEL(DOD_KERNEL, p, T, T, T)         \
-    DOD_ROTM_KERNEL(DOD_KERNEL, p, T)              \
-    DOD_SYMMETRIC_VECTOR_KERNELS(DOD_KERNEL, p, T) \
-    DOD_GER_KERNEL(DOD_KERNEL, p, T, ger)          \
-    static constexpr auto geru = ger, gerc = ger;  \
-    static constexpr auto hemm = symm;             \
-    static constexpr auto herk = syrk;             \
-    static constexpr auto her2k = syr2k;           \
+#define DOD_REAL_KERNELS(p, T)                    \
+  template <>                                     \
+  struct Kernels<T> {                             \
+    DOD_KERNELS(p, T)                             \
+    DOD_SCAL_KERNEL(DOD_KERNEL, p, T, T)          \
+    DOD_ROT_KERNEL(DOD_KERNEL, p, T, T, T)        \
+    DOD_ROTM_KERNEL(DOD_KERNEL, p, T)             \
+    DOD_SYMV_KERNELS(DOD_KERNEL, p, T)            \
+    DOD_SYR_KERNELS(DOD_KERNEL, p, T)             \
+    DOD_GER_KERNEL(DOD_KERNEL, p, T, ger)         \
+    static constexpr auto geru = ger, gerc = ger; \
+    static constexpr auto hemm = symm;            \
+    static constexpr auto herk = syrk;            \
+    static constexpr auto her2k = syr2k;          \
   };
 DOD_FOR_EACH_REAL(DOD_REAL_KERNELS)
 
@@ -88,51 +90,6 @@ namespace dod::core {
     dod_blas_x##p##trsm(&side, &uplo, &transa, &diag, &m, &n, &alpha, a, &lda, b, &ldb);         \
   }
 DOD_FOR_EACH_TYPE(DOD_OVERLOADS)
-#undef DOD_OVERLOADS
-
-// Level 2 of the vectors and triangles.
-#define DOD_OVERLOADS(p, T)                                                                        \
-  inline void trmv(char uplo, char trans, char diag, int64_t n, const T* a, int64_t lda, T* x,     \
-                   int64_t incx) {                                                                 \
-    dod_blas_x##p##trmv(&uplo, &trans, &diag, &n, a, &lda, x, &incx);                              \
-  }                                                                                                \
-  inline void trmv_columns(char uplo, char trans, char diag, int64_t n, Range columns, const T* a, \
-                           int64_t lda, const T* x, T* y) {                                        \
-    const int64_t last = columns.end();                                                            \
-    dod_blas_x##p##trmv_columns(&uplo, &trans, &diag, &n, &columns.start, &last, a, &lda, x, y);   \
-  }
-DOD_FOR_EACH_TYPE(DOD_OVERLOADS)
-#undef DOD_OVERLOADS
-
-#define DOD_OVERLOADS(p, T)                                                                      \
-  inline void symv(char uplo, int64_t n, Plain<T> alpha, const T* a, int64_t lda, const T* x,    \
-                   int64_t incx, Plain<T> beta, T* y, int64_t incy) {                            \
-    dod_blas_x##p##symv(&uplo, &n, &alpha, a, &lda, x, &incx, &beta, y, &incy);                  \
-  }                                                                                              \
-  inline void symv_columns(char uplo, int64_t n, Range columns, Plain<T> alpha, const T* a,      \
-                           int64_t lda, const T* x, T* y) {                                      \
-    const int64_t last = columns.end();                                                          \
-    dod_blas_x##p##symv_columns(&uplo, &n, &columns.start, &last, &alpha, a, &lda, x, y);        \
-  }                                                                                              \
-  inline void syr(char uplo, int64_t n, Plain<T> alpha, const T* x, int64_t incx, T* a,          \
-                  int64_t lda) {                                                                 \
-    dod_blas_x##p##syr(&uplo, &n, &alpha, x, &incx, a, &lda);                                    \
-  }                                                                                              \
-  inline void syr2(char uplo, int64_t n, Plain<T> alpha, const T* x, int64_t incx, const T* y,   \
-                   int64_t incy, T* a, int64_t lda) {                                            \
-    dod_blas_x##p##syr2(&uplo, &n, &alpha, x, &incx, y, &incy, a, &lda);                         \
-  }                                                                                              \
-  inline void syr_columns(char uplo, int64_t n, Range columns, Plain<T> alpha, const T* x, T* a, \
-                          int64_t lda) {                                                         \
-    const int64_t last = columns.end();                                                          \
-    dod_blas_x##p##syr_columns(&uplo, &n, &columns.start, &last, &alpha, x, a, &lda);            \
-  }                                                                                              \
-  inline void syr2_columns(char uplo, int64_t n, Range columns, Plain<T> alpha, const T* x,      \
-                           const T* y, T* a, int64_t lda) {                                      \
-    const int64_t last = columns.end();                                                          \
-    dod_blas_x##p##syr2_columns(&uplo, &n, &columns.start, &last, &alpha, x, y, a, &lda);        \
-  }
-DOD_FOR_EACH_REAL(DOD_OVERLOADS)
 #undef DOD_OVERLOADS
 
 }  // namespace dod::core

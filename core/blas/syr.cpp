@@ -1,20 +1,18 @@
 // The rank-1 and rank-2 updates of the stored triangle of a symmetric matrix: whole, or on some of
 // its columns, which is a thread's part of them.
-#include <dod/core/blas.h>
-
 #include "core/blas/columns.hpp"
+#include "core/blas/kernels.hpp"
 #include "core/blas/triangle.hpp"
-#include "core/service/letter.hpp"
 
 namespace dod::core {
 namespace {
 
-// Adds alpha (x[0] y[0]^T + x[1] y[1]^T + ...) to what these columns store.
+// Adds alpha (x[0] y[0]^T + x[1] y[1]^T + ...) to what some columns store.
 template <int kRank, class T>
-void update(char uplo, int64_t n, Range columns, T alpha, const T* const (&x)[kRank],
-            const T* const (&y)[kRank], T* a, int64_t lda) {
-  if (alpha == T{}) return;
-  const StoredTriangle triangle{is_letter(uplo, 'U'), n};
+void update(Triangle uplo, T alpha, const T* const (&x)[kRank], const T* const (&y)[kRank],
+            Matrix<T> a, Range columns) {
+  if (alpha == 0) return;
+  const StoredTriangle triangle{uplo, a.columns};
   run_on_processor([&](auto bytes) DOD_INLINED {
     each_run<4>(columns.start, columns.end(), [&](auto count, int64_t j) DOD_INLINED {
       const Range rows = triangle.beside({j, count});
@@ -24,9 +22,9 @@ void update(char uplo, int64_t n, Range columns, T alpha, const T* const (&x)[kR
         beside[k] = x[k] + rows.start;
         for (int c = 0; c < count; ++c) factors[k][c] = alpha * y[k][j + c];
       }
-      update_columns<bytes>(rows.length, beside, factors, a + rows.start + j * lda, lda);
+      update_columns<bytes>(beside, factors, a.block(rows, {j, count}));
       for (int c = 0; c < count; ++c) {
-        T* const column = a + j + (j + c) * lda;
+        T* const column = a.at(j, j + c);
         const Range inside = triangle.inside(c, count);
         for (int k = 0; k < kRank; ++k) {
           column[c] += x[k][j + c] * factors[k][c];
@@ -39,34 +37,46 @@ void update(char uplo, int64_t n, Range columns, T alpha, const T* const (&x)[kR
   });
 }
 
+template <class T>
+void add_panel(T alpha, const T* x, int64_t incx, const T* y, Matrix<T> a) {
+  Kernels<T>::ger(a.rows, a.columns, alpha, x, incx, y, 1, a.data, a.ld);
+}
+
+template <class T>
+void syr(Triangle uplo, T alpha, const T* x, int64_t incx, Matrix<T> a) {
+  if (incx == 1) return update<1>(uplo, alpha, {x}, {x}, a, {0, a.columns});
+  each_diagonal_block<T>({uplo, a.columns}, true, [&](Slice own, Slice beside, T* copy, T*) {
+    Kernels<T>::copy(own.length, own.of(x, incx), incx, copy, 1);
+    update<1>(uplo, alpha, {copy}, {copy}, a.block(own, own), {0, own.length});
+    add_panel(alpha, beside.of(x, incx), incx, copy, a.block(beside, own));
+  });
+}
+
+template <class T>
+void syr2(Triangle uplo, T alpha, const T* x, int64_t incx, const T* y, int64_t incy, Matrix<T> a) {
+  if (incx == 1 && incy == 1) return update<2>(uplo, alpha, {x, y}, {y, x}, a, {0, a.columns});
+  each_diagonal_block<T>({uplo, a.columns}, true, [&](Slice own, Slice beside, T* in_x, T* in_y) {
+    Kernels<T>::copy(own.length, own.of(x, incx), incx, in_x, 1);
+    Kernels<T>::copy(own.length, own.of(y, incy), incy, in_y, 1);
+    update<2>(uplo, alpha, {in_x, in_y}, {in_y, in_x}, a.block(own, own), {0, own.length});
+    add_panel(alpha, beside.of(x, incx), incx, in_y, a.block(beside, own));
+    add_panel(alpha, beside.of(y, incy), incy, in_x, a.block(beside, own));
+  });
+}
+
 }  // namespace
 }  // namespace dod::core
 
-// OpenBLAS serves the vectors whose elements don't lie side by side.
-#define KERNELS(p, T)                                                                           \
-  extern "C" void p##syr_(const char*, const int64_t*, const T*, const T*, const int64_t*, T*,  \
-                          const int64_t*);                                                      \
-  extern "C" void p##syr2_(const char*, const int64_t*, const T*, const T*, const int64_t*,     \
-                           const T*, const int64_t*, T*, const int64_t*);                       \
-  void dod_blas_x##p##syr(const char* uplo, const int64_t* n, const T* alpha, const T* x,       \
-                          const int64_t* incx, T* a, const int64_t* lda) {                      \
-    if (*incx != 1) return p##syr_(uplo, n, alpha, x, incx, a, lda);                            \
-    dod::core::update<1>(*uplo, *n, {0, *n}, *alpha, {x}, {x}, a, *lda);                        \
-  }                                                                                             \
-  void dod_blas_x##p##syr2(const char* uplo, const int64_t* n, const T* alpha, const T* x,      \
-                           const int64_t* incx, const T* y, const int64_t* incy, T* a,          \
-                           const int64_t* lda) {                                                \
-    if (*incx != 1 || *incy != 1) return p##syr2_(uplo, n, alpha, x, incx, y, incy, a, lda);    \
-    dod::core::update<2>(*uplo, *n, {0, *n}, *alpha, {x, y}, {y, x}, a, *lda);                  \
-  }                                                                                             \
-  void dod_blas_x##p##syr_columns(const char* uplo, const int64_t* n, const int64_t* first,     \
-                                  const int64_t* last, const T* alpha, const T* x, T* a,        \
-                                  const int64_t* lda) {                                         \
-    dod::core::update<1>(*uplo, *n, {*first, *last - *first}, *alpha, {x}, {x}, a, *lda);       \
-  }                                                                                             \
-  void dod_blas_x##p##syr2_columns(const char* uplo, const int64_t* n, const int64_t* first,    \
-                                   const int64_t* last, const T* alpha, const T* x, const T* y, \
-                                   T* a, const int64_t* lda) {                                  \
-    dod::core::update<2>(*uplo, *n, {*first, *last - *first}, *alpha, {x, y}, {y, x}, a, *lda); \
-  }
+#define TRIANGLE dod::triangle_of(*uplo), *alpha
+#define MATRIX \
+  { a, *n, *n, *lda }
+#define COLUMNS \
+  { *first, *last - *first }
+#define CALL_syr syr(TRIANGLE, x, *incx, MATRIX)
+#define CALL_syr2 syr2(TRIANGLE, x, *incx, y, *incy, MATRIX)
+#define CALL_syr_columns update<1>(TRIANGLE, {x}, {x}, MATRIX, COLUMNS)
+#define CALL_syr2_columns update<2>(TRIANGLE, {x, y}, {y, x}, MATRIX, COLUMNS)
+#define KERNEL(p, routine, parameters, arguments) \
+  void dod_blas_x##p##routine parameters { dod::core::CALL_##routine; }
+#define KERNELS(p, T) DOD_SYR_KERNELS(KERNEL, p, T)
 DOD_FOR_EACH_REAL(KERNELS)

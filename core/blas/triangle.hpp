@@ -1,9 +1,11 @@
 // The partition of a stored triangle that the symmetric and triangular level-2 routines share.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <cstdint>
 
+#include "core/blas/matrix.hpp"
 #include "core/service/share.hpp"
 
 namespace dod {
@@ -12,6 +14,10 @@ namespace dod {
 struct StoredTriangle {
   bool upper;
   int64_t n;
+
+  constexpr StoredTriangle(bool upper, int64_t n) : upper(upper), n(n) {}
+  constexpr StoredTriangle(Triangle triangle, int64_t n)
+      : StoredTriangle(triangle == Triangle::kUpper, n) {}
 
   // The rows that column j stores.
   Range stored(int64_t j) const { return upper ? Range{0, j + 1} : Range{j, n - j}; }
@@ -43,5 +49,22 @@ struct StoredTriangle {
     return (upper ? columns : n - columns) / unit * unit;
   }
 };
+
+// How a routine whose vectors have increments goes through a triangle without memory: by blocks on
+// the diagonal, whose elements it copies. Calls work(own, beside, first, second) for each block:
+// its part of a vector of n, that of the rows stored beside it, and room for two copies of its
+// part.
+template <class T, class Work>
+void each_diagonal_block(const StoredTriangle& triangle, bool ascending, Work work) {
+  constexpr int64_t kOrder = (8 << 10) / sizeof(T);
+  alignas(64) char memory[2][kOrder * sizeof(T)];
+  const int64_t n = triangle.n, blocks = (n + kOrder - 1) / kOrder;
+  for (int64_t i = 0; i < blocks; ++i) {
+    const int64_t start = (ascending ? i : blocks - 1 - i) * kOrder;
+    const Range own{start, std::min(kOrder, n - start)}, beside = triangle.beside(own);
+    work(Slice{own.start, own.length, n}, Slice{beside.start, beside.length, n},
+         reinterpret_cast<T*>(memory[0]), reinterpret_cast<T*>(memory[1]));
+  }
+}
 
 }  // namespace dod

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "core/service/arithmetic.hpp"
+#include "core/service/share.hpp"
 #include "core/service/simd.hpp"
 
 namespace dod::core {
@@ -22,14 +23,14 @@ void scale(int64_t n, T beta, T* x, int64_t inc) {
   for (int64_t i = 0; i < n; ++i) x[i * inc] = beta == T{} ? T{} : scaled(beta, x[i * inc]);
 }
 
-// Calls work(first, length, memory) for pieces of n elements that fit into half of a first-level
-// cache, with room on the stack for as many elements.
+// Calls work(piece, memory) for pieces of n elements that fit into half of a first-level cache,
+// with room on the stack for as many elements.
 template <class T, class Work>
 DOD_INLINED inline void each_piece(int64_t n, Work work) {
   constexpr int64_t kLength = (16 << 10) / sizeof(T);
   alignas(64) char memory[kLength * sizeof(T)];
   for (int64_t first = 0; first < n; first += kLength) {
-    work(first, std::min(kLength, n - first), reinterpret_cast<T*>(memory));
+    work(Range{first, std::min(kLength, n - first)}, reinterpret_cast<T*>(memory));
   }
 }
 

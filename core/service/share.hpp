@@ -1,4 +1,5 @@
-// The balanced split: n items over a team, the first n mod T threads taking one more.
+// Runs of items, and the balanced split: n items over a team, the first n mod T threads taking one
+// more.
 #pragma once
 
 #include <cstdint>
@@ -8,6 +9,19 @@ namespace dod {
 struct Range {
   int64_t start, length;
   int64_t end() const { return start + length; }
+};
+
+// A run of consecutive logical elements of a vector of n.
+struct Slice {
+  int64_t start, length, n;
+
+  operator Range() const { return {start, length}; }
+
+  // A backward vector is walked from its far end.
+  template <class T>
+  T* of(T* v, int64_t inc) const {
+    return v + inc * (inc >= 0 ? start : start + length - n);
+  }
 };
 
 constexpr Range balanced_range(int64_t n, int64_t index, int64_t threads) {

@@ -5,7 +5,6 @@
 
 #include "core/blas/kernels.hpp"
 #include "core/blas/triangle.hpp"
-#include "core/service/letter.hpp"
 #include "src/blas/contiguous.hpp"
 #include "src/blas/partials.hpp"
 #include "src/blas/reproducibility.hpp"
@@ -13,31 +12,30 @@
 namespace dod {
 namespace {
 
-// What one thread does as fast; and the columns that a thread must have.
 template <class T>
-constexpr int64_t kSmallOrder = sizeof(T) == 4 ? 255 : 143;
-constexpr int64_t kColumnsForThread = 32;
-
-template <class T>
-void symv(char uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, int64_t incx, T beta,
-          T* y, int64_t incy) {
+void symv(Triangle uplo, T alpha, Matrix<const T> a, const T* x, int64_t incx, T beta, T* y,
+          int64_t incy) {
+  const int64_t n = a.columns;
   if (n <= 0) return;
-  const auto run_here = [=] { core::symv(uplo, n, alpha, a, lda, x, incx, beta, y, incy); };
-  if (n <= kSmallOrder<T> || alpha == T{} || !incx || !incy) return run_here();
-  const int blocks = std::min<int64_t>(level2_threads(), n / kColumnsForThread);
+  const auto run_here = [=] {
+    Kernels<T>::symv(uplo, n, alpha, a.data, a.ld, x, incx, beta, y, incy);
+  };
+  // With a zero increment all threads would meet in one element.
+  const int blocks = alpha != 0 && incy ? level2_threads<T>(n * n / 2, kRead) : 1;
   if (blocks <= 1) return run_here();
   const ContiguousVector<T> factors(n, x, incx);
   const PartialVectors<T> partials(blocks, n);
   if (!factors.get() || !partials.get()) return run_here();
 
-  const StoredTriangle triangle{is_letter(uplo, 'U'), n};
-  run_team(blocks, [&](Member member) {
+  const StoredTriangle triangle{uplo, n};
+  run_team(blocks, [&](Member me) {
     // The blocks, and with them the rounding, stay the same where fewer threads come.
-    for (int block = member.index; block < blocks; block += member.size) {
-      core::symv_columns(uplo, n, triangle.part(block, blocks, 64 / sizeof(T)), alpha, a, lda,
-                         factors.get(), partials.start(block));
+    for (int block = me.index; block < blocks; block += me.size) {
+      const Range columns = triangle.part(block, blocks, 64 / sizeof(T));
+      Kernels<T>::symv_columns(uplo, n, columns.start, columns.end(), alpha, a.data, a.ld,
+                               factors.get(), partials.start(block));
     }
-    partials.add_to(beta, y, incy, blocks, true, member);
+    partials.add_to(beta, y, incy, blocks, true, me);
   });
 }
 
@@ -48,6 +46,6 @@ void symv(char uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, in
   void dod_blas_##p##symv(const char* uplo, const int64_t* n, const T* alpha, const T* a,     \
                           const int64_t* lda, const T* x, const int64_t* incx, const T* beta, \
                           T* y, const int64_t* incy) {                                        \
-    dod::symv(*uplo, *n, *alpha, a, *lda, x, *incx, *beta, y, *incy);                         \
+    dod::symv(dod::triangle_of(*uplo), *alpha, {a, *n, *n, *lda}, x, *incx, *beta, y, *incy); \
   }
 DOD_FOR_EACH_REAL(EXPORT)

@@ -104,17 +104,6 @@ void run_parts(int64_t parts, int threads, const Work& work) {
   });
 }
 
-// A run of consecutive logical elements of a vector of n.
-struct Slice {
-  int64_t start, length, n;
-
-  // A backward vector is walked from its far end.
-  template <class T>
-  T* of(T* v, int64_t inc) const {
-    return v + inc * (inc >= 0 ? start : start + length - n);
-  }
-};
-
 // Runs work(slice) on every thread's balanced slice of a vector of n.
 template <class Work>
 void split(int64_t n, int threads, const Work& work) {

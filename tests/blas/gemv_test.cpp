@@ -1,11 +1,7 @@
 // The matrix-vector product: the same whatever way the threads cut it, and cut only where it pays.
 #include "tests/kit/gemv.hpp"
 
-#include <dod/blas.h>
-#include <dod/serv.h>
-#include <gtest/gtest.h>
-
-#include "core/service/profile.hpp"
+#include "src/blas/threaded.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
@@ -13,16 +9,7 @@
 namespace {
 
 using namespace test;
-
-template <class T>
-struct Gemv;
-#define ROUTINES(p, T)                               \
-  template <>                                        \
-  struct Gemv<T> {                                   \
-    static constexpr auto* run = dod_blas_##p##gemv; \
-    static constexpr const char* kernel = #p "gemv"; \
-  };
-DOD_FOR_EACH_TYPE(ROUTINES)
+using dod::Threaded;
 
 template <class T>
 class GemvTest : public ThreadedTest {};
@@ -48,7 +35,7 @@ struct Matrix {
     auto expected = y;
     const T alpha = random_vector<T>(1, 7)[0];
     plain_gemv(letter, m, n, alpha, a, lda, x, incx, beta, expected, incy);
-    Gemv<T>::run(&letter, &m, &n, &alpha, a.data(), &lda, x.data(), &incx, &beta, y.data(), &incy);
+    Threaded<T>::gemv(letter, m, n, alpha, a.data(), lda, x.data(), incx, beta, y.data(), incy);
     EXPECT_LE(max_difference(y, expected), 4 * tolerance<T>(terms))
         << letter << " " << m << " x " << n << " increments " << incx << " " << incy << " beta "
         << beta;
@@ -95,76 +82,55 @@ TYPED_TEST(GemvTest, MultipliesWithoutMemoryForPartialSums) {
 
 TYPED_TEST(GemvTest, KeepsInfinitePartsApart) {
   using T = TypeParam;
-  const T infinite = Real<T>(INFINITY), alpha = 1, beta = 1;
+  const T infinite = Real<T>(INFINITY);
   for (auto [letter, m, n] : {std::tuple{'N', 101, 3001}, {'T', 20001, 43}}) {
-    const int64_t rows = m, columns = n, one = 1;
-    const std::vector<T> a(rows * columns, 1), x(std::max(m, n), 1);
+    const std::vector<T> a(m * n, 1), x(std::max(m, n), 1);
     std::vector<T> y(std::min(m, n), infinite);
-    Gemv<T>::run(&letter, &rows, &columns, &alpha, a.data(), &rows, x.data(), &one, &beta, y.data(),
-                 &one);
+    Threaded<T>::gemv(letter, m, n, 1, a.data(), m, x.data(), 1, 1, y.data(), 1);
     EXPECT_EQ(y, std::vector<T>(y.size(), infinite)) << letter;
   }
 }
 
 TYPED_TEST(GemvTest, LeavesResultOfEmptyMatrixAlone) {
   using T = TypeParam;
-  const int64_t none = 0, some = 1000, one = 1;
-  const T scalar = 0;
   T y = 5;
   reset_kernel_calls();
-  for (auto [m, n] : {std::pair{&none, &some}, {&some, &none}}) {
-    Gemv<T>::run("N", m, n, &scalar, nullptr, &some, nullptr, &one, &scalar, &y, &one);
+  for (auto [m, n] : {std::pair{0, 1000}, {1000, 0}}) {
+    Threaded<T>::gemv('N', m, n, 0, static_cast<const T*>(nullptr), 1000, &y, 1, 0, &y, 1);
   }
   EXPECT_EQ(y, T(5));
-  EXPECT_EQ(kernel_calls(Gemv<T>::kernel).count, 0);
+  EXPECT_EQ(kernel_calls<T>("gemv").count, 0);
 }
 
-struct Processor {
-  Processor() : saved(dod::processor_profile()) {}
-  ~Processor() { dod::processor_profile() = saved; }
-  const dod::ProcessorProfile saved;
-};
+using GemvThreads = ThreadedTest;
 
-TEST(GemvThreads, FollowTheShape) {
-  const Processor restore_at_end;
+TEST_F(GemvThreads, FollowTheMatrix) {
   struct Case {
     int threads;  // allowed
     char letter;
     int64_t m, n;
     int used;
-    int dynamic = 0;
     int code_path = dod::kAvx512;
   };
   for (const Case& c : {
-           Case{8, 'N', 100, 107, 1},
-           Case{4, 'N', 100, 108, 4},  // too small a product, and not
-           Case{4, 'N', 40, 440, 4},
-           Case{8, 'N', 40, 440, 1},  // rows for each thread
-           Case{8, 'T', 150, 100, 1},
-           Case{8, 'T', 171, 100, 8},  // work for each thread
+           Case{8, 'N', 127, 128, 1},  // one for each 64 KB of A, from two on
+           Case{8, 'N', 128, 128, 2},
+           Case{8, 'T', 200, 128, 4},
+           Case{3, 'T', 300, 300, 3},
            Case{8, 'N', 4000, 600, 8},
-           Case{8, 'T', 10000, 20, 8},  // long sums
-           Case{16, 'N', 200, 100, 1},
-           Case{16, 'N', 200, 100, 6, 1},  // fewer threads if allowed
-           Case{8, 'N', 63, 63, 1, 0, dod::kSse4},
-           Case{8, 'T', 300, 64, 8, 0, dod::kSse4},
-           Case{8, 'N', 3000, 3000, 1, 0, dod::kBaseline},
+           Case{8, 'T', 100000, 1, 8},  // one long sum
+           Case{8, 'N', 3000, 3000, 1, dod::kBaseline},
            Case{1, 'N', 3000, 3000, 1},
        }) {
-    dod::processor_profile().code_path = c.code_path;
-    dod_serv_set_dynamic(c.dynamic);
-    dod_serv_set_num_threads_local(c.threads);
+    pretend(c.code_path);
+    dod_serv_set_num_threads(c.threads);
     const std::vector<double> a(c.m * c.n), x(std::max(c.m, c.n));
     std::vector<double> y(x.size());
-    const double alpha = 1, beta = 1;
-    const int64_t one = 1;
     reset_kernel_calls();
-    dod_blas_dgemv(&c.letter, &c.m, &c.n, &alpha, a.data(), &c.m, x.data(), &one, &beta, y.data(),
-                   &one);
+    Threaded<double>::gemv(c.letter, c.m, c.n, 1, a.data(), c.m, x.data(), 1, 1, y.data(), 1);
     EXPECT_EQ(kernel_calls("dgemv").threads, c.used) << c.letter << " " << c.m << " x " << c.n;
     EXPECT_EQ(kernel_calls("dgemv").count, c.used) << c.letter << " " << c.m << " x " << c.n;
   }
-  dod_serv_set_num_threads_local(0);
 }
 
 }  // namespace

@@ -1,9 +1,6 @@
 // The rank-1 updates: every column once, on as many threads as the columns deserve.
 #include <dod/blas.h>
-#include <dod/serv.h>
-#include <gtest/gtest.h>
 
-#include "core/service/profile.hpp"
 #include "tests/kit/data.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/threaded.hpp"
@@ -24,6 +21,7 @@ void expect_plain_update(Routine run, const char* name, bool conjugate, T alpha)
                         {0, 200, 1, 1},
                         {50, 300, 1, 0},
                         {50, 300, 0, 3},
+                        {20001, 3, -2, -1},
                         {1000, 700, 1, 1}}) {
     const int64_t lda = c.m + 3;
     auto a = random_vector<T>(lda * c.n),
@@ -55,7 +53,7 @@ TEST_F(Ger, EqualsPlainLoop) {
   }
 }
 
-TEST_F(Ger, ThreadsFollowColumnsAndReproducibility) {
+TEST_F(Ger, ThreadsFollowSizeAndReproducibility) {
   struct Case {
     int64_t n;
     int threads, calls;
@@ -63,8 +61,8 @@ TEST_F(Ger, ThreadsFollowColumnsAndReproducibility) {
   };
   for (const Case& c : {
            Case{0, 8, 0},
-           Case{127, 8, 1},
-           Case{128, 8, 4},
+           Case{127, 8, 1},  // one for each 32 KB, from two on
+           Case{128, 8, 2},
            Case{1000, 8, 8},
            Case{1000, 1, 1},
            Case{1000, 8, 1, 3},
@@ -81,7 +79,7 @@ TEST_F(Ger, ThreadsFollowColumnsAndReproducibility) {
     dod::processor_profile().auto_branch = c.automatic;
     dod::processor_profile().code_path = c.code_path;
     dod_serv_set_num_threads(c.threads);
-    const int64_t m = 10, one = 1;
+    const int64_t m = 64, one = 1;
     const double alpha = 1;
     const std::vector<double> x(m), y(c.n + 1);
     std::vector<double> a(m * (c.n + 1));

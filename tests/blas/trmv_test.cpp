@@ -1,8 +1,5 @@
 // Products and solves with a triangular matrix and one vector, for all letters.
-#include <dod/blas.h>
-#include <dod/serv.h>
-#include <gtest/gtest.h>
-
+#include "src/blas/threaded.hpp"
 #include "tests/kit/gemv.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
@@ -11,19 +8,7 @@
 namespace {
 
 using namespace test;
-
-template <class T>
-struct Triangular;
-#define ROUTINES(p, T)                                     \
-  template <>                                              \
-  struct Triangular<T> {                                   \
-    static constexpr auto* trmv = dod_blas_##p##trmv;      \
-    static constexpr auto* trsv = dod_blas_##p##trsv;      \
-    static constexpr const char* part = #p "trmv_columns"; \
-    static constexpr const char* whole = #p "trmv";        \
-    static constexpr const char* solve = #p "trsv";        \
-  };
-DOD_FOR_EACH_TYPE(ROUTINES)
+using dod::Threaded;
 
 template <class T>
 class TriangularTest : public ThreadedTest {};
@@ -59,19 +44,20 @@ struct Matrix {
     const auto x = random_vector<T>(span(n, incx), 2);
     auto product = x, expected = x;
     plain_gemv(trans, n, n, T(1), whole, n, x, incx, T(0), expected, incx);
-    Triangular<T>::trmv(&uplo, &trans, &diag, &n, a.data(), &lda, product.data(), &incx);
+    Threaded<T>::trmv(uplo, trans, diag, n, a.data(), lda, product.data(), incx);
     EXPECT_LE(max_difference(product, expected), 4 * tolerance<T>(n))
         << "trmv " << uplo << trans << diag << " " << n << " increment " << incx;
 
     auto solution = expected;
-    Triangular<T>::trsv(&uplo, &trans, &diag, &n, a.data(), &lda, solution.data(), &incx);
+    Threaded<T>::trsv(uplo, trans, diag, n, a.data(), lda, solution.data(), incx);
     EXPECT_LE(max_difference(solution, x), 16 * tolerance<T>(n))
         << "trsv " << uplo << trans << diag << " " << n << " increment " << incx;
   }
 };
 
 TYPED_TEST(TriangularTest, ProductEqualsPlainLoopAndSolveUndoesIt) {
-  for (int64_t n : {1, 95, 96, 200, 307, 1021}) {
+  for (auto [n, threads] : {std::pair{1, 8}, {96, 8}, {307, 8}, {1021, 8}, {1100, 1}}) {
+    dod_serv_set_num_threads(threads);
     for (auto [uplo, diag, incx] :
          {std::tuple{'U', 'N', 1}, {'L', 'N', -1}, {'u', 'U', -3}, {'l', 'u', 2}}) {
       const Matrix<TypeParam> matrix(uplo, diag, n);
@@ -106,18 +92,18 @@ TYPED_TEST(TriangularTest, MultipliesWithoutMemoryForTheOldVector) {
 
 TYPED_TEST(TriangularTest, ProductRunsOnThreadsAndSolveOnOne) {
   using T = TypeParam;
-  const int64_t none = 0, n = 1000, one = 1;
+  const int64_t n = 1000;
   const std::vector<T> a(n * n, T(1));
   std::vector<T> x(n);
   reset_kernel_calls();
-  Triangular<T>::trmv("U", "N", "N", &n, a.data(), &n, x.data(), &one);
-  Triangular<T>::trsv("U", "N", "N", &n, a.data(), &n, x.data(), &one);
-  EXPECT_EQ(kernel_calls(Triangular<T>::part).threads, 8);
-  EXPECT_EQ(kernel_calls(Triangular<T>::solve).count, 1);
+  Threaded<T>::trmv('U', 'N', 'N', n, a.data(), n, x.data(), 1);
+  Threaded<T>::trsv('U', 'N', 'N', n, a.data(), n, x.data(), 1);
+  EXPECT_EQ(kernel_calls<T>("trmv_columns").threads, 8);
+  EXPECT_EQ(kernel_calls<T>("trsv").count, 1);
   reset_kernel_calls();
-  Triangular<T>::trmv("U", "N", "N", &none, nullptr, &one, nullptr, &one);
-  Triangular<T>::trsv("U", "N", "N", &none, nullptr, &one, nullptr, &one);
-  EXPECT_EQ(kernel_calls(Triangular<T>::whole).count + kernel_calls(Triangular<T>::solve).count, 0);
+  Threaded<T>::trmv('U', 'N', 'N', 0, a.data(), 1, x.data(), 1);
+  Threaded<T>::trsv('U', 'N', 'N', 0, a.data(), 1, x.data(), 1);
+  EXPECT_EQ(kernel_calls<T>("trmv").count + kernel_calls<T>("trsv").count, 0);
 }
 
 }  // namespace

@@ -1,10 +1,12 @@
-// Counts the calls of the core library's sequential kernels. A program that uses this defines them all
-// itself; the dynamic linker prefers its definitions, which count and forward.
+// Counts the calls of the core library's sequential kernels. A program that uses this defines them
+// all itself; the dynamic linker prefers its definitions, which count and forward.
 #pragma once
 
 #include <cstdint>
 #include <functional>
 #include <string>
+
+#include "tests/kit/data.hpp"
 
 namespace test {
 
@@ -21,6 +23,16 @@ void reset_kernel_calls();
 // up for a moment, so that a busy machine, which wakes the others late, makes no difference.
 bool is_shared(const std::string& routine, const std::function<void()>& work);
 
+// The same for the kernel of one element type: kernel_calls<double>("axpy").
+template <class T>
+KernelCalls kernel_calls(const char* routine) {
+  constexpr bool kSingle = std::is_same_v<Real<T>, float>;
+  return kernel_calls((is_complex<T> ? kSingle ? "c" : "z"
+                       : kSingle     ? "s"
+                                     : "d") +
+                      std::string(routine));
+}
+
 // Called by every counted kernel.
 void count_kernel_call(const char* routine);
 
@@ -29,11 +41,11 @@ void count_kernel_call(const char* routine);
   DOD_COUNT_FUNCTION(void, name, routine, parameters, arguments)
 
 // The same for one that returns an R.
-#define DOD_COUNT_FUNCTION(R, name, routine, parameters, arguments)                              \
-  extern "C" DOD_EXPORT R name parameters {                                                      \
-    static const auto real = reinterpret_cast<R(*) parameters>(dlsym(RTLD_NEXT, #name));         \
-    test::count_kernel_call(routine);                                                            \
-    return real arguments;                                                                       \
+#define DOD_COUNT_FUNCTION(R, name, routine, parameters, arguments)                      \
+  extern "C" DOD_EXPORT R name parameters {                                              \
+    static const auto real = reinterpret_cast<R(*) parameters>(dlsym(RTLD_NEXT, #name)); \
+    test::count_kernel_call(routine);                                                    \
+    return real arguments;                                                               \
   }
 
 }  // namespace test

@@ -29,12 +29,14 @@
   K(p, rotm, (const int64_t* n, T* x, const int64_t* incx, T* y, const int64_t* incy, \
               const T* param), (n, x, incx, y, incy, param))
 
-/* The kernels named _columns do a thread's part of a routine: columns first to last, counted from 0 and without
-   the last, of the n that one triangle stores. Their vectors have increment 1. Products are added to y. */
-#define DOD_MATRIX_VECTOR_KERNELS(K, p, T)                                                             \
+#define DOD_GEMV_KERNEL(K, p, T)                                                                       \
   K(p, gemv, (const char* trans, const int64_t* m, const int64_t* n, const T* alpha, const T* a,       \
               const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y,                \
-              const int64_t* incy), (trans, m, n, alpha, a, lda, x, incx, beta, y, incy))              \
+              const int64_t* incy), (trans, m, n, alpha, a, lda, x, incx, beta, y, incy))
+
+/* The kernels named _columns do a thread's part of a routine: columns first to last, counted from 0 and without
+   the last, of the n that one triangle stores. Their vectors have increment 1. Products are added to y. */
+#define DOD_TRIANGULAR_VECTOR_KERNELS(K, p, T)                                                         \
   K(p, trmv, (const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* a,     \
               const int64_t* lda, T* x, const int64_t* incx), (uplo, trans, diag, n, a, lda, x, incx)) \
   K(p, trmv_columns, (const char* uplo, const char* trans, const char* diag, const int64_t* n,         \
@@ -50,18 +52,19 @@
     (m, n, alpha, x, incx, y, incy, a, lda))
 
 /* A symmetric matrix, of which one triangle is stored, times a vector; updated by one vector or by two. */
-#define DOD_SYMMETRIC_VECTOR_KERNELS(K, p, T)                                                          \
+#define DOD_SYMV_KERNELS(K, p, T)                                                                      \
   K(p, symv, (const char* uplo, const int64_t* n, const T* alpha, const T* a, const int64_t* lda,      \
               const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy),              \
     (uplo, n, alpha, a, lda, x, incx, beta, y, incy))                                                  \
+  K(p, symv_columns, (const char* uplo, const int64_t* n, const int64_t* first, const int64_t* last,   \
+                      const T* alpha, const T* a, const int64_t* lda, const T* x, T* y),               \
+    (uplo, n, first, last, alpha, a, lda, x, y))
+#define DOD_SYR_KERNELS(K, p, T)                                                                       \
   K(p, syr, (const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx,      \
              T* a, const int64_t* lda), (uplo, n, alpha, x, incx, a, lda))                             \
   K(p, syr2, (const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx,     \
               const T* y, const int64_t* incy, T* a, const int64_t* lda),                              \
     (uplo, n, alpha, x, incx, y, incy, a, lda))                                                        \
-  K(p, symv_columns, (const char* uplo, const int64_t* n, const int64_t* first, const int64_t* last,   \
-                      const T* alpha, const T* a, const int64_t* lda, const T* x, T* y),               \
-    (uplo, n, first, last, alpha, a, lda, x, y))                                                       \
   K(p, syr_columns, (const char* uplo, const int64_t* n, const int64_t* first, const int64_t* last,    \
                      const T* alpha, const T* x, T* a, const int64_t* lda),                            \
     (uplo, n, first, last, alpha, x, a, lda))                                                          \
@@ -108,6 +111,10 @@
                const R* beta, T* c, const int64_t* ldc),                                               \
     (uplo, trans, n, k, alpha, a, lda, b, ldb, beta, c, ldc))
 
+#define DOD_GER_KERNELS(K)                                                                         \
+  DOD_GER_KERNEL(K, s, float, ger) DOD_GER_KERNEL(K, d, double, ger)                               \
+  DOD_GER_KERNEL(K, c, dod_complex_float, geru) DOD_GER_KERNEL(K, c, dod_complex_float, gerc)      \
+  DOD_GER_KERNEL(K, z, dod_complex_double, geru) DOD_GER_KERNEL(K, z, dod_complex_double, gerc)
 #define DOD_ELEMENTWISE_KERNELS(K)                                                         \
   DOD_VECTOR_KERNELS(K, s, float) DOD_VECTOR_KERNELS(K, d, double)                         \
   DOD_VECTOR_KERNELS(K, c, dod_complex_float) DOD_VECTOR_KERNELS(K, z, dod_complex_double) \
@@ -130,13 +137,13 @@
   DOD_HERMITIAN_KERNELS(K, z, dod_complex_double, double)
 #define DOD_BLAS_KERNELS(K)                                                                        \
   DOD_ELEMENTWISE_KERNELS(K) DOD_OPENBLAS_KERNELS(K)                                               \
-  DOD_MATRIX_VECTOR_KERNELS(K, s, float) DOD_MATRIX_VECTOR_KERNELS(K, d, double)                   \
-  DOD_MATRIX_VECTOR_KERNELS(K, c, dod_complex_float)                                               \
-  DOD_MATRIX_VECTOR_KERNELS(K, z, dod_complex_double)                                              \
-  DOD_SYMMETRIC_VECTOR_KERNELS(K, s, float) DOD_SYMMETRIC_VECTOR_KERNELS(K, d, double)             \
-  DOD_GER_KERNEL(K, s, float, ger) DOD_GER_KERNEL(K, d, double, ger)                               \
-  DOD_GER_KERNEL(K, c, dod_complex_float, geru) DOD_GER_KERNEL(K, c, dod_complex_float, gerc)      \
-  DOD_GER_KERNEL(K, z, dod_complex_double, geru) DOD_GER_KERNEL(K, z, dod_complex_double, gerc)    \
+  DOD_GEMV_KERNEL(K, s, float) DOD_GEMV_KERNEL(K, d, double)                                       \
+  DOD_GEMV_KERNEL(K, c, dod_complex_float) DOD_GEMV_KERNEL(K, z, dod_complex_double)               \
+  DOD_TRIANGULAR_VECTOR_KERNELS(K, s, float) DOD_TRIANGULAR_VECTOR_KERNELS(K, d, double)           \
+  DOD_TRIANGULAR_VECTOR_KERNELS(K, c, dod_complex_float)                                           \
+  DOD_TRIANGULAR_VECTOR_KERNELS(K, z, dod_complex_double)                                          \
+  DOD_SYMV_KERNELS(K, s, float) DOD_SYMV_KERNELS(K, d, double)                                     \
+  DOD_SYR_KERNELS(K, s, float) DOD_SYR_KERNELS(K, d, double) DOD_GER_KERNELS(K)                    \
   DOD_GEMM_KERNEL(K, s, float) DOD_GEMM_KERNEL(K, d, double)                                       \
   DOD_GEMM_KERNEL(K, c, dod_complex_float) DOD_GEMM_KERNEL(K, z, dod_complex_double)               \
   DOD_SYMMETRIC_KERNEL(K, s, float, symm) DOD_SYMMETRIC_KERNEL(K, d, double, symm)                 \
