@@ -29,7 +29,7 @@ DOD_FOR_EACH_INDEX(DOD_DECLARE)
 /* export_csr_data hands out the rows of op(A) as CSR arrays that count from the matrix's base; row i ends where
    the next one begins. sorted tells whether the columns of each row are known to ascend. Where borrowed is 1
    the arrays are the handle's, to be left unchanged, and last as long as it does and is not changed; else
-   release them with dod_serv_free. After a failure nothing has been written.
+   release them with dod_serv_free (dod/core/serv.h). After a failure nothing has been written.
 
    convert_coo_to_csr does the same for a COO matrix, always with new arrays. convert_4arrays_format gives a
    matrix with gaps between its rows arrays of its own without gaps, and drops what optimize has prepared;

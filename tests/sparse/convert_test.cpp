@@ -1,0 +1,359 @@
+// Handles in other formats, against the entries that they were made of.
+#include <dlfcn.h>
+#include <dod/core/serv.h>
+#include <dod/serv.h>
+#include <unistd.h>
+
+#include <map>
+#include <mutex>
+#include <set>
+
+#include "core/spblas/algebra.hpp"
+#include "tests/kit/memory.hpp"
+#include "tests/sparse/handle.hpp"
+
+// The program defines the kernel itself, to see who calls it, and forwards.
+namespace {
+std::mutex calls_lock;
+std::set<pid_t> sorting_threads;
+}  // namespace
+void dod::dod_spblas_dcsr_sort(const Csr<double, int64_t>& a, const Range& rows, int64_t* indx,
+                               double* val, const int64_t& elements) {
+  static const auto real =
+      reinterpret_cast<decltype(&dod_spblas_dcsr_sort)>(dlsym(RTLD_NEXT, "dod_spblas_dcsr_sort"));
+  {
+    std::lock_guard guard(calls_lock);
+    sorting_threads.insert(gettid());
+  }
+  real(a, rows, indx, val, elements);
+}
+
+namespace {
+
+using namespace test;
+
+template <class T, class I>
+struct Convert;
+#define ROUTINES(w, I, p, T)                                                          \
+  template <>                                                                         \
+  struct Convert<T, I> {                                                              \
+    static constexpr auto csr = dod_sparse_convert_csr_##w;                           \
+    static constexpr auto bsr = dod_sparse_convert_bsr_##w;                           \
+    static constexpr auto order = dod_sparse_order_##w;                               \
+    static constexpr auto copy = dod_sparse_copy_sparse_matrix_##w;                   \
+    static constexpr auto transpose = dod_sparse_transposeMatrix_##w;                 \
+    static constexpr auto export_csr = dod_sparse_##p##_export_csr_data_##w;          \
+    static constexpr auto coo_to_csr = dod_sparse_##p##_convert_coo_to_csr_##w;       \
+    static constexpr auto close_up = dod_sparse_##p##_convert_4arrays_format_##w;     \
+    static constexpr auto bsrbsr = dod_sparse_##p##_bsrbsr_##w;                       \
+    static constexpr auto bsr_transpose = dod_sparse_##p##_convert_bsr_transpose_##w; \
+    static constexpr auto csrbsr = dod_sparse_##p##_csrbsr_##w;                       \
+    static constexpr auto mv = dod_sparse_##p##_mv_##w;                               \
+  };
+DOD_FOR_EACH_TYPE_AND_INDEX(ROUTINES)
+
+// What stands at each place; entries for one place add up.
+template <class T>
+using Places = std::map<std::pair<int64_t, int64_t>, Wide<T>>;
+
+template <class T>
+Places<T> places_of(const Triplets<T>& a, int32_t operation) {
+  Places<T> places;
+  for (const auto& e : operand(a, operation, {20, 0, 0}).entries)
+    places[{e.row, e.column}] += e.value;
+  return places;
+}
+
+// Exported arrays, released where they are the caller's.
+template <class T, class I>
+struct Exported {
+  I sorted = -1, rows = -1, columns = -1, borrowed = -1, *starts = nullptr, *indices = nullptr;
+  T* values = nullptr;
+  int32_t status;
+
+  Exported(sparse_handle* a, int32_t operation)
+      : status(Convert<T, I>::export_csr(a, operation, &sorted, &rows, &columns, &starts, &indices,
+                                         &values, &borrowed)) {}
+  ~Exported() {
+    if (borrowed != 0) return;
+    dod_serv_free(starts);
+    dod_serv_free(indices);
+    dod_serv_free(values);
+  }
+  Exported(const Exported&) = delete;
+
+  // Expects the places, each at most once if they are sorted, and zeros elsewhere.
+  void expect(const Places<T>& places, int64_t base) const {
+    ASSERT_EQ(status, 0);
+    ASSERT_EQ(starts[0], base);
+    Places<T> left = places;
+    for (int64_t row = 0; row < rows; ++row) {
+      for (int64_t i = starts[row] - base; i < starts[row + 1] - base; ++i) {
+        ASSERT_TRUE(indices[i] >= base && indices[i] < columns + base) << indices[i];
+        if (sorted && i > starts[row] - base) ASSERT_LE(indices[i - 1], indices[i]);
+        left[{row, indices[i] - base}] -= widen(values[i]);
+      }
+    }
+    for (const auto& [place, difference] : left) {
+      ASSERT_LE(std::abs(difference), tolerance<T>(20)) << place.first << ' ' << place.second;
+    }
+  }
+};
+
+template <class K>
+class SparseConvertTest : public testing::Test {
+ protected:
+  SparseConvertTest() {
+    dod_serv_set_dynamic(0);
+    dod_serv_set_num_threads(5);
+  }
+};
+TYPED_TEST_SUITE(SparseConvertTest, Kinds);
+
+template <class I, class... Arguments>
+OwnedHandle<I> made(int32_t (*routine)(const sparse_handle*, Arguments..., sparse_handle**),
+                    const sparse_handle* a, std::common_type_t<Arguments>... arguments) {
+  sparse_handle* handle = nullptr;
+  EXPECT_EQ(routine(a, arguments..., &handle), 0);
+  return OwnedHandle<I>(handle);
+}
+
+TYPED_TEST(SparseConvertTest, TakesShuffledEntriesThroughAllFormats) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using To = Convert<T, I>;
+  // Rows longer than a plain sort is good for, and places that come up to three times.
+  Triplets<T> entries = random_triplets<T>(120, 150);
+  for (int64_t i = 0; i < 200; ++i) entries.entries.push_back(entries.entries[i * i % 300]);
+  std::shuffle(entries.entries.begin(), entries.entries.end(), std::mt19937_64(3));
+  std::vector<I> rows, columns;
+  std::vector<T> values;
+  for (const auto& e : entries.entries) {
+    rows.push_back(I(e.row + 1));
+    columns.push_back(I(e.column + 1));
+    values.push_back(e.value);
+  }
+  sparse_handle* handle = nullptr;
+  ASSERT_EQ((Create<T, I>::coo(&handle, 1, 120, 150, I(rows.size()), rows.data(), columns.data(),
+                               values.data())),
+            0);
+  const OwnedHandle<I> coo(handle);
+  const auto csr = made<I, int32_t>(To::csr, coo.get(), 10);
+  const Exported<T, I> by_rows(csr.get(), 10);
+  by_rows.expect(places_of(entries, 10), 1);
+  EXPECT_EQ(by_rows.sorted, 1);
+  EXPECT_EQ(by_rows.starts[120] - 1, int64_t(places_of(entries, 10).size()));
+
+  Exported<T, I> arrays(nullptr, 10);  // for what another routine fills in
+  arrays.rows = 120, arrays.columns = 150, arrays.borrowed = 0;
+  arrays.status =
+      To::coo_to_csr(coo.get(), &arrays.starts, &arrays.indices, &arrays.values, &arrays.sorted);
+  arrays.expect(places_of(entries, 10), 1);
+
+  const auto threes = made<I, I, int32_t, int32_t>(To::bsr, csr.get(), 3, 101, 10);
+  Exported<T, I>(threes.get(), 10).expect(places_of(entries, 10), 1);
+  ASSERT_EQ((To::bsrbsr(threes.get(), 6, 102, 10, &handle)), 0);
+  const OwnedHandle<I> sixes(handle);
+  Exported<T, I>(sixes.get(), 11).expect(places_of(entries, 11), 1);
+  const auto turned = made<I, I, int32_t, int32_t>(To::bsr_transpose, sixes.get(), 0, 0, 12);
+  const Exported<T, I> result(turned.get(), 10);
+  result.expect(places_of(entries, 12), 1);
+  EXPECT_EQ(result.rows, 150);
+  ASSERT_EQ((To::bsrbsr(turned.get(), 2, 101, 10, &handle)), 0);
+  const OwnedHandle<I> twos(handle);
+  Exported<T, I>(twos.get(), 12).expect(places_of(entries, 10), 1);
+}
+
+TYPED_TEST(SparseConvertTest, ExportsAndConvertsEveryFormat) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using To = Convert<T, I>;
+  const auto stored = random_triplets<T>(70, 101);
+  for (const auto& [format, base, gap] :
+       {std::tuple{'r', 0, 0}, {'r', 1, 2}, {'c', 1, 0}, {'c', 0, 3}, {'o', 0, 0}}) {
+    for (int32_t operation : {10, 11, 12}) {
+      SCOPED_TRACE(testing::Message() << format << base << ' ' << operation);
+      const Stored<T, I> a(stored, format, base, gap);
+      const auto expected = places_of(stored, operation);
+      const auto csr = made<I, int32_t>(To::csr, a, operation);
+      Exported<T, I>(csr.get(), 10).expect(expected, base);
+      for (const auto& [size, layout] : {std::pair{1, 101}, {4, 102}, {80, 101}}) {
+        const auto bsr = made<I, I, int32_t, int32_t>(To::bsr, a, size, layout, operation);
+        const Exported<T, I> blocks(bsr.get(), 10);
+        blocks.expect(expected, base);
+        EXPECT_EQ(blocks.rows % size, 0);
+      }
+      // The second time the handle has what it needs.
+      for (int time : {1, 2}) {
+        const Exported<T, I> exported(a, operation);
+        exported.expect(expected, base);
+        EXPECT_EQ(exported.rows, operation == 10 ? 70 : 101) << time;
+        EXPECT_EQ(exported.columns, operation == 10 ? 101 : 70);
+        EXPECT_EQ(exported.borrowed, format != 'o');
+      }
+    }
+  }
+}
+
+// Blocks in no order, told apart by their first element; the others follow it by rows.
+TYPED_TEST(SparseConvertTest, OrdersBlocksAndDropsWhatWasKept) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using To = Convert<T, I>;
+  std::vector<I> starts = {1, 4, 4, 5}, indices = {3, 1, 2, 1};
+  std::vector<T> values(16);
+  for (int i = 0; i < 16; ++i) values[i] = T(i / 4 * 10 + i % 4);
+  sparse_handle* handle = nullptr;
+  ASSERT_EQ((Create<T, I>::bsr(&handle, 1, 101, 3, 3, 2, starts.data(), starts.data() + 1,
+                               indices.data(), values.data())),
+            0);
+  const OwnedHandle<I> a(handle);
+  ASSERT_EQ(To::transpose(a.get(), 12), 0);
+  ASSERT_EQ(To::order(a.get()), 0);
+  EXPECT_EQ(indices, (std::vector<I>{1, 2, 3, 1}));
+  EXPECT_EQ(values, (std::vector<T>{10, 11, 12, 13, 20, 21, 22, 23, 0, 1, 2, 3, 30, 31, 32, 33}));
+  const Exported<T, I> exported(a.get(), 10);
+  EXPECT_EQ(exported.sorted, 1);
+  EXPECT_EQ(std::vector<T>(exported.values, exported.values + 16),
+            (std::vector<T>{10, 11, 20, 21, 0, 1, 12, 13, 22, 23, 2, 3, 30, 31, 32, 33}));
+  const auto turned = made<I, I, int32_t, int32_t>(To::bsr_transpose, a.get(), 0, 0, 11);
+  const Exported<T, I> columns(turned.get(), 10);
+  EXPECT_EQ(std::vector<T>(columns.values, columns.values + 8),
+            (std::vector<T>{10, 12, 30, 32, 11, 13, 31, 33}));
+}
+
+// The caller may change its arrays once the handle has its own, and what was kept follows them.
+TYPED_TEST(SparseConvertTest, KeepsUpWithTheArrays) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using To = Convert<T, I>;
+  const auto stored = random_triplets<T>(90, 90);
+  const auto expected = places_of(stored, 12);
+  for (const auto change : {To::copy, To::close_up, To::order}) {
+    Stored<T, I> a(stored, 'r', 1, 2);
+    ASSERT_EQ(ForAll<I>::set_mv(a, 12, {20, 0, 0}, 1000), 0);
+    ASSERT_EQ(ForAll<I>::optimize(a), 0);
+    ASSERT_EQ(change(a), 0);
+    if (change != To::order) std::fill(a.arrays.val.begin(), a.arrays.val.end(), T(NAN));
+    Exported<T, I>(a, 12).expect(expected, 1);
+    const auto x = random_vector<T>(90);
+    std::vector<T> y(90);
+    ASSERT_EQ((To::mv(12, T(1), a, {20, 0, 0}, x.data(), T(0), y.data())), 0);
+    const auto product = plain_product(operand(stored, 12, {20, 0, 0}), 1, T(1), x, T(0), x);
+    EXPECT_LT(max_difference(y, product), tolerance<T>(90));
+  }
+}
+
+// More block columns than block rows, room between the blocks, and two entries for one place.
+TYPED_TEST(SparseConvertTest, ConvertsPlainArraysToBlocksAndBack) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const auto convert = Convert<T, I>::csrbsr;
+  std::vector<I> pntr = {1, 4, 5, 5, 7}, indx = {20, 2, 20, 19, 1, 2};
+  std::vector<T> val = {1, 2, 3, 4, 5, 6};
+  const I rows = 4, size = 3, stride = 10;
+  for (const I by_columns : {0, 1}) {
+    std::vector<I> block_pntr(3, -1), block_indx(4, -7);
+    std::vector<T> block_val(40, T(77));
+    const auto to_blocks = [&](I mode, I stride) {
+      const I job[] = {0, 1, by_columns, 0, 0, mode};
+      return convert(job, &rows, &size, &stride, val.data(), indx.data(), pntr.data(),
+                     block_val.data(), block_indx.data(), block_pntr.data());
+    };
+    EXPECT_EQ(to_blocks(-1, 8), 3);
+    ASSERT_EQ(to_blocks(-1, stride), 0);
+    EXPECT_EQ(block_pntr, (std::vector<I>{3, 3, 4}));
+    ASSERT_EQ(to_blocks(1, stride), 0);
+    EXPECT_EQ(block_pntr, (std::vector<I>{1, 3, 4}));
+    EXPECT_EQ(block_indx, (std::vector<I>{1, 7, 1, -7}));
+    std::vector<T> expected(40, T(77));
+    for (int block : {0, 10, 20}) std::fill_n(&expected[block], 9, T(0));
+    const auto at = [&](int block, int i, int j) -> T& {
+      return expected[10 * block + (by_columns ? i + 3 * j : 3 * i + j)];
+    };
+    at(0, 0, 1) = 2;
+    at(1, 0, 1) = 4;  // 1 + 3
+    at(1, 1, 0) = 4;
+    at(2, 0, 0) = 5;
+    at(2, 0, 1) = 6;
+    EXPECT_EQ(block_val, expected);
+
+    const I job[] = {1, 1, by_columns, 1, 0, 1}, block_rows = 2;
+    std::vector<I> back_pntr(7), back_indx(6, -7);
+    std::vector<T> back_val(6, T(77));
+    ASSERT_EQ(convert(job, &block_rows, &size, &stride, back_val.data(), back_indx.data(),
+                      back_pntr.data(), block_val.data(), block_indx.data(), block_pntr.data()),
+              0);
+    EXPECT_EQ(back_pntr, (std::vector<I>{1, 3, 4, 4, 6, 6, 6}));
+    EXPECT_EQ(back_indx, (std::vector<I>{2, 20, 19, 1, 2, -7}));
+    EXPECT_EQ(back_val, (std::vector<T>{2, 4, 4, 5, 6, 77}));
+  }
+}
+
+TYPED_TEST(SparseConvertTest, MakesNothingWithoutMemory) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using To = Convert<T, I>;
+  const auto stored = random_triplets<T>(40, 60);
+  const Stored<T, I> coo(stored, 'o', 0), csr(stored, 'r', 0, 1);
+  const auto bsr = made<I, I, int32_t, int32_t>(To::bsr, csr, 2, 101, 10);
+  using Handle = sparse_handle*;
+  const std::function<int32_t(Handle*)> conversions[] = {
+      [&](Handle* to) { return To::csr(coo, 12, to); },
+      [&](Handle* to) { return To::csr(csr, 10, to); },
+      [&](Handle* to) { return To::csr(bsr.get(), 11, to); },
+      [&](Handle* to) { return To::bsr(coo, 3, 102, 10, to); },
+      [&](Handle* to) { return To::bsr_transpose(bsr.get(), 0, 0, 12, to); },
+      [&](Handle* to) { return -int32_t(To::bsrbsr(bsr.get(), 4, 101, 10, to)); },
+  };
+  for (const auto& convert : conversions) {
+    bool failed = true;
+    for (int n = 1; failed; ++n) {
+      sparse_handle* handle = nullptr;
+      int32_t status;
+      {
+        const FailingAllocation failing(n);
+        status = convert(&handle);
+        failed = failing.failed();
+      }
+      // A sort does without.
+      ASSERT_TRUE(status == 0 || (failed && status == 2)) << n;
+      ASSERT_EQ(handle != nullptr, status == 0);
+      ForAll<I>::destroy(handle);
+    }
+  }
+}
+
+TYPED_TEST(SparseConvertTest, RefusesWhatItCannotConvert) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using To = Convert<T, I>;
+  const auto stored = random_triplets<T>(9, 12);
+  const Stored<T, I> coo(stored, 'o', 0), csr(stored, 'r', 0);
+  const auto threes = made<I, I, int32_t, int32_t>(To::bsr, csr, 3, 101, 10);
+  sparse_handle* handle = nullptr;
+  for (const auto& [size, layout, status] :
+       {std::tuple{2, 101, -9}, {0, 101, -9}, {6, 101, -10}, {3, 100, -20}}) {
+    EXPECT_EQ(To::bsrbsr(threes.get(), size, layout, 10, &handle), status);
+  }
+  EXPECT_EQ(To::bsrbsr(csr, 1, 101, 10, &handle), 5);
+  EXPECT_EQ(To::csr(csr, 13, &handle), 3);
+  EXPECT_EQ(To::csr(nullptr, 10, &handle), 1);
+  EXPECT_EQ(To::bsr(csr, 0, 101, 10, &handle), 3);
+  EXPECT_EQ(To::bsr(csr, 1, 103, 10, &handle), 3);
+  EXPECT_EQ(handle, nullptr);
+  EXPECT_EQ(To::order(coo), 6);
+  EXPECT_EQ(To::order(nullptr), 1);
+  EXPECT_EQ(To::copy(nullptr), 5);
+  EXPECT_EQ(To::transpose(coo, 11), 6);
+}
+
+TEST(SparseOrderTest, SharesTheRows) {
+  dod_serv_set_dynamic(0);
+  dod_serv_set_num_threads(4);
+  const Stored<double, int64_t> a(random_triplets<double>(5000, 5000), 'r', 0);
+  ASSERT_EQ(dod_sparse_order_i8(a), 0);
+  EXPECT_GT(sorting_threads.size(), 1);
+}
+
+}  // namespace
