@@ -23,6 +23,7 @@ struct Lapack;
   DOD_KERNEL(x, p, getrf, , , )        \
   DOD_KERNEL(x, p, getrf_column, , , ) \
   DOD_KERNEL(x, p, getrfnpi, , , )     \
+  DOD_KERNEL(x, p, potrf, , , )        \
   DOD_KERNEL(x, p, lacpy, , , )        \
   DOD_KERNEL(x, p, laset, , , )        \
   DOD_KERNEL(x, p, laswp, , , )        \

@@ -19,8 +19,6 @@
     (const char* trans, const int64_t* m, const int64_t* n, const int64_t* nrhs, T* a,             \
      const int64_t* lda, T* b, const int64_t* ldb, T* work, const int64_t* lwork, int64_t* info),  \
     (trans, m, n, nrhs, a, lda, b, ldb, work, lwork, info), 1)                                     \
-  K(x, p, potrf, (const char* uplo, const int64_t* n, T* a, const int64_t* lda, int64_t* info),    \
-    (uplo, n, a, lda, info), 1)                                                                    \
   K(x, p, trtri,                                                                                   \
     (const char* uplo, const char* diag, const int64_t* n, T* a, const int64_t* lda,               \
      int64_t* info),                                                                               \
@@ -221,6 +219,8 @@ DOD_FOR_EACH_COMPLEX_AND_REAL(DOD_DECLARE)
   DOD_EXPORT void dod_lapack_x##p##getrfnpi(const int64_t* m, const int64_t* n,                    \
                                             const int64_t* nfact, T* a, const int64_t* lda,        \
                                             int64_t* info);                                        \
+  DOD_EXPORT void dod_lapack_x##p##potrf(const char* uplo, const int64_t* n, T* a,                 \
+                                         const int64_t* lda, int64_t* info);                       \
   DOD_EXPORT void dod_lapack_x##p##lacpy(const char* uplo, const int64_t* m, const int64_t* n,     \
                                          const T* a, const int64_t* lda, T* b,                     \
                                          const int64_t* ldb);                                      \
