@@ -66,30 +66,3 @@ DOD_COMPLEX_KERNELS(z, dod_complex_double, double)
 #undef DOD_COMPLEX_KERNELS
 
 }  // namespace dod
-
-namespace dod::core {
-
-#define DOD_OVERLOADS(p, T)                                                                      \
-  inline void gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, Plain<T> alpha,    \
-                   const T* a, int64_t lda, const T* b, int64_t ldb, Plain<T> beta, T* c,        \
-                   int64_t ldc) {                                                                \
-    dod_blas_x##p##gemm(&transa, &transb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc); \
-  }                                                                                              \
-  inline void gemmt(char uplo, char transa, char transb, int64_t n, int64_t k, Plain<T> alpha,   \
-                    const T* a, int64_t lda, const T* b, int64_t ldb, Plain<T> beta, T* c,       \
-                    int64_t ldc) {                                                               \
-    dod_blas_x##p##gemmt(&uplo, &transa, &transb, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c,    \
-                         &ldc);                                                                  \
-  }                                                                                              \
-  inline void trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n,           \
-                   Plain<T> alpha, const T* a, int64_t lda, T* b, int64_t ldb) {                 \
-    dod_blas_x##p##trmm(&side, &uplo, &transa, &diag, &m, &n, &alpha, a, &lda, b, &ldb);         \
-  }                                                                                              \
-  inline void trsm(char side, char uplo, char transa, char diag, int64_t m, int64_t n,           \
-                   Plain<T> alpha, const T* a, int64_t lda, T* b, int64_t ldb) {                 \
-    dod_blas_x##p##trsm(&side, &uplo, &transa, &diag, &m, &n, &alpha, a, &lda, b, &ldb);         \
-  }
-DOD_FOR_EACH_TYPE(DOD_OVERLOADS)
-#undef DOD_OVERLOADS
-
-}  // namespace dod::core

@@ -15,9 +15,8 @@ struct StoredTriangle {
   bool upper;
   int64_t n;
 
-  constexpr StoredTriangle(bool upper, int64_t n) : upper(upper), n(n) {}
   constexpr StoredTriangle(Triangle triangle, int64_t n)
-      : StoredTriangle(triangle == Triangle::kUpper, n) {}
+      : upper(triangle == Triangle::kUpper), n(n) {}
 
   // The rows that column j stores.
   Range stored(int64_t j) const { return upper ? Range{0, j + 1} : Range{j, n - j}; }

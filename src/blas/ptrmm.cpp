@@ -35,7 +35,7 @@ void ptrmm(const char* side, const char* uplo, const char* transa, const char* d
   const Buffer<T> memory = alpha == T{} ? nullptr : allocate<T>(order * order);
   if (memory) {
     const Matrix<T> a{memory.get(), order, order, order};
-    unpack({triangle_of(*uplo) == Triangle::kUpper, order}, ap, a);
+    unpack({triangle_of(*uplo), order}, ap, a);
     return AllThreads::trmm(a_side, triangle_of(*uplo), diagonal_of(*diag), alpha,
                             {a, operation_of(*transa)}, b);
   }

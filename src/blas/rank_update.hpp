@@ -17,7 +17,7 @@ struct RankUpdate {
   bool hermitian = false;  // the diagonal's imaginary parts are not read, and 0 afterwards
 
   int64_t order() const { return first.c.columns; }
-  StoredTriangle stored() const { return {triangle == Triangle::kUpper, order()}; }
+  StoredTriangle stored() const { return {triangle, order()}; }
 
   // All that the triangle has in these columns, on the calling thread.
   void run(Range columns) const {
