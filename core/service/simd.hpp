@@ -125,6 +125,12 @@ auto run_avx2(Work work) {
 }
 DOD_TARGET_END
 
+// Apart as well: inlined, its stack would be taken on every processor.
+template <int kBytes, class Work>
+[[gnu::noinline]] auto run_baseline(Work work) {
+  return work(std::integral_constant<int, kBytes>());
+}
+
 // Returns work(bytes of a register), of a lambda marked DOD_INLINED that is compiled for the
 // processor.
 //
@@ -135,7 +141,7 @@ auto run_on_processor(Work work) {
   const int32_t path = processor_profile().code_path;
   if (path >= kAvx512) return run_avx512(work);
   if (path >= kAvx2) return run_avx2(work);
-  return work(std::integral_constant<int, kBaselineBytes>());
+  return run_baseline<kBaselineBytes>(work);
 }
 
 }  // namespace dod

@@ -4,7 +4,7 @@
 
 #include <dod/types.h>
 
-DOD_BEGIN_C
+DOD_BEGIN_ROUTINES
 /* A = U^H U for uplo U, else L L^H; the other triangle stays as it is. info is the order of the
    first leading minor that is not positive, or -1002 when the progress callback asked to stop. */
 #define DOD_DECLARE(p, T)                                                         \
@@ -24,6 +24,6 @@ DOD_FOR_EACH_TYPE(DOD_DECLARE)
                                              void* x5);
 DOD_FOR_EACH_TYPE(DOD_DECLARE)
 #undef DOD_DECLARE
-DOD_END_C
+DOD_END_ROUTINES
 
 #endif
