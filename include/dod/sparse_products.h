@@ -1,10 +1,62 @@
-/* Sums and products of sparse matrices. */
+/* Sums and products of sparse matrices. operation: 10 the matrix itself, 11 its transpose, 12 its conjugate
+   transpose. Calls for the last two keep the transpose with the handle for later ones. */
 #ifndef DOD_SPARSE_PRODUCTS_H
 #define DOD_SPARSE_PRODUCTS_H
 
 #include <dod/sparse_handle.h>
 
 DOD_BEGIN_C
+
+/* C = op(A) B as a new handle in the format of both, which must be the same: CSR, CSC, or BSR with blocks of one
+   size. The columns of its rows are in no order; dod_sparse_order sorts them. */
+#define DOD_DECLARE(w, I)                                                                                  \
+  DOD_EXPORT int32_t dod_sparse_spmm_##w(int32_t operation, const sparse_handle* a, const sparse_handle* b, \
+                                         sparse_handle** c);
+DOD_FOR_EACH_INDEX(DOD_DECLARE)
+#undef DOD_DECLARE
+
+/* add: C = alpha op(A) + B as a new handle, for two CSR matrices or two BSR matrices with blocks of one size.
+   Positions count from 1 only where they do so in both, and blocks lie by columns only where they do so in both.
+
+   sp2md: C = alpha op(A) op(B) + beta C for a dense C. layout: 101 it lies by rows, 102 by columns. Both
+   descriptors must be general, with the diagonal stored, and both formats the same, but not COO. Blocks must lie
+   by rows where positions count from 0, and by columns where they count from 1.
+
+   The others take the arrays of handles as create describes them, and give C the base c_base. by_columns: 0 when
+   the elements of the blocks lie by rows.
+
+   spmm: C = A B. stage 90 makes all of C; 91 only c_starts, from which 92 makes the rest later; 93 and 94 do the
+   same as 90 and 92 without the values. An array that *c_starts, *c_columns or *c_values leads to is used, also
+   when it holds the columns of a known pattern; null ones are made, for dod_serv_free (dod/core/serv.h) to
+   release. What a stage doesn't make becomes null. After a failure nothing has changed hands.
+
+   spmmd: C = alpha A B + beta C for a dense C. */
+#define DOD_DECLARE(w, I, p, T)                                                                            \
+  DOD_EXPORT int32_t dod_sparse_##p##_add_##w(int32_t operation, const sparse_handle* a, T alpha,          \
+                                              const sparse_handle* b, sparse_handle** c);                  \
+  DOD_EXPORT int32_t dod_sparse_##p##_sp2md_##w(                                                           \
+      int32_t a_operation, sparse_descr a_descr, const sparse_handle* a, int32_t b_operation,              \
+      sparse_descr b_descr, const sparse_handle* b, T alpha, T beta, T* c, int32_t layout, I ldc);         \
+  DOD_EXPORT int32_t dod_sparse_##p##_csr__g_n_spmm_##w(                                                   \
+      I rows, I columns, I a_base, const T* a_values, const I* a_columns, const I* a_starts,               \
+      const I* a_ends, I b_base, const T* b_values, const I* b_columns, const I* b_starts,                 \
+      const I* b_ends, I c_base, T** c_values, I** c_columns, I** c_starts, int32_t stage);                \
+  DOD_EXPORT int32_t dod_sparse_##p##_bsr__g_n_spmm_##w(                                                   \
+      I rows, I columns, I a_base, const T* a_values, const I* a_columns, const I* a_starts,               \
+      const I* a_ends, I b_base, const T* b_values, const I* b_columns, const I* b_starts,                 \
+      const I* b_ends, I c_base, T** c_values, I** c_columns, I** c_starts, int32_t stage,                 \
+      I a_by_columns, I b_by_columns, I block_size);                                                       \
+  DOD_EXPORT int32_t dod_sparse_##p##_csr_ng_n_spmmd_##w(                                                  \
+      I rows, I columns, I a_base, const T* a_values, const I* a_columns, const I* a_starts,               \
+      const I* a_ends, I b_base, const T* b_values, const I* b_columns, const I* b_starts,                 \
+      const I* b_ends, T* c, int32_t layout, I ldc, T alpha, T beta);                                      \
+  DOD_EXPORT int32_t dod_sparse_##p##_bsr_ng_n_spmmd_##w(                                                  \
+      I rows, I columns, I a_base, const T* a_values, const I* a_columns, const I* a_starts,               \
+      const I* a_ends, I b_base, const T* b_values, const I* b_columns, const I* b_starts,                 \
+      const I* b_ends, T* c, int32_t layout, I ldc, T alpha, T beta, I a_by_columns, I b_by_columns,       \
+      I block_size);
+DOD_FOR_EACH_TYPE_AND_INDEX(DOD_DECLARE)
+#undef DOD_DECLARE
 
 DOD_END_C
 

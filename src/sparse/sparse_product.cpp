@@ -1,0 +1,129 @@
+// Products of sparse matrices that are sparse again.
+#include <dod/sparse_products.h>
+
+#include "src/sparse/sampled_work.hpp"
+#include "src/sparse/transpose.hpp"
+#include "src/sparse/use.hpp"
+
+namespace dod::sparse {
+namespace {
+
+// Completes c, the product of A and B with so many columns, as far as wanted.
+template <class T, class I>
+bool multiply(Wanted wanted, const Bsr<T, I>& a, const Bsr<T, I>& b, int64_t columns,
+              CsrResult<T, I>& c, Arrays<T, I>& own) {
+  const int threads = threads_for_entries(sampled_work(a, b));
+  return complete(
+      wanted, a.blocks.rows, a.size * a.size, c, own, [&](Pass pass, const CsrResult<T, I>& c) {
+        return run_pass(
+            pass, a.blocks, columns, threads, c, product_bound(a.blocks, b.blocks),
+            [&](Range rows, Pass pass, const CsrResult<T, I>& c, const ColumnTable<I>& table) {
+              core::bsr_multiply(a, b, rows, pass, c, table);
+            });
+      });
+}
+
+// ---- Handles
+
+template <class T, class I>
+Status multiply(int32_t operation, const Matrix<T, I>& a, const Matrix<T, I>& b,
+                sparse_handle** handle) {
+  if (a.format != b.format || a.format == Format::kCoo || !a.has_values() || !b.has_values() ||
+      a.block_size != b.block_size) {
+    return kUnsupported;
+  }
+  const int64_t rows = operation == 10 ? a.rows : a.columns;
+  if ((operation == 10 ? a.columns : a.rows) != b.rows) return kInvalid;
+  const auto op = lines_of(a, operation);
+  if (!op) return kNoMemory;
+  // The columns of a product are the rows of its transpose, B^T op(A)^T.
+  const bool by_columns = a.format == Format::kCsc;
+  const Bsr<T, I> left = by_columns ? b.bsr() : *op, right = by_columns ? *op : b.bsr();
+  Arrays<T, I> arrays;
+  CsrResult<T, I> c{nullptr, nullptr, nullptr, false, a.base & b.base};
+  if (!multiply(Wanted::kValues, left, right, by_columns ? rows : b.columns, c, arrays)) {
+    return kNoMemory;
+  }
+  Matrix<T, I> made = owning(a.format, rows, b.columns, c.base, std::move(arrays));
+  made.block_size = a.block_size;
+  made.blocks_by_columns = a.blocks_by_columns && b.blocks_by_columns;
+  return hand_over(std::move(made), handle);
+}
+
+// ---- The caller's arrays
+
+// By the code of the stage, from 90 on.
+struct Stage {
+  bool counts;  // unless the caller gives the row pointers
+  Wanted wanted;
+};
+constexpr Stage kStages[] = {{true, Wanted::kValues},
+                             {true, Wanted::kCounts},
+                             {false, Wanted::kValues},
+                             {true, Wanted::kPattern},
+                             {false, Wanted::kPattern}};
+
+// The arrays of the result that the caller gives stay its own, whatever happens.
+template <class T, class I>
+Status multiply_arrays(int32_t stage, const Bsr<T, I>& a, const Bsr<T, I>& b, int64_t columns,
+                       int64_t base, T*& val, I*& indx, I*& pntr) {
+  if (stage < 90 || stage > 94 || a.blocks.rows < 0 || columns < 0 || a.size < 1) return kInvalid;
+  const auto [counts, wanted] = kStages[stage - 90];
+  if (!counts && !pntr) return kInvalid;
+  const bool has_values = wanted == Wanted::kValues, has_columns = wanted != Wanted::kCounts;
+  CsrResult<T, I> c{has_values ? val : nullptr, has_columns ? indx : nullptr, pntr, false, base};
+  Arrays<T, I> own;
+  if (!multiply(wanted, a, b, columns, c, own)) return kNoMemory;
+  own.starts.release();
+  own.indices.release();
+  own.values.release();
+  pntr = c.pntr;
+  indx = c.indx;
+  val = c.val;
+  return kDone;
+}
+
+}  // namespace
+}  // namespace dod::sparse
+
+#define EXPORT(w, I, p, T)                                                                         \
+  int32_t dod_sparse_##p##_csr__g_n_spmm_##w(                                                      \
+      I rows, I columns, I a_base, const T* a_values, const I* a_columns, const I* a_starts,       \
+      const I* a_ends, I b_base, const T* b_values, const I* b_columns, const I* b_starts,         \
+      const I* b_ends, I c_base, T** c_values, I** c_columns, I** c_starts, int32_t stage) {       \
+    return dod_sparse_##p##_bsr__g_n_spmm_##w(                                                     \
+        rows, columns, a_base, a_values, a_columns, a_starts, a_ends, b_base, b_values, b_columns, \
+        b_starts, b_ends, c_base, c_values, c_columns, c_starts, stage, 0, 0, 1);                  \
+  }                                                                                                \
+  int32_t dod_sparse_##p##_bsr__g_n_spmm_##w(                                                      \
+      I rows, I columns, I a_base, const T* a_values, const I* a_columns, const I* a_starts,       \
+      const I* a_ends, I b_base, const T* b_values, const I* b_columns, const I* b_starts,         \
+      const I* b_ends, I c_base, T** c_values, I** c_columns, I** c_starts, int32_t stage,         \
+      I a_by_columns, I b_by_columns, I block_size) {                                              \
+    using namespace dod::sparse;                                                                   \
+    const dod::Bsr<T, I> a{{rows, 0, a_values, a_columns, a_starts, a_ends, a_base, a_base},       \
+                           block_size,                                                             \
+                           !a_by_columns,                                                          \
+                           false};                                                                 \
+    const dod::Bsr<T, I> b{{0, columns, b_values, b_columns, b_starts, b_ends, b_base, b_base},    \
+                           block_size,                                                             \
+                           !b_by_columns,                                                          \
+                           false};                                                                 \
+    return guarded([&] {                                                                           \
+      return multiply_arrays(stage, a, b, columns, c_base, *c_values, *c_columns, *c_starts);      \
+    });                                                                                            \
+  }
+DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT)
+
+#define EXPORT_HANDLES(w, I)                                                                     \
+  int32_t dod_sparse_spmm_##w(int32_t operation, const sparse_handle* a, const sparse_handle* b, \
+                              sparse_handle** c) {                                               \
+    using namespace dod::sparse;                                                                 \
+    if (!a || !b || !c) return kMissing;                                                         \
+    if (!is_operation(operation)) return kInvalid;                                               \
+    return with_handle<I>(a, [&]<class T>(const Handle<T, I>& left) {                            \
+      return with_handle<T, I>(                                                                  \
+          b, [&](auto& right) { return multiply(operation, left.matrix, right.matrix, c); });    \
+    });                                                                                          \
+  }
+DOD_FOR_EACH_INDEX(EXPORT_HANDLES)

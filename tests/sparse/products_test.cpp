@@ -1,0 +1,350 @@
+// Sums and products of sparse handles and arrays, against plain loops over places.
+#include <dlfcn.h>
+#include <dod/serv.h>
+#include <unistd.h>
+
+#include <mutex>
+#include <set>
+
+#include "core/spblas/algebra.hpp"
+#include "tests/kit/memory.hpp"
+#include "tests/sparse/places.hpp"
+
+// The program defines the kernel itself, to see who calls it, and forwards.
+namespace {
+std::mutex calls_lock;
+std::set<pid_t> multiplying_threads;
+}  // namespace
+void dod::dod_spblas_dbsr_multiply(const Bsr<double, int64_t>& a, const Bsr<double, int64_t>& b,
+                                   const Range& rows, Pass pass,
+                                   const CsrResult<double, int64_t>& c,
+                                   const ColumnTable<int64_t>& table) {
+  static const auto real = reinterpret_cast<decltype(&dod_spblas_dbsr_multiply)>(
+      dlsym(RTLD_NEXT, "dod_spblas_dbsr_multiply"));
+  {
+    std::lock_guard guard(calls_lock);
+    multiplying_threads.insert(gettid());
+  }
+  real(a, b, rows, pass, c, table);
+}
+
+namespace {
+
+using namespace test;
+
+template <class T, class I>
+struct Routines;
+#define ROUTINES(w, I, p, T)                                                    \
+  template <>                                                                   \
+  struct Routines<T, I> {                                                       \
+    static constexpr auto to_bsr = dod_sparse_convert_bsr_##w;                  \
+    static constexpr auto to_csr = dod_sparse_convert_csr_##w;                  \
+    static constexpr auto add = dod_sparse_##p##_add_##w;                       \
+    static constexpr auto multiply = dod_sparse_spmm_##w;                       \
+    static constexpr auto into_dense = dod_sparse_##p##_sp2md_##w;              \
+    static constexpr auto csr_into_dense = dod_sparse_##p##_csr_ng_n_spmmd_##w; \
+    static constexpr auto csr_arrays = dod_sparse_##p##_csr__g_n_spmm_##w;      \
+  };
+DOD_FOR_EACH_TYPE_AND_INDEX(ROUTINES)
+
+template <class T>
+Places<T> product(const Places<T>& a, const Places<T>& b) {
+  Places<T> made;
+  for (const auto& [left, value] : a) {
+    for (auto right = b.lower_bound({left.second, 0});
+         right != b.end() && right->first.first == left.second; ++right) {
+      made[{left.first, right->first.second}] += value * right->second;
+    }
+  }
+  return made;
+}
+
+template <class K>
+class SparseProductsTest : public testing::Test {
+ protected:
+  SparseProductsTest() {
+    dod_serv_set_dynamic(0);
+    dod_serv_set_num_threads(4);
+  }
+};
+TYPED_TEST_SUITE(SparseProductsTest, Kinds);
+
+// A handle in any format: r and c by rows and columns, in blocks of 3 that lie by rows (b) or by
+// columns (d).
+template <class T, class I>
+struct Formatted {
+  Stored<T, I> plain;
+  OwnedHandle<I> blocks;
+
+  Formatted(const Triplets<T>& a, char format, int32_t base)
+      : plain(a, format == 'c' ? 'c' : 'r', base, 1) {
+    if (format != 'b' && format != 'd') return;
+    const int32_t layout = format == 'b' ? 101 : 102;
+    blocks = made<I, I, int32_t, int32_t>(Routines<T, I>::to_bsr, plain, 3, layout, 10);
+  }
+  operator sparse_handle*() const { return blocks ? blocks.get() : plain; }
+};
+
+// The formats and bases of two matrices.
+struct Pair {
+  char left;
+  int32_t left_base;
+  char right;
+  int32_t right_base;
+  int32_t base() const { return left_base & right_base; }
+};
+constexpr Pair kPairs[] = {{'r', 0, 'r', 0}, {'r', 1, 'r', 0}, {'r', 1, 'r', 1}, {'c', 0, 'c', 1},
+                           {'b', 0, 'b', 0}, {'b', 1, 'd', 1}, {'d', 1, 'b', 0}, {'d', 1, 'd', 1}};
+
+TYPED_TEST(SparseProductsTest, MultipliesAndAddsHandles) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using Call = Routines<T, I>;
+  const T alpha = random_vector<T>(1, 5)[0];
+  for (const int32_t operation : {10, 11, 12}) {
+    const bool turned = operation != 10;
+    const auto stored = turned ? random_triplets<T>(60, 90) : random_triplets<T>(90, 60);
+    const auto factor = random_triplets<T>(60, 45, 2), summand = random_triplets<T>(90, 60, 3);
+    for (const Pair& pair : kPairs) {
+      SCOPED_TRACE(testing::Message()
+                   << operation << pair.left << pair.left_base << pair.right << pair.right_base);
+      const Formatted<T, I> a(stored, pair.left, pair.left_base);
+      const Formatted<T, I> b(factor, pair.right, pair.right_base);
+      sparse_handle* handle = nullptr;
+      ASSERT_EQ(Call::multiply(operation, a, b, &handle), 0);
+      const OwnedHandle<I> c(handle);
+      Exported<T, I>(handle, 10)
+          .expect(product<T>(places_of(stored, operation), places_of(factor, 10)), pair.base());
+
+      const Formatted<T, I> d(summand, pair.right, pair.right_base);
+      handle = nullptr;
+      const int32_t status = Call::add(operation, a, alpha, d, &handle);
+      const OwnedHandle<I> sum(handle);
+      ASSERT_EQ(status, pair.left == 'c' ? 6 : 0);
+      if (status) continue;
+      Places<T> expected = places_of(summand, 10);
+      for (const auto& [place, value] : places_of(stored, operation)) {
+        expected[place] += widen(alpha) * value;
+      }
+      const Exported<T, I> exported(handle, 10);
+      exported.expect(expected, pair.base());
+      EXPECT_EQ(exported.sorted, 1);
+    }
+  }
+}
+
+TYPED_TEST(SparseProductsTest, MakesTripleProducts) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using Call = Routines<T, I>;
+  const auto stored = random_triplets<T>(70, 70), restriction = random_triplets<T>(20, 70, 2);
+  const Stored<T, I> a(stored, 'r', 1), r(restriction, 'r', 1);
+  const auto turned = made<I, int32_t>(Call::to_csr, r, 12);
+  sparse_handle* handle = nullptr;
+  ASSERT_EQ(Call::multiply(10, r, a, &handle), 0);
+  const OwnedHandle<I> once(handle);
+  ASSERT_EQ(Call::multiply(10, once.get(), turned.get(), &handle), 0);
+  const OwnedHandle<I> twice(handle);
+  const auto places = product<T>(places_of(restriction, 10), places_of(stored, 10));
+  Exported<T, I>(handle, 10).expect(product<T>(places, places_of(restriction, 12)), 1);
+}
+
+TYPED_TEST(SparseProductsTest, MultipliesIntoDenseMatrices) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const sparse_descr general{20, 42, 50};
+  const auto scalars = random_vector<T>(2, 5);
+  for (const auto& [a_operation, b_operation] : {std::pair{10, 10}, {11, 10}, {10, 12}, {12, 11}}) {
+    const auto left = a_operation == 10 ? random_triplets<T>(33, 48) : random_triplets<T>(48, 33);
+    const auto right =
+        b_operation == 10 ? random_triplets<T>(48, 21, 2) : random_triplets<T>(21, 48, 2);
+    const auto places = product<T>(places_of(left, a_operation), places_of(right, b_operation));
+    for (const Pair& pair : kPairs) {
+      SCOPED_TRACE(testing::Message() << a_operation << b_operation << pair.left << pair.left_base
+                                      << pair.right << pair.right_base);
+      const Formatted<T, I> a(left, pair.left, pair.left_base);
+      const Formatted<T, I> b(right, pair.right, pair.right_base);
+      for (const auto& [layout, beta] : {std::pair{101, scalars[1]}, {102, T(1)}, {102, T(0)}}) {
+        const I ldc = layout == 101 ? 23 : 34;
+        const auto c = random_vector<T>(33 * 34, 7);
+        auto result = beta == T(0) ? std::vector<T>(33 * 34, T(NAN)) : c;
+        const int32_t status =
+            Routines<T, I>::into_dense(a_operation, general, a, b_operation, general, b, scalars[0],
+                                       beta, result.data(), layout, ldc);
+        // Blocks have one layout with each base.
+        const auto refused = [](char format, int32_t base) { return format == (base ? 'b' : 'd'); };
+        if (refused(pair.left, pair.left_base) || refused(pair.right, pair.right_base)) {
+          ASSERT_EQ(status, 6);
+          continue;
+        }
+        ASSERT_EQ(status, 0);
+        for (int64_t i = 0; i < 33; ++i) {
+          for (int64_t j = 0; j < ldc && j < 21; ++j) {
+            const int64_t at = layout == 101 ? i * ldc + j : i + j * ldc;
+            const auto found = places.find({i, j});
+            auto expected = found == places.end() ? Wide<T>(0) : widen(scalars[0]) * found->second;
+            if (beta != T(0)) expected += widen(beta) * widen(c[at]);
+            ASSERT_LE(std::abs(widen(result[at]) - expected), tolerance<T>(60)) << i << ' ' << j;
+          }
+        }
+        if (beta != T(0)) EXPECT_EQ(result[layout == 101 ? 22 : 33], c[layout == 101 ? 22 : 33]);
+      }
+    }
+  }
+}
+
+// The arrays of a product in stages, for blocks of the size.
+template <class T, class I>
+struct Arrays {
+  T* values = nullptr;
+  I *columns = nullptr, *starts = nullptr;
+
+  int32_t multiply(int32_t stage, const Compressed<T, I>& a, const Compressed<T, I>& b, I rows,
+                   I width) {
+    return Routines<T, I>::csr_arrays(rows, width, 1, a.val.data(), a.indx.data(), a.pntrb.data(),
+                                      a.ends(), 0, b.val.data(), b.indx.data(), b.pntrb.data(),
+                                      b.ends(), 1, &values, &columns, &starts, stage);
+  }
+  ~Arrays() {
+    dod_serv_free(values);
+    dod_serv_free(columns);
+    dod_serv_free(starts);
+  }
+};
+
+TYPED_TEST(SparseProductsTest, MultipliesInStages) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const auto left = random_triplets<T>(70, 50), right = random_triplets<T>(50, 80, 2);
+  const Compressed<T, I> a(left, false, 1), b(right, false, 0, 3, 2);
+  Arrays<T, I> whole, stepwise, pattern;
+  ASSERT_EQ(whole.multiply(90, a, b, 70, 80), 0);
+  const auto places = product<T>(places_of(left, 10), places_of(right, 10));
+  const int64_t entries = whole.starts[70] - 1;
+  ASSERT_EQ(entries, int64_t(places.size()));
+
+  ASSERT_EQ(stepwise.multiply(91, a, b, 70, 80), 0);
+  EXPECT_EQ(stepwise.columns, nullptr);
+  I* const starts = stepwise.starts;
+  ASSERT_EQ(stepwise.multiply(92, a, b, 70, 80), 0);
+  EXPECT_EQ(stepwise.starts, starts);
+  ASSERT_EQ(pattern.multiply(93, a, b, 70, 80), 0);
+  EXPECT_EQ(pattern.values, nullptr);
+  // Values for a known pattern, in the caller's order.
+  for (int64_t row = 0; row < 70; ++row) {
+    std::sort(&pattern.columns[pattern.starts[row] - 1],
+              &pattern.columns[pattern.starts[row + 1] - 1]);
+  }
+  ASSERT_EQ(pattern.multiply(90, a, b, 70, 80), 0);
+  for (const Arrays<T, I>* c : {&whole, &stepwise, &pattern}) {
+    ASSERT_TRUE(std::equal(starts, starts + 71, c->starts));
+    auto left = places;
+    for (int64_t row = 0; row < 70; ++row) {
+      for (int64_t i = c->starts[row] - 1; i < c->starts[row + 1] - 1; ++i) {
+        const auto found = left.find({row, c->columns[i] - 1});
+        ASSERT_NE(found, left.end());
+        ASSERT_LE(std::abs(found->second - widen(c->values[i])), tolerance<T>(80));
+        left.erase(found);
+      }
+    }
+  }
+
+  std::vector<T> dense(70 * 80, T(2));
+  ASSERT_EQ((Routines<T, I>::csr_into_dense(
+                70, 80, 1, a.val.data(), a.indx.data(), a.pntrb.data(), a.ends(), 0, b.val.data(),
+                b.indx.data(), b.pntrb.data(), b.ends(), dense.data(), 101, 80, T(1), T(-1))),
+            0);
+  for (int64_t i = 0; i < 70 * 80; ++i) {
+    const auto found = places.find({i / 80, i % 80});
+    const Wide<T> expected = found == places.end() ? 0 : found->second;
+    ASSERT_LE(std::abs(expected - Wide<T>(2) - widen(dense[i])), tolerance<T>(80));
+  }
+
+  // Without memory the caller keeps its arrays, and nothing else.
+  for (int n = 1, failed = true; failed; ++n) {
+    Arrays<T, I> some;
+    some.starts = static_cast<I*>(dod_serv_malloc(71 * sizeof(I), 64));
+    std::copy_n(starts, 71, some.starts);
+    I* const given = some.starts;
+    int32_t status;
+    {
+      const FailingAllocation failing(n);
+      status = some.multiply(92, a, b, 70, 80);
+      failed = failing.failed();
+    }
+    ASSERT_EQ(status, failed ? 2 : 0);
+    EXPECT_EQ(some.starts, given);
+    EXPECT_EQ(some.values == nullptr, failed);
+  }
+  Arrays<T, I> none;
+  EXPECT_EQ(none.multiply(92, a, b, 70, 80), 3);
+  EXPECT_EQ(none.multiply(95, a, b, 70, 80), 3);
+  EXPECT_EQ(none.multiply(90, a, b, 0, 80), 0);
+  EXPECT_EQ(none.starts[0], 1);
+}
+
+TYPED_TEST(SparseProductsTest, RefusesWhatItCannotServe) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using Call = Routines<T, I>;
+  const auto stored = random_triplets<T>(9, 12);
+  const Formatted<T, I> csr(stored, 'r', 0), csc(stored, 'c', 0), blocks(stored, 'b', 0);
+  const auto fours = made<I, I, int32_t, int32_t>(Call::to_bsr, csr, 4, 101, 10);
+  sparse_handle* c = nullptr;
+  EXPECT_EQ(Call::add(10, csr, T(1), csr, nullptr), 1);
+  EXPECT_EQ(Call::add(13, csr, T(1), csr, &c), 3);
+  EXPECT_EQ(Call::add(10, csr, T(1), csc, &c), 6);
+  EXPECT_EQ(Call::add(10, blocks, T(1), fours.get(), &c), 6);
+  EXPECT_EQ(Call::add(11, csr, T(1), csr, &c), 3);
+  EXPECT_EQ(Call::multiply(10, csr, csr, &c), 3);
+  EXPECT_EQ(Call::multiply(10, csr, blocks, &c), 6);
+  EXPECT_EQ(c, nullptr);
+  std::vector<T> dense(144);
+  const auto into_dense = [&](uint32_t type, int32_t layout, I ldc, sparse_handle* b) {
+    return Call::into_dense(11, {type, 40, 50}, csr, 10, {20, 40, 50}, b, T(1), T(0), dense.data(),
+                            layout, ldc);
+  };
+  EXPECT_EQ(into_dense(20, 101, 12, csr), 0);
+  EXPECT_EQ(into_dense(21, 101, 12, csr), 6);
+  EXPECT_EQ(into_dense(20, 100, 12, csr), 3);
+  EXPECT_EQ(into_dense(20, 101, -1, csr), 3);
+  EXPECT_EQ(into_dense(20, 101, 12, csc), 6);
+}
+
+TYPED_TEST(SparseProductsTest, SaysWhenMemoryIsShort) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using Call = Routines<T, I>;
+  const auto stored = random_triplets<T>(30, 30);
+  std::vector<T> dense(900);
+  for (int call = 0; call < 3; ++call) {
+    for (int n = 1, failed = true; failed; ++n) {
+      const Formatted<T, I> a(stored, 'r', 0);  // without a transpose
+      sparse_handle* c = nullptr;
+      int32_t status;
+      {
+        const FailingAllocation failing(n);
+        status = call == 0   ? Call::add(12, a, T(1), a, &c)
+                 : call == 1 ? Call::multiply(12, a, a, &c)
+                             : Call::into_dense(12, {20, 40, 50}, a, 11, {20, 40, 50}, a, T(1),
+                                                T(0), dense.data(), 101, 30);
+        failed = failing.failed();
+      }
+      const OwnedHandle<I> made(c);
+      ASSERT_EQ(status, failed ? 2 : 0) << call << ' ' << n;
+      ASSERT_EQ(c != nullptr, !failed && call < 2);
+    }
+  }
+}
+
+TEST(SparseProductTest, SharesTheRows) {
+  dod_serv_set_dynamic(0);
+  dod_serv_set_num_threads(4);
+  const Stored<double, int64_t> a(random_triplets<double>(5000, 5000), 'r', 0);
+  sparse_handle* c = nullptr;
+  ASSERT_EQ(dod_sparse_spmm_i8(10, a, a, &c), 0);
+  const OwnedHandle<int64_t> made(c);
+  EXPECT_GT(multiplying_threads.size(), 1);
+}
+
+}  // namespace
