@@ -16,7 +16,7 @@ struct Tuning {
 constexpr Tuning kTuning[] = {
     {"GETRF", 16, 160, 192},
     {"GBTRF", 32, 32, 32},
-    {"POTRF", 64, 512, 200},
+    {"POTRF", 32, 256, 256},
 };
 // What a routine without a line of its own gets.
 constexpr Tuning kOther = {"", 32, 32, 128};

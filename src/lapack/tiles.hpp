@@ -31,7 +31,7 @@ class Tiles {
 
   // A width with which so many threads find tiles enough, and that kernels like.
   static int64_t width_for(int64_t n, int threads, int64_t least, int64_t most) {
-    const int64_t across = std::max(12, int(4 * std::sqrt(double(threads))));
+    const int64_t across = std::max(16, int(4 * std::sqrt(double(threads))));
     return std::clamp((n / across + 15) / 16 * 16, least, most);
   }
 
