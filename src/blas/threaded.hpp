@@ -16,9 +16,11 @@ struct Threaded;
 #define DOD_ROUTINE(p, routine) static constexpr ByValue routine{dod_blas_##p##routine};
 #define DOD_ROUTINES(p) \
   DOD_ROUTINE(p, axpy)  \
+  DOD_ROUTINE(p, axpby) \
   DOD_ROUTINE(p, copy)  \
   DOD_ROUTINE(p, scal)  \
   DOD_ROUTINE(p, swap)  \
+  DOD_ROUTINE(p, rot)   \
   DOD_ROUTINE(p, gemv)  \
   DOD_ROUTINE(p, trmv)  \
   DOD_ROUTINE(p, trsv)  \
@@ -35,6 +37,7 @@ struct Threaded;
   template <>                                     \
   struct Threaded<T> {                            \
     DOD_ROUTINES(p)                               \
+    DOD_ROUTINE(p, rotm)                          \
     DOD_ROUTINE(p, ger)                           \
     DOD_ROUTINE(p, symv)                          \
     DOD_ROUTINE(p, syr)                           \

@@ -1,7 +1,6 @@
 // The elementwise vector routines: every element once, whatever the increments, on as many threads
 // as the length deserves.
-#include <dod/blas.h>
-
+#include "src/blas/threaded.hpp"
 #include "tests/kit/data.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/threaded.hpp"
@@ -9,10 +8,11 @@
 namespace {
 
 using namespace test;
+using dod::Threaded;
 
 template <class T>
 struct Operation {
-  const char* kernel;  // with its precision letters
+  const char* kernel;  // without its first letter
   void (*run)(int64_t n, T* x, int64_t incx, T* y, int64_t incy);
   void (*plain)(Wide<T>& x, Wide<T>& y);  // what it does to a pair of elements
   int64_t chunk_bytes = 16384;            // of each vector for a thread
@@ -33,70 +33,87 @@ const T kAlpha = scalar<T>(0.6, 0.3);
 template <class T>
 const T kBeta = scalar<T>(-0.4, 0.7);
 
-// c is real; |c|^2 + |s|^2 = 1 where s is real.
+// The cosine is real; |c|^2 + |s|^2 = 1 where the sine is real too.
+template <class T>
+constexpr Real<T> kCosine = 0.6;
+template <class T>
+const T kSine = scalar<T>(0.8, 0.2);
+
 template <class T, class S>
 void plain_rot(Wide<T>& x, Wide<T>& y, S s) {
-  const Wide<Real<T>> c = Real<T>(0.6);
+  const Wide<Real<T>> c = kCosine<T>;
   const Wide<T> turned = c * x + Wide<T>(s) * y;
   y = c * y - Wide<T>(conj_if(true, s)) * x;
   x = turned;
 }
 
+// The modified rotation reads of its matrix h what the flag before it does not imply.
+template <class T>
+struct Modified {
+  T param[5];
+  double h11, h21, h12, h22;
+};
+template <class T>
+constexpr Modified<T> kModified[] = {{{-1, 0.5, -0.25, 0.75, 0.375}, 0.5, -0.25, 0.75, 0.375},
+                                     {{0, 9, -0.25, 0.75, 9}, 1, -0.25, 0.75, 1},
+                                     {{1, 0.5, 9, 9, 0.375}, 0.5, -1, 1, 0.375}};
+
+template <class T, int kIndex>
+Operation<T> rotm() {
+  static constexpr Modified<T> h = kModified<T>[kIndex];
+  return {"rotm",
+          [](int64_t n, T* x, int64_t incx, T* y, int64_t incy) {
+            Threaded<T>::rotm(n, x, incx, y, incy, h.param);
+          },
+          [](Wide<T>& x, Wide<T>& y) {
+            const Wide<T> old = x;
+            x = h.h11 * old + h.h12 * y;
+            y = h.h21 * old + h.h22 * y;
+          }};
+}
+
+// Complex vectors scaled by a real and rotated by a real sine.
+template <class T>
+struct ByReals;
+#define ROUTINES(p, r, T)                                                     \
+  template <>                                                                 \
+  struct ByReals<T> {                                                         \
+    static constexpr dod::ByValue scal{dod_blas_##p##r##scal};                \
+    static constexpr dod::ByValue rot{dod_blas_##p##r##rot};                  \
+    static constexpr const char *scal_name = #r "scal", *rot_name = #r "rot"; \
+  };
+ROUTINES(c, s, dod_complex_float)
+ROUTINES(z, d, dod_complex_double)
+
 #define RUN(call) \
   [](int64_t n, T* x, int64_t incx, [[maybe_unused]] T* y, [[maybe_unused]] int64_t incy) { call; }
 #define PLAIN(change) [](Wide<T>& x, [[maybe_unused]] Wide<T>& y) { change; }
-#define SCAL(p, S)                                                 \
-  {                                                                \
-#p "scal", RUN(dod_blas_##p##scal(&n, &kAlpha <S>, x, &incx)), \
-        PLAIN(x *= Wide <S>(kAlpha <S>)), 32768, true              \
-  }
-#define ROT(p, S)                                                     \
-  {                                                                   \
-#p "rot",                                                         \
-        RUN(const Real <T> c = 0.6; const S s = scalar <S>(0.8, 0.2); \
-            dod_blas_##p##rot(&n, x, &incx, y, &incy, &c, &s)),       \
-        PLAIN((plain_rot <T>(x, y, scalar <S>(0.8, 0.2))))            \
-  }
 
 template <class T>
-std::vector<Operation<T>> operations();
-
-#define OPERATIONS(p, U, ...)                                                                     \
-  template <>                                                                                     \
-  std::vector<Operation<U>> operations() {                                                        \
-    using T = U;                                                                                  \
-    return {{#p "axpy", RUN(dod_blas_##p##axpy(&n, &kAlpha<T>, x, &incx, y, &incy)),              \
-             PLAIN(y += widen(kAlpha<T>) * x)},                                                   \
-            {#p "axpby", RUN(dod_blas_##p##axpby(&n, &kAlpha<T>, x, &incx, &kBeta<T>, y, &incy)), \
-             PLAIN(y = widen(kAlpha<T>) * x + widen(kBeta<T>) * y)},                              \
-            {#p "copy", RUN(dod_blas_##p##copy(&n, x, &incx, y, &incy)), PLAIN(y = x)},           \
-            {#p "swap", RUN(dod_blas_##p##swap(&n, x, &incx, y, &incy)), PLAIN(std::swap(x, y))}, \
-            SCAL(p, T),                                                                           \
-            ROT(p, T),                                                                            \
-            __VA_ARGS__};                                                                         \
+std::vector<Operation<T>> operations() {
+  std::vector<Operation<T>> all = {
+      {"axpy", RUN(Threaded<T>::axpy(n, kAlpha<T>, x, incx, y, incy)),
+       PLAIN(y += widen(kAlpha<T>) * x)},
+      {"axpby", RUN(Threaded<T>::axpby(n, kAlpha<T>, x, incx, kBeta<T>, y, incy)),
+       PLAIN(y = widen(kAlpha<T>) * x + widen(kBeta<T>) * y)},
+      {"copy", RUN(Threaded<T>::copy(n, x, incx, y, incy)), PLAIN(y = x)},
+      {"swap", RUN(Threaded<T>::swap(n, x, incx, y, incy)), PLAIN(std::swap(x, y))},
+      {"scal", RUN(Threaded<T>::scal(n, kAlpha<T>, x, incx)), PLAIN(x *= widen(kAlpha<T>)), 32768,
+       true},
+      {"rot", RUN(Threaded<T>::rot(n, x, incx, y, incy, kCosine<T>, kSine<T>)),
+       PLAIN(plain_rot<T>(x, y, kSine<T>))}};
+  if constexpr (is_complex<T>) {
+    using R = Real<T>;
+    all.push_back({ByReals<T>::scal_name, RUN(ByReals<T>::scal(n, kAlpha<R>, x, incx)),
+                   PLAIN(x *= widen(kAlpha<R>)), 32768, true});
+    all.push_back({ByReals<T>::rot_name,
+                   RUN(ByReals<T>::rot(n, x, incx, y, incy, kCosine<T>, kSine<R>)),
+                   PLAIN(plain_rot<T>(x, y, kSine<R>))});
+  } else {
+    all.insert(all.end(), {rotm<T, 0>(), rotm<T, 1>(), rotm<T, 2>()});
   }
-
-// The modified rotation reads of its matrix h what the flag before it does not imply.
-template <class T>
-constexpr T kFullMatrix[] = {-1, 0.5, -0.25, 0.75, 0.375};
-template <class T>
-constexpr T kUnitDiagonal[] = {0, 9, -0.25, 0.75, 9};
-template <class T>
-constexpr T kUnitAntidiagonal[] = {1, 0.5, 9, 9, 0.375};
-
-#define ROTM(p, param, h11, h21, h12, h22)                                              \
-  {                                                                                     \
-#p "rotm", RUN(dod_blas_##p##rotm(&n, x, &incx, y, &incy, param <T>)),              \
-        PLAIN(const auto turned = h11 * x + h12 * y; y = h21 * x + h22 * y; x = turned) \
-  }
-#define ROTMS(p)                                                                              \
-  ROTM(p, kFullMatrix, 0.5, -0.25, 0.75, 0.375), ROTM(p, kUnitDiagonal, 1., -0.25, 0.75, 1.), \
-      ROTM(p, kUnitAntidiagonal, 0.5, -1., 1., 0.375)
-
-OPERATIONS(s, float, ROTMS(s))
-OPERATIONS(d, double, ROTMS(d))
-OPERATIONS(c, dod_complex_float, SCAL(cs, float), ROT(cs, float))
-OPERATIONS(z, dod_complex_double, SCAL(zd, double), ROT(zd, double))
+  return all;
+}
 
 template <class T>
 class ElementwiseTest : public ThreadedTest {};
@@ -151,7 +168,7 @@ TYPED_TEST(ElementwiseTest, TakesOneThreadForEachChunk) {
       auto x = random_vector<T>(20 * chunk), y = x;
       reset_kernel_calls();
       operation.run(c.n, x.data(), c.incx, y.data(), c.incy);
-      const KernelCalls calls = kernel_calls(operation.kernel);
+      const KernelCalls calls = kernel_calls<T>(operation.kernel);
       EXPECT_EQ(calls.count, c.threads)
           << operation.kernel << " " << c.n << " " << c.incx << " " << c.incy;
       EXPECT_EQ(calls.threads, c.threads)
@@ -162,23 +179,22 @@ TYPED_TEST(ElementwiseTest, TakesOneThreadForEachChunk) {
 
 TYPED_TEST(ElementwiseTest, DoesNothingWhereNothingChanges) {
   using T = TypeParam;
-  const T zero{}, one{1}, nan{std::numeric_limits<Real<T>>::quiet_NaN()};
-  const auto run = [](T alpha, T beta) {
-    const int64_t n = 10, inc = 1;
-    std::vector<T> x(n, 1), y(n, 1);
-    reset_kernel_calls();
-#define CALL(p, U)                                                                   \
-  if constexpr (std::is_same_v<T, U>) {                                              \
-    dod_blas_##p##axpy(&n, &alpha, x.data(), &inc, y.data(), &inc);                  \
-    dod_blas_##p##axpby(&n, &alpha, x.data(), &inc, &beta, y.data(), &inc);          \
-    return std::pair{kernel_calls(#p "axpy").count, kernel_calls(#p "axpby").count}; \
-  }
-    DOD_FOR_EACH_TYPE(CALL)
+  const T nan{std::numeric_limits<Real<T>>::quiet_NaN()};
+  struct Case {
+    T alpha, beta;
+    int axpy, axpby;  // calls
   };
-  EXPECT_EQ(run(zero, one), (std::pair<int64_t, int64_t>{0, 0}));
-  EXPECT_EQ(run(zero, zero), (std::pair<int64_t, int64_t>{0, 1}));
-  EXPECT_EQ(run(nan, one), (std::pair<int64_t, int64_t>{1, 1}));
-  if constexpr (is_complex<T>) EXPECT_EQ(run(T(0, 1), one), (std::pair<int64_t, int64_t>{1, 1}));
+  for (const Case& c : {Case{0, 1, 0, 0},
+                        {0, 0, 0, 1},
+                        {nan, 1, 1, 1},
+                        {scalar<T>(0, 1), 1, is_complex<T>, is_complex<T>}}) {
+    std::vector<T> x(10, 1), y(10, 1);
+    reset_kernel_calls();
+    Threaded<T>::axpy(10, c.alpha, x.data(), 1, y.data(), 1);
+    Threaded<T>::axpby(10, c.alpha, x.data(), 1, c.beta, y.data(), 1);
+    EXPECT_EQ(kernel_calls<T>("axpy").count, c.axpy) << c.alpha;
+    EXPECT_EQ(kernel_calls<T>("axpby").count, c.axpby) << c.alpha << c.beta;
+  }
 }
 
 TEST(Elementwise, IdentityRotationReadsNothing) {
