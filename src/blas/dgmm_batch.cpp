@@ -1,8 +1,8 @@
 // Scales the rows or the columns of many matrices.
 #include <dod/blas.h>
 
+#include "core/blas/matrix.hpp"
 #include "core/service/arithmetic.hpp"
-#include "core/service/letter.hpp"
 #include "src/blas/batch.hpp"
 
 namespace dod {
@@ -37,7 +37,7 @@ template <class T, class A, class X, class C>
 void dgmm_batch(const char* side, Integers m, Integers n, A a, Integers lda, X x, Integers incx,
                 C c, Integers ldc, const Groups& groups) {
   run_groups<T>(groups, [=](int64_t g) {
-    const bool left = is_letter(side[g], 'L');
+    const bool left = side_of(side[g]) == Side::kLeft;
     const int64_t rows = m[g], columns = n[g], ld_a = lda[g], step = incx[g], ld_c = ldc[g];
     return Task{rows > 0 ? columns : 0, rows * columns + kCall, false,
                 [=](int64_t problem, Slice s) {

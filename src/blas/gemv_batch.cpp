@@ -2,7 +2,7 @@
 #include <dod/blas.h>
 
 #include "core/blas/kernels.hpp"
-#include "core/service/letter.hpp"
+#include "core/blas/matrix.hpp"
 #include "src/blas/batch.hpp"
 #include "src/blas/threaded.hpp"
 
@@ -29,9 +29,9 @@ void gemv_batch(const char* trans, Integers m, Integers n, const T* alpha, A a, 
 
   // The groups need not wait for each other.
   share_problems<T>(groups, {0, groups.count}, 0, [=](int64_t g) {
-    const char op = trans[g];
+    const Operation op = operation_of(trans[g]);
     const T factor = alpha[g], old = beta[g];
-    const bool plain = is_letter(op, 'N');
+    const bool plain = op == Operation::kPlain;
     const int64_t rows = m[g], columns = n[g], ld = lda[g], step_x = incx[g], step_y = incy[g];
     const int64_t length = plain ? rows : columns, terms = plain ? columns : rows;
     // The elements of A are only read, and once; the kernel has more to prepare.
