@@ -1,37 +1,79 @@
-// How lengths fall into factors, and what transforms of them cost. Costs count vector operations.
+// How lengths fall into factors, and what transforms of them cost. Costs are in tenths of a
+// nanosecond for each register of complex numbers, as measured on a processor with AVX-512.
 #pragma once
 
 #include <algorithm>
 #include <cstdint>
+#include <iterator>
 
 #include "core/dft/roots.hpp"
 
 namespace dod {
 
 // Primes up to this one are transformed by their sums, longer ones as a convolution.
-constexpr int64_t kLongestSum = 200;
+constexpr int64_t kLongestSum = 100;
 
-// The factors of a length in the order of their passes: those with kernels of their own first.
-struct Factors {
-  int64_t factor[64];
-  int count = 0;
+// The lengths with kernels of their own, which keep all elements in registers.
+#define DOD_FOR_EACH_KERNEL(M) M(2) M(3) M(4) M(5) M(6) M(7) M(8) M(9) M(10) M(11) M(12) M(13) M(16)
 
+// What they cost in the last pass, and before it, where results are turned. The long ones run out
+// of registers then.
+struct Kernel {
+  int64_t length;
+  double last, turning;
+};
+constexpr Kernel kKernels[] = {{16, 12, 20}, {13, 32, 34}, {12, 11, 17}, {11, 26, 33}, {10, 10, 17},
+                               {9, 11, 16},  {8, 9, 10},   {7, 9, 12},   {6, 7, 11},   {5, 7, 9},
+                               {4, 5, 7},    {3, 6, 7},    {2, 5, 6}};
+
+// The factors of a length in the order of their passes: those without kernels, which never take the
+// last one where they can help it, come first.
+class Factors {
+ public:
   explicit Factors(int64_t n) {
-    int twos = 0;
-    for (; n % 2 == 0; n /= 2) ++twos;
-    for (; twos >= 5 || twos == 3; twos -= 3) add(8);
-    for (; twos >= 2; twos -= 2) add(4);
-    if (twos == 1) add(2);
-    for (int64_t prime = 3; prime * prime <= n; prime += 2) {
-      for (; n % prime == 0; n /= prime) add(prime);
+    int64_t rest = 1;
+    for (const int64_t prime : {2, 3, 5, 7, 11, 13}) {
+      for (; n % prime == 0; n /= prime) rest *= prime;
     }
-    if (n > 1) add(n);
+    for (int64_t prime = 17; prime * prime <= n; prime += 2) {
+      for (; n % prime == 0; n /= prime) best_[count_++] = prime;
+    }
+    if (n > 1) best_[count_++] = n;
+    if (rest == 1) return;
+    for (const Kernel& last : kKernels) {
+      if (rest % last.length) continue;
+      tried_[0] = last.length;
+      search(rest / last.length, kKernels, 1, last.last);
+    }
+    std::rotate_copy(found_, found_ + 1, found_ + found_count_, best_ + count_);
+    count_ += found_count_;
   }
-  const int64_t* begin() const { return factor; }
-  const int64_t* end() const { return factor + count; }
+  const int64_t* begin() const { return best_; }
+  const int64_t* end() const { return best_ + count_; }
+  double cost_of_kernels() const { return cost_; }
 
  private:
-  void add(int64_t f) { factor[count++] = f; }
+  // Tries the kernels from one on, the longest first, for what is left of a length.
+  void search(int64_t rest, const Kernel* kernel, int used, double cost) {
+    if (cost >= cost_) return;
+    if (rest == 1) {
+      cost_ = cost;
+      found_count_ = used;
+      std::copy_n(tried_, used, found_);
+      return;
+    }
+    for (; kernel < std::end(kKernels); ++kernel) {
+      if (rest % kernel->length) continue;
+      tried_[used] = kernel->length;
+      search(rest / kernel->length, kernel, used + 1, cost + kernel->turning);
+    }
+  }
+
+  // No length has more factors.
+  static constexpr int kMost = 64;
+  int64_t best_[kMost], tried_[kMost], found_[kMost];
+  int count_ = 0, found_count_ = 0;
+  double cost_ = 1e300;
 };
 
 // Of a transform along the lanes, for each element.
@@ -50,14 +92,15 @@ inline int64_t room_for_chirp(int64_t n) {
 }
 
 inline double cost_of_group(int64_t n) {
+  const Factors factors(n);
   double cost = 0;
-  for (const int64_t radix : Factors(n)) {
-    constexpr double kMemory = 4, kTurns = 4;
-    cost += kMemory + kTurns;
-    if (radix % 2 == 0) {
-      cost += radix;
-    } else if (radix <= kLongestSum) {
-      cost += double(radix) + 3;
+  for (const int64_t radix : factors) {
+    if (radix <= 16) {
+      cost += factors.cost_of_kernels();
+      break;
+    }
+    if (radix <= kLongestSum) {
+      cost += 28 + 1.5 * double(radix);
     } else {
       const int64_t room = room_for_chirp(radix);
       cost += double(room) / radix * (2 * cost_of_group(room) + 20);
@@ -82,9 +125,14 @@ inline Cut best_cut(int64_t n, int64_t lanes, int64_t workers = 1) {
     // A group should stay in the second-level cache.
     constexpr int64_t kLongGroup = 1 << 13;
     const double slow = std::max(across, along) > kLongGroup ? 3 : 1;
-    const double cost = slow * (registers(across) * along * cost_of_group(along) +
-                                registers(along) * across * cost_of_group(across) +
-                                registers(across) * registers(along) * lanes * 16);
+    // Between the halves numbers turn round, and from as many lines as there are lanes they go on
+    // to their kernel in registers.
+    constexpr double kColumns = 8, kTurningRound = 35, kInRegisters = 26;
+    const double second = across == lanes ? kInRegisters * double(across)
+                                          : kTurningRound * registers(across) * lanes +
+                                                cost_of_group(across) * double(across);
+    const double cost = slow * (registers(across) * along * (cost_of_group(along) + kColumns) +
+                                registers(along) * second);
     if (!best.across || cost < best.cost) best = {across, along, cost};
   };
   for (int64_t divisor = 1; divisor * divisor <= n; ++divisor) {

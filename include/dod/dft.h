@@ -103,6 +103,7 @@ typedef struct {
   int64_t input_distance[2], output_distance[2];
   double forward_scale, backward_scale;
   int64_t running_size;    /* elements of one transform, as real or as complex numbers */
+  double multiplications;  /* what all transforms cost, compared with a matrix product */
   dod_dft_dimension* dims; /* the first is the contiguous one */
   dod_dft_services* services;
   const void* fourstep_plan; /* of a single long line of complex numbers, or null */

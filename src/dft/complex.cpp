@@ -15,6 +15,9 @@ class Transform {
 
   int32_t run(const T* input, T* output) const {
     if (node_.fourstep_plan) return transform_long_lines(node_, way_, input, output);
+    if (node_.rank == 1 && node_.number_of_transforms == 1) {
+      return transform_lines(0, {1, 0, 0, 1, 1}, input, output);
+    }
     const int threads = threads_of(node_);
     const int32_t inner = dimensions_in_cache(threads);
     Steps steps;
@@ -31,8 +34,8 @@ class Transform {
   }
 
  private:
-  // A block may fill half of a second-level cache.
-  static constexpr int64_t kBlockElements = (512 << 10) / sizeof(T);
+  // A block may fill a second-level cache.
+  static constexpr int64_t kBlockElements = (1 << 20) / sizeof(T);
 
   // How many of the first dimensions one thread can transform while they are in its cache, with
   // enough such blocks for all threads.
@@ -77,23 +80,27 @@ class Transform {
   // more. The first dimension brings the data over.
   int32_t transform_dimension(const Worker& me, int32_t d, int32_t dimensions, Axis more,
                               const T* input, T* output) const {
-    const auto in_place = [&](Axis axis) {
-      return d == 0 ? axis : Axis{axis.length, axis.output_stride, axis.output_stride};
-    };
     Axes across;
-    across.add(in_place(more));
+    across.add(after_dimensions(d, more));
     for (int32_t other = 0; other < dimensions; ++other) {
-      if (other != d) across.add(in_place(axis(node_, way_, other)));
+      if (other != d) across.add(after_dimensions(d, axis(node_, way_, other)));
     }
-    const Axis line = in_place(axis(node_, way_, d));
+    return walk(me, across, INT64_MAX,
+                [&](const Run& run) { return transform_lines(d, run, input, output); });
+  }
+
+  int32_t transform_lines(int32_t d, const Run& run, const T* input, T* output) const {
+    const Axis line = after_dimensions(d, axis(node_, way_, d));
     const T* from = d == 0 ? input : output;
-    const auto& plan = *static_cast<const Plan*>(node_.dims[d].plan);
     const R scale = d == 0 ? R(scale_of(node_, way_)) : R(1);
-    return walk(me, across, INT64_MAX, [&](const Run& run) {
-      return core::transform(plan, way_, scale, run.count,
-                             {from + run.input, line.input_stride, run.input_distance},
-                             {output + run.output, line.output_stride, run.output_distance});
-    });
+    return core::transform(*static_cast<const Plan*>(node_.dims[d].plan), way_, scale, run.count,
+                           {from + run.input, line.input_stride, run.input_distance},
+                           {output + run.output, line.output_stride, run.output_distance});
+  }
+
+  // An axis as the pass along dimension d finds it: the first one has brought the data over.
+  static Axis after_dimensions(int32_t d, const Axis& axis) {
+    return d == 0 ? axis : Axis{axis.length, axis.output_stride, axis.output_stride};
   }
 
   const dod_dft_node& node_;

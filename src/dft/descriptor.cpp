@@ -15,10 +15,7 @@ namespace dod {
 
 int threads_of(const dod_dft_node& node) {
   if (node.thread_limit == 1) return 1;
-  // A transform takes about as long as a matrix product with 4 n log2(n) multiplications.
-  const double elements = double(node.running_size) * double(node.number_of_transforms);
-  const int threads = threads_for(
-      {.multiplications = 4 * elements * std::log2(double(node.running_size) + 1)}, DOD_DOMAIN_FFT);
+  const int threads = threads_for({.multiplications = node.multiplications}, DOD_DOMAIN_FFT);
   return node.thread_limit > 0 ? std::min(threads, node.thread_limit) : threads;
 }
 
@@ -170,6 +167,10 @@ int32_t commit(dod_dft_node* node, int32_t domain) {
       return DOD_DFT_NO_MEMORY;
     }
   }
+  // A transform takes about as long as a matrix product with 4 n log2(n) multiplications.
+  const double elements = double(node->running_size);
+  node->multiplications =
+      4 * elements * std::log2(elements + 1) * double(node->number_of_transforms);
   if (domain == DOD_DFT_COMPLEX) node->fourstep_plan = plan_long_line<R>(*node);
   node->committed = 1;
   return DOD_DFT_OK;

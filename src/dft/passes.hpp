@@ -50,17 +50,24 @@ struct Run {
   int64_t input_distance, output_distance;
 };
 
+// Neighbours should be enough to fill registers, and then as close as possible.
+inline bool has_better_neighbours(const Axis& a, const Axis& b) {
+  constexpr int64_t kEnough = 8;
+  const int64_t a_count = std::min(a.length, kEnough), b_count = std::min(b.length, kEnough);
+  return a_count != b_count ? a_count > b_count
+                            : std::abs(a.output_stride) < std::abs(b.output_stride);
+}
+
 // Calls visit(run) for the worker's share of all places, with at most as many neighbours at a time
 // as asked for. It returns a status, and the first that is not 0 ends the walk.
 template <class Visit>
 int32_t walk(const Worker& me, const Axes& axes, int64_t most, Visit visit) {
-  // Along the axis with the shortest steps, places lie side by side.
   Axis beside = {1, 0, 0};
   const Axis* chosen = nullptr;
   int64_t total = 1;
   for (const Axis& axis : axes) {
     total *= axis.length;
-    if (!chosen || std::abs(axis.output_stride) < std::abs(beside.output_stride)) {
+    if (!chosen || has_better_neighbours(axis, beside)) {
       beside = axis;
       chosen = &axis;
     }
