@@ -1,9 +1,9 @@
 // Products of sparse matrices into a dense one.
 #include <dod/sparse_products.h>
 
-#include "src/sparse/sampled_work.hpp"
 #include "src/sparse/transpose.hpp"
 #include "src/sparse/use.hpp"
+#include "src/spblas/result.hpp"
 
 namespace dod::sparse {
 namespace {
@@ -12,7 +12,8 @@ namespace {
 template <class T, class I>
 void multiply_dense(T alpha, const Bsr<T, I>& a, const Bsr<T, I>& b, T beta, const Dense<T>& c) {
   if (c.rows <= 0 || c.columns <= 0) return;
-  const int threads = threads_for_entries(sampled_work(a, b) + double(c.rows) * double(c.columns));
+  const double products = sampled_work(a.blocks, b.blocks) * double(a.size * a.size * a.size);
+  const int threads = threads_for_entries(products + double(c.rows) * double(c.columns));
   for_rows(a.blocks, threads, [&] {
     return [&](Range some) {
       core::bsr_multiply_dense(a, b, Range{some.start * a.size, some.length * a.size}, alpha, beta,

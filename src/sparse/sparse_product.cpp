@@ -1,9 +1,9 @@
 // Products of sparse matrices that are sparse again.
 #include <dod/sparse_products.h>
 
-#include "src/sparse/sampled_work.hpp"
 #include "src/sparse/transpose.hpp"
 #include "src/sparse/use.hpp"
+#include "src/spblas/result.hpp"
 
 namespace dod::sparse {
 namespace {
@@ -12,7 +12,8 @@ namespace {
 template <class T, class I>
 bool multiply(Wanted wanted, const Bsr<T, I>& a, const Bsr<T, I>& b, int64_t columns,
               CsrResult<T, I>& c, Arrays<T, I>& own) {
-  const int threads = threads_for_entries(sampled_work(a, b));
+  const double products = sampled_work(a.blocks, b.blocks) * double(a.size * a.size * a.size);
+  const int threads = threads_for_entries(products);
   return complete(
       wanted, a.blocks.rows, a.size * a.size, c, own, [&](Pass pass, const CsrResult<T, I>& c) {
         return run_pass(

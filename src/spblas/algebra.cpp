@@ -11,6 +11,12 @@ namespace {
 
 constexpr int64_t kNoMemory = -1;
 
+// Elements of the rows of B that op(A) B reads, were they all of one length.
+template <class T, class I>
+double product_work(const Csr<T, I>& a, const Csr<T, I>& b) {
+  return double(a.entries()) * (1 + double(b.entries()) / double(std::max<int64_t>(b.rows, 1)));
+}
+
 // Makes C as request asks: 0 all of it, 1 the row pointers only, 2 the entries for row pointers
 // that an earlier call has made. Its rows cost about as much as those of A. Takes what run_pass
 // does. Returns 0, the number of the first row that does not fit into nzmax entries, or kNoMemory.

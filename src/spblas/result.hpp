@@ -10,12 +10,6 @@
 
 namespace dod {
 
-// Elements of the rows of B that A B reads, were they all of one length.
-template <class T, class I>
-double product_work(const Csr<T, I>& a, const Csr<T, I>& b) {
-  return double(a.entries()) * (1 + double(b.entries()) / double(std::max<int64_t>(b.rows, 1)));
-}
-
 // The most entries that row i of A B has.
 template <class T, class I>
 auto product_bound(const Csr<T, I>& a, const Csr<T, I>& b) {
@@ -27,6 +21,21 @@ auto product_bound(const Csr<T, I>& a, const Csr<T, I>& b) {
     }
     return entries;
   };
+}
+
+// Entries that A B reads and multiplies, were all rows like some of them. The number of rows of B
+// need not be known.
+template <class T, class I>
+double sampled_work(const Csr<T, I>& a, const Csr<T, I>& b) {
+  constexpr int64_t kSamples = 16;
+  const int64_t samples = std::min(a.rows, kSamples);
+  const auto products = product_bound(a, b);
+  double sum = 0;
+  for (int64_t i = 0; i < samples; ++i) {
+    const int64_t row = i * a.rows / samples;
+    sum += double(a.end(row) - a.begin(row) + products(row));
+  }
+  return samples ? sum * double(a.rows) / double(samples) : 0;
 }
 
 // Threads take some rows of a result at a time, always further down, until none is left: what a row
