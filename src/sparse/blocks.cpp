@@ -101,7 +101,9 @@ std::optional<Matrix<T, I>> bsr_of(const Matrix<T, I>& a, const Layout& layout) 
 template <class T, class I>
 std::optional<Matrix<T, I>> to_bsr(const Matrix<T, I>& a, int32_t operation, int64_t size,
                                    bool blocks_by_columns) {
-  const Layout layout{size, size * size, blocks_by_columns};
+  int64_t elements;
+  if (__builtin_mul_overflow(size, size, &elements)) return std::nullopt;
+  const Layout layout{size, elements, blocks_by_columns};
   if (operation == 10 && (a.format == Format::kCsr || a.format == Format::kBsr)) {
     return bsr_of(a, layout);
   }
@@ -132,7 +134,7 @@ struct Job {
 template <class T, class I>
 Status blocks_of_arrays(const Job& job, int64_t rows, int64_t size, int64_t stride, const T* val,
                         const I* indx, const I* pntr, T* block_val, I* block_indx, I* block_pntr) {
-  if (size < 1 || size * size > stride) return kInvalid;
+  if (size < 1 || size > stride / size) return kInvalid;
   const Csr<T, I> a{std::max<int64_t>(rows, 0),
                     0,
                     job.mode > 0 ? val : nullptr,

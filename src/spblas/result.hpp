@@ -138,6 +138,10 @@ bool complete(Wanted wanted, int64_t rows, int64_t elements, CsrResult<T, I>& c,
   }
   if (wanted == Wanted::kPattern) return c.indx && run(Pass::kPattern, c);
   if (!c.val) {
+    // Large blocks can be more than any memory holds.
+    if (elements > std::numeric_limits<int64_t>::max() / int64_t(sizeof(T)) / (entries + 1)) {
+      return false;
+    }
     own.values = allocate<T>(entries * elements);
     c.val = own.values.get();
   }

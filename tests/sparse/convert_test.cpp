@@ -282,6 +282,7 @@ TYPED_TEST(SparseConvertTest, RefusesWhatItCannotConvert) {
   EXPECT_EQ(To::csr(nullptr, 10, &handle), 1);
   EXPECT_EQ(To::bsr(csr, 0, 101, 10, &handle), 3);
   EXPECT_EQ(To::bsr(csr, 1, 103, 10, &handle), 3);
+  EXPECT_EQ(To::bsr(csr, std::numeric_limits<I>::max(), 101, 10, &handle), 2);
   EXPECT_EQ(handle, nullptr);
   EXPECT_EQ(To::order(coo), 6);
   EXPECT_EQ(To::order(nullptr), 1);
