@@ -40,7 +40,10 @@ template <int kWidth, class T>
 DOD_INLINED inline Elements<T, kWidth> quotient(const Elements<T, kWidth>& x,
                                                 const Divisor<T>& divisor) {
   if constexpr (kParts<T> == 1) {
-    return {x.lanes / divisor.by};
+    if (!divisor.inverts) [[unlikely]] {
+      return {x.lanes / divisor.by};
+    }
+    return {x.lanes * divisor.inverse};
   } else {
     Sum<T, kWidth> sum;
     sum.add(divisor.inverse, {divisor.scale * x.lanes});

@@ -214,39 +214,46 @@ DOD_INLINED inline void scatter_variant(const Variant& variant, const Csr<T, I>&
         [&](auto all_entries) DOD_INLINED { run(std::false_type(), all_entries); });
 }
 
-// Rows of X := M^-1 X, each when those that it needs are done: step is 1 from the first row on, or
+// Rows of X := M^-1 X, each when those that it needs are done: kStep is 1 from the first row on, or
 // -1. A row's entries are visited in the same order, so that the processor can work on those whose
 // X is long known while it waits for the last. A transposed row takes its share off the others.
-template <bool kTransposed, int kWidth, bool kByRows, class T, class I>
-DOD_INLINED inline void solve_rows(const Variant& variant, const Csr<T, I> a, int64_t step,
-                                   const Range& rows, const Block<T, kWidth, kByRows>& x) {
-  const Terms others({variant.operation, variant.type, variant.triangle, '_'}, 0);
-  const Conjugation<T> conjugated(others.gathered_conjugate);
-  const bool unit = variant.diagonal == 'u';
-  const auto for_entries = [&a, step](int64_t row, auto visit) DOD_INLINED {
-    int64_t entry = step > 0 ? a.begin(row) : a.end(row) - 1;
-    for (int64_t left = a.end(row) - a.begin(row); left > 0; --left, entry += step) {
-      visit(a.column(entry), a.val[entry]);
+template <bool kTransposed, int kStep, int kWidth, bool kByRows, class T, class I>
+DOD_INLINED inline void solve_rows(const Variant& variant, const Csr<T, I> a, const Range& rows,
+                                   const Block<T, kWidth, kByRows>& x) {
+  constexpr bool kLower = kTransposed == (kStep < 0);
+  const Conjugation<T> conjugated(variant.operation == 'c' || variant.operation == 's');
+  const bool unit = variant.diagonal == 'u', triangular = variant.type == 't';
+  const auto for_entries = [&a](int64_t row, auto visit) DOD_INLINED {
+    const int64_t begin = a.begin(row), end = a.end(row);
+    if constexpr (kStep > 0) {
+      for (int64_t entry = begin; entry < end; ++entry) visit(entry, a.column(entry));
+    } else {
+      for (int64_t entry = end; entry-- > begin;) visit(entry, a.column(entry));
     }
   };
-  int64_t row = step > 0 ? rows.start : rows.end() - 1;
-  for (int64_t left = rows.length; left > 0; --left, row += step) {
-    const Range counted = others.columns(row);
+  int64_t row = kStep > 0 ? rows.start : rows.end() - 1;
+  for (int64_t left = rows.length; left > 0; --left, row += kStep) {
+    const int64_t end = triangular ? row : 0;  // of the lower triangle; a diagonal passes for one
+    const auto counts = [end](int64_t column)
+                            DOD_INLINED { return kLower ? column < end : column > end; };
     T diagonal{};
     Sum<T, kWidth> left_over{x[row], {}};
-    for_entries(row, [&](int64_t column, T value) DOD_INLINED {
-      if (column == row) diagonal += value;
-      if (!kTransposed && within(counted, column)) left_over.add(-conjugated(value), x[column]);
+    for_entries(row, [&](int64_t entry, int64_t column) DOD_INLINED {
+      if (!kTransposed && counts(column)) {
+        left_over.add(-conjugated(a.val[entry]), x[column]);
+      } else if (column == row) {
+        diagonal += a.val[entry];
+      }
     });
     Elements<T, kWidth> own = left_over.total();
     if (!unit) own = quotient<kWidth>(own, Divisor<T>(conjugated(diagonal)));
     x.put(row, own);
     if (!kTransposed) continue;
     const Factor<T, kWidth> spread(own);
-    for_entries(row, [&](int64_t column, T value) DOD_INLINED {
-      if (!within(counted, column)) return;
+    for_entries(row, [&](int64_t entry, int64_t column) DOD_INLINED {
+      if (!counts(column)) return;
       Elements<T, kWidth> out = x[column];
-      spread.add_to(out, -conjugated(value));
+      spread.add_to(out, -conjugated(a.val[entry]));
       x.put(column, out);
     });
   }
@@ -257,19 +264,23 @@ DOD_INLINED inline void solve_variant(const Variant& variant, const Csr<T, I>& a
                                       const Dense<T>& x) {
   if (variant.type == 'd' && variant.diagonal == 'u') return;
   const bool transposed = !gathers(variant);
-  const int64_t step = (variant.triangle == 'u') == transposed ? 1 : -1;
+  const bool forward = (variant.triangle == 'u') == transposed;
   // As for products: the next panel finds the entries of so many rows in the cache.
   constexpr int64_t kRows = 512;
   fixed(transposed, [&](auto transposes) DOD_INLINED {
-    fixed(x.by_rows, [&](auto by_rows) DOD_INLINED {
-      for (int64_t done = 0; done < a.rows; done += kRows) {
-        const int64_t length = std::min(kRows, a.rows - done);
-        const Range rows{step > 0 ? done : a.rows - done - length, length};
-        for_panels<T, by_rows>(
-            rows, x.columns, [&](const Range& rows, int64_t column, auto width) DOD_INLINED {
-              solve_rows<transposes>(variant, a, step, rows, Block<T, width, by_rows>(x, column));
-            });
-      }
+    fixed(forward, [&](auto forwards) DOD_INLINED {
+      fixed(x.by_rows, [&](auto by_rows) DOD_INLINED {
+        constexpr int kStep = forwards ? 1 : -1;
+        for (int64_t done = 0; done < a.rows; done += kRows) {
+          const int64_t length = std::min(kRows, a.rows - done);
+          const Range rows{kStep > 0 ? done : a.rows - done - length, length};
+          for_panels<T, by_rows>(rows, x.columns,
+                                 [&](const Range& rows, int64_t column, auto width) DOD_INLINED {
+                                   solve_rows<transposes, kStep>(
+                                       variant, a, rows, Block<T, width, by_rows>(x, column));
+                                 });
+        }
+      });
     });
   });
 }

@@ -8,13 +8,15 @@
 
 namespace dod {
 
-// Reciprocals of real numbers may overflow where the quotient doesn't, so these are divided.
+// A product with the inverse is ready sooner than a quotient, for which the next row of a solve
+// would wait. Only where the inverse is no normal number it may overflow when the quotient doesn't.
 template <class T>
 struct Divisor {
-  T by;
+  T by, inverse;
+  bool inverts;
 
-  explicit Divisor(T by) : by(by) {}
-  T operator()(T x) const { return x / by; }
+  explicit Divisor(T by) : by(by), inverse(1 / by), inverts(std::isnormal(inverse)) {}
+  T operator()(T x) const { return inverts ? x * inverse : x / by; }
 };
 
 // x / d is x times a power of two, times the inverse of d scaled by that power.

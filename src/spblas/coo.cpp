@@ -6,7 +6,6 @@
 #include <cmath>
 #include <utility>
 
-#include "core/spblas/terms.hpp"
 #include "src/spblas/by_rows.hpp"
 #include "src/spblas/csr_solve.hpp"
 #include "src/spblas/descriptor.hpp"
@@ -78,15 +77,14 @@ void solve_coo(const Description& given, const Coo<T, I>& stored, int64_t n, T a
     // The matrix is not needed, and the caller need not have it.
     return solve<T, I>({'n', 'd', '_', 'u'}, {}, alpha, right, result);
   }
-  const Terms terms(variant, a.diagonal_rows());
-  // Finding an entry's place takes a few times as long as multiplying it.
+  // Finding an entry's place takes a few times as long as multiplying it. Entries that don't count
+  // are easier to leave out when they are in order.
   const int threads = threads_for_entries(4 * double(a.entries) + double(a.rows));
   const ByRows<T, I> ordered(a.rows, a.columns, a.entries, threads,
                              [&](Worker worker, const auto& put) {
                                const Range mine = worker.share(a.entries);
                                for (int64_t entry = mine.start; entry < mine.end(); ++entry) {
-                                 const int64_t i = a.row(entry), j = a.column(entry);
-                                 if (within(terms.columns(i), j)) put(i, j, a.val[entry]);
+                                 put(a.row(entry), a.column(entry), a.val[entry]);
                                }
                              });
   if (!ordered.made()) {
