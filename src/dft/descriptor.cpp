@@ -167,10 +167,10 @@ int32_t commit(dod_dft_node* node, int32_t domain) {
       return DOD_DFT_NO_MEMORY;
     }
   }
-  // A transform takes about as long as a matrix product with 4 n log2(n) multiplications.
+  // A transform takes about as long as a matrix product with 3 n log2(n) multiplications.
   const double elements = double(node->running_size);
   node->multiplications =
-      4 * elements * std::log2(elements + 1) * double(node->number_of_transforms);
+      3 * elements * std::log2(elements + 1) * double(node->number_of_transforms);
   if (domain == DOD_DFT_COMPLEX) node->fourstep_plan = plan_long_line<R>(*node);
   node->committed = 1;
   return DOD_DFT_OK;
