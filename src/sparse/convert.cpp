@@ -143,8 +143,8 @@ std::optional<Arrays<T, I>> closed_up(const Matrix<T, I>& a) {
   const Csr<T, I> lines = a.csr();
   const int64_t entries = a.entries(), elements = a.elements();
   Arrays<T, I> made{allocate<I>(lines.rows + 1), allocate<I>(entries), nullptr};
-  if (a.values) made.values = allocate<T>(entries * elements);
-  if (!made.starts || !made.indices || (a.values && !made.values)) return std::nullopt;
+  if (a.has_values()) made.values = allocate<T>(entries * elements);
+  if (!made.starts || !made.indices || (a.has_values() && !made.values)) return std::nullopt;
   made.starts[0] = I(a.base);
   for (int64_t i = 0; i < lines.rows; ++i) {
     made.starts[i + 1] = I(made.starts[i] + (a.ends[i] - a.starts[i]));

@@ -24,7 +24,7 @@ Arrays<T, I> transpose_blocks(const Matrix<T, I>& a) {
         }
       });
   Arrays<T, I> made{std::move(starts), std::move(indices), nullptr};
-  if (!from || !a.values) return made;
+  if (!made.indices || !from || !a.has_values()) return made;
   made.values = allocate<T>(entries * elements);
   if (!made.values) return made;
   split(entries, threads, [&, from = from.get()](Slice mine) {
@@ -65,7 +65,7 @@ std::optional<Matrix<T, I>> transpose(const Matrix<T, I>& a) {
   } else {
     arrays = transpose_blocks(a);
   }
-  if (!arrays.indices || (a.values && !arrays.values)) return std::nullopt;
+  if (!arrays.indices || (a.has_values() && !arrays.values)) return std::nullopt;
   Matrix<T, I> made = owning(a.format == Format::kBsr ? Format::kBsr : Format::kCsr, lines.columns,
                              lines.rows, a.base, std::move(arrays));
   made.block_size = a.block_size;

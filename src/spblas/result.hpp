@@ -65,7 +65,8 @@ void for_rows(const Csr<T, I>& a, int threads, Start start) {
 // Stands for rows that all cost the same.
 template <class T, class I>
 Csr<T, I> even_rows(int64_t rows) {
-  return {rows, 0, nullptr, nullptr, nullptr, nullptr, 0, 0};
+  static constexpr I kNowhere = 0;
+  return {rows, 0, nullptr, nullptr, &kNowhere, &kNowhere, 0, 0};
 }
 
 // Makes the rows of c, which are those of A in number and cost. kernel(rows, pass, c, table) makes

@@ -265,6 +265,27 @@ TYPED_TEST(SparseConvertTest, MakesNothingWithoutMemory) {
   }
 }
 
+TYPED_TEST(SparseConvertTest, ConvertsMatricesWithoutEntries) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using To = Convert<T, I>;
+  sparse_handle* handle = nullptr;
+  for (const auto create : {Create<T, I>::csr, Create<T, I>::csc}) {
+    ASSERT_EQ(create(&handle, 1, 0, 0, nullptr, nullptr, nullptr, nullptr), 0);
+    const OwnedHandle<I> none(handle);
+    for (int32_t operation : {10, 12}) {
+      Exported<T, I>(none.get(), operation).expect({}, 1);
+      const auto blocks = made<I, I, int32_t, int32_t>(To::bsr, none.get(), 3, 101, operation);
+      Exported<T, I>(blocks.get(), operation).expect({}, 1);
+    }
+  }
+  ASSERT_EQ((Create<T, I>::coo(&handle, 1, 4, 5, 0, nullptr, nullptr, nullptr)), 0);
+  const OwnedHandle<I> coo(handle);
+  const Exported<T, I> exported(coo.get(), 11);
+  exported.expect({}, 1);
+  EXPECT_EQ(exported.starts[5], 1);
+}
+
 TYPED_TEST(SparseConvertTest, RefusesWhatItCannotConvert) {
   using T = typename TypeParam::T;
   using I = typename TypeParam::I;
