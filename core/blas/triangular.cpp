@@ -45,7 +45,7 @@ struct Block {
 
   // Row i of a panel holds element i of kVectors * kLanes right-hand sides.
   template <int V>
-  static constexpr int64_t kRow = int64_t(V) * kLanes* kParts;
+  static constexpr int64_t kRow = int64_t(V) * (kLanes * kParts);
 
   alignas(64) Real triangle[group_start(kGroups)];
   alignas(64) Real panel[kGroups * kRows * kRow<kVectors>];
