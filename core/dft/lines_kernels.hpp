@@ -35,25 +35,38 @@ struct SharedLinePlan : SharedLine {
 
 namespace {
 
-DOD_TARGET_AVX512
-namespace avx512 {
-constexpr int kVectorBytes = 64;
+// Single lines may be too short for wide registers; each set knows the plans of the next narrower
+// one. The first is what every x86-64 processor has.
+namespace sse2 {
+constexpr int kVectorBytes = 16;
+template <class R>
+const Plan* make_narrower(int64_t) {
+  return nullptr;
+}
 #include "core/dft/lines.inc"
-}  // namespace avx512
-DOD_TARGET_END
+}  // namespace sse2
 
 DOD_TARGET_AVX2
 namespace avx2 {
 constexpr int kVectorBytes = 32;
+template <class R>
+const Plan* make_narrower(int64_t length) {
+  return sse2::LinesOfOneLength<R>::make(length);
+}
 #include "core/dft/lines.inc"
 }  // namespace avx2
 DOD_TARGET_END
 
-// What every x86-64 processor has.
-namespace sse2 {
-constexpr int kVectorBytes = 16;
+DOD_TARGET_AVX512
+namespace avx512 {
+constexpr int kVectorBytes = 64;
+template <class R>
+const Plan* make_narrower(int64_t length) {
+  return avx2::LinesOfOneLength<R>::make(length);
+}
 #include "core/dft/lines.inc"
-}  // namespace sse2
+}  // namespace avx512
+DOD_TARGET_END
 
 // Makes a plan for the processor.
 #define DOD_MAKE(Plan, ...)                                                   \
