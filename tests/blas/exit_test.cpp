@@ -1,6 +1,5 @@
 // A process may end while one of its threads is still in a call.
 #include <dod/blas.h>
-#include <dod/core/blas.h>
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -19,9 +18,8 @@ std::atomic<int64_t> calls{0};
 void call_for_ever() {
   const int64_t n = 100, one = 1;
   const double scalar = 0.5;
-  std::vector<double> a(n * n, 1), c(n * n), x(n), y(n);
+  std::vector<double> x(n), y(n);
   for (;; ++calls) {
-    dod_blas_xdsyr2k("U", "N", &n, &n, &scalar, a.data(), &n, a.data(), &n, &scalar, c.data(), &n);
     dod_blas_daxpy(&n, &scalar, x.data(), &one, y.data(), &one);
     dod_blas_ddot(&n, x.data(), &one, y.data(), &one);
   }

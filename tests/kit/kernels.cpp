@@ -20,7 +20,8 @@ struct Calls {
 };
 
 std::mutex calls_lock;
-std::map<std::string, Calls> calls;
+// Never destroyed: threads may still call kernels when main has returned.
+std::map<std::string, Calls>& calls = *new std::map<std::string, Calls>;
 std::string awaited;  // the routine whose callers wait for a second one
 std::condition_variable call_came;
 
