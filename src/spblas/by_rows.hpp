@@ -6,6 +6,7 @@
 #include <numeric>
 #include <utility>
 
+#include "core/blas/gemm_memory.hpp"
 #include "core/service/arithmetic.hpp"
 #include "core/service/buffer.hpp"
 #include "src/spblas/threads.hpp"
@@ -21,6 +22,10 @@ struct Arrays {
   explicit operator bool() const { return starts && indices && values; }
 };
 
+// The counters of a sort stay at hand for the next one: to touch fresh memory first can take as
+// long as the sort.
+inline constinit PanelMemory counter_memory(1, 64 << 20);
+
 // deliver(worker, put) calls put(row, column, value) for each entry in the worker's share, of at
 // most so many entries in all. It does so twice, first to count them. Those of a row keep their
 // order. Positions and columns count from base. Incomplete without memory, or when I can't count
@@ -33,7 +38,8 @@ Arrays<T, I> collect(int64_t rows, int64_t entries, int64_t base, int threads,
   const int workers =
       int(std::clamp<int64_t>(1 + entries / std::max<int64_t>(rows, 1), 1, threads));
   // First how many entries of each row a worker has, then where its next one goes.
-  const auto places = allocate<I>(workers * rows);
+  const Panels<I> room(counter_memory, std::max<int64_t>(workers * rows, 1));
+  I* const places = room.get();
   const auto totals = allocate<int64_t>(workers);
   if (!made.starts || !places || !totals) return made;
   run_parts(workers, workers, [&](int64_t index) {
