@@ -51,6 +51,7 @@
     I *schur_row_ptr, *schur_col_index;                                                \
     void* schur_values;                                                                \
     I *alt_blk_ptr, *alt_blk_index;                                                    \
+    void* solver; /* the library's own: the rest of what it keeps */                   \
   }
 typedef struct DOD_ZAZIVE_OMP_CTX(int64_t) zazive_omp_ctx;
 typedef struct DOD_ZAZIVE_OMP_CTX(int32_t) zazive_omp_ctx_lp64;

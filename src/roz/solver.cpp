@@ -1,121 +1,281 @@
-// The road from a caller's matrix to the solution: what dod_roz_zazive keeps between its phases.
+// The road from a caller's matrix to the solution: dod_roz_zazive runs the
+// steps on the context that its handle keeps.
 #include <dod/roz.h>
-#include <dod/serv.h>
 
+#include <algorithm>
 #include <memory>
 
-#include "core/roz/entry_map.hpp"
 #include "core/roz/order.hpp"
-#include "core/service/buffer.hpp"
-#include "src/roz/factorize.hpp"
-#include "src/roz/solve.hpp"
+#include "src/roz/context.hpp"
+#include "src/service/team.hpp"
 
 namespace dod::roz {
 namespace {
 
-enum Error { kDone = 0, kBadInput = -1, kNoMemory = -2, kNotDefinite = -4 };
-
-template <class I>
-struct Call {
-  I mtype, phase, n;
-  const void* a;
+template <class I> struct Call {
+  I maxfct, mnum, mtype, phase, n;
+  const void *a;
   const I *ia, *ja;
   I nrhs;
-  I* vazav;
+  I *vazav;
+  I msglvl;
   void *b, *x;
 };
 
-template <class I>
-class SolverBase {
- public:
-  virtual ~SolverBase() = default;
-  virtual int64_t analyse(const Call<I>& call) = 0;
-  virtual int64_t factorize(const Call<I>& call) = 0;
-  virtual int64_t solve(const Call<I>& call) = 0;
+// What a phase runs: 1 the analysis, 2 the factorization, 3 the solve or one
+// part of it.
+struct Phases {
+  int phase, first, last, part;
 };
+constexpr Phases kPhases[] = {{11, 1, 1, 0},  {12, 1, 2, 0},  {13, 1, 3, 0},
+                              {22, 2, 2, 0},  {23, 2, 3, 0},  {33, 3, 3, 0},
+                              {331, 3, 3, 1}, {332, 3, 3, 2}, {333, 3, 3, 3}};
 
-template <class T, class I>
-class Solver : public SolverBase<I> {
- public:
-  int64_t analyse(const Call<I>& call) override {
-    const Pattern<I> pattern{call.n, call.ia, call.ja, call.vazav[34] == 1 ? 0 : 1, true};
-    if (!pattern.sound()) return kBadInput;
-    const Graph<I> graph = graph_of(pattern);
-    Array<I> perm;
-    if (!dissect(graph, perm)) return kBadInput;
-    structure_ = find_structure(graph, std::move(perm));
-    entries_ = map_entries(pattern, structure_);
-    return kDone;
-  }
-
-  int64_t factorize(const Call<I>& call) override {
-    if (!l_) l_ = allocate<T>(structure_.l_values());
-    if (!l_) return kNoMemory;
-    const FactorizationResult result = roz::factorize<T, I>(
-        {kKind, structure_.supernodes(l_.get(), static_cast<T*>(nullptr), nullptr),
-         structure_.updates(), entries_.entries(static_cast<const T*>(call.a)),
-         structure_.schedule(), threads()});
-    return result.error > 0 ? kNotDefinite : result.error;
-  }
-
-  int64_t solve(const Call<I>& call) override {
-    const int64_t n = call.n;
-    const Matrix<T> b{static_cast<T*>(call.b), n, call.nrhs, n};
-    const Matrix<T> x{static_cast<T*>(call.x), n, call.nrhs, n};
-    Array<T> values(n * call.nrhs);
-    const Matrix<T> y{values.data(), n, call.nrhs, n};
-    for (int64_t j = 0; j < call.nrhs; ++j) {
-      for (int64_t i = 0; i < n; ++i) y(i, j) = b(structure_.perm[i], j);
-    }
-    const int64_t error = roz::solve<T, I>(
-        {kKind, structure_.supernodes(l_.get(), static_cast<T*>(nullptr), nullptr), y, threads()});
-    const Matrix<T> out = call.vazav[5] ? b : x;
-    for (int64_t j = 0; j < call.nrhs; ++j) {
-      for (int64_t i = 0; i < n; ++i) out(structure_.perm[i], j) = y(i, j);
-    }
-    return error;
-  }
-
- private:
-  static constexpr Kind kKind = {Factorization::kCholesky, true};
-
-  static int threads() { return dod_serv_domain_get_max_threads(DOD_DOMAIN_ZAZIVE); }
-
-  Structure<I> structure_;
-  EntryMap<I> entries_;
-  Buffer<T> l_;
+// The steps for one type of elements.
+template <class I> struct Steps {
+  int64_t size; // of an element
+  int32_t (*factorize)(Context<I> *);
+  int32_t (*to_factor_order)(Context<I> *);
+  int32_t (*solve)(Context<I> *);
+  int32_t (*from_factor_order)(Context<I> *);
 };
+template <class T, class I> constexpr Steps<I> kSteps{};
+#define STEPS(p, I, Context, kind, T, R)                                       \
+  template <>                                                                  \
+  constexpr Steps<I> kSteps<T, I> = {sizeof(T),                                \
+                                     dod_roz_##p##roz_fct_omp_driver_##kind,   \
+                                     dod_roz_##p##roz_fwd_perm_sol_##kind,     \
+                                     dod_roz_##p##roz_slv_omp_driver_##kind,   \
+                                     dod_roz_##p##roz_bwd_perm_sol_##kind};
+DOD_ROZ_FOR_EACH(STEPS)
+
+template <class I> const Steps<I> &steps_of(const Solver<I> &solver) {
+  if (solver.type->complex) {
+    return solver.single ? kSteps<std::complex<float>, I>
+                         : kSteps<std::complex<double>, I>;
+  }
+  return solver.single ? kSteps<float, I> : kSteps<double, I>;
+}
+
+// Copies the pattern, counting from 0. False if a row isn't sorted, or if a row
+// or column of the whole matrix has no entry.
+template <class I> bool take_pattern(const Pattern<I> &a, Solver<I> &solver) {
+  solver.ia.resize(a.n + 1);
+  solver.ja.resize(a.end(a.n - 1));
+  Array<char> has_row(a.n, 0), has_column(a.n, 0);
+  solver.ia[0] = 0;
+  for (int64_t row = 0; row < a.n; ++row) {
+    for (int64_t k = a.begin(row); k < a.end(row); ++k) {
+      const int64_t column = a.column(k);
+      if (k > a.begin(row) && column <= solver.ja[k - 1])
+        return false;
+      solver.ja[k] = I(column);
+      has_row[row] = has_column[column] = 1;
+      if (a.triangle)
+        has_row[column] = has_column[row] = 1;
+    }
+    solver.ia[row + 1] = I(a.end(row));
+  }
+  const auto all = [](const Array<char> &some) {
+    return std::count(some.begin(), some.end(), 0) == 0;
+  };
+  return all(has_row) && all(has_column);
+}
+
+// Shows the context what the analysis has found.
+template <class I> void fill_context(Solver<I> &solver) {
+  Structure<I> &f = solver.structure;
+  Context<I> &c = solver.context;
+  solver.supernode_of.resize(f.n);
+  for (int64_t s = 0; s < f.nsuper; ++s) {
+    std::fill(solver.supernode_of.begin() + f.xsuper[s] - 1,
+              solver.supernode_of.begin() + f.xsuper[s + 1] - 1, I(s + 1));
+  }
+  c.solver = &solver;
+  c.order = f.n;
+  c.n = c.n_expanded = I(f.n);
+  c.comm = -1;
+  c.nranks = 1;
+  c.mtype = I(solver.type->mtype);
+  c.is_lu = c.store_u = solver.type->factorization == Factorization::kLu;
+  c.a_row_ptr = solver.ia.data();
+  c.a_col_index = solver.ja.data();
+  c.perm = f.perm.data();
+  c.iperm = f.iperm.data();
+  c.sn_start = f.xsuper.data();
+  c.sn_of_col = solver.supernode_of.data();
+  c.nsuper = I(f.nsuper);
+  c.l_ptr = f.xlnz.data();
+  c.u_ptr = f.xunz.data();
+  c.row_index_start = f.xlindx.data();
+  c.row_index = f.lindx.data();
+  c.l_values_table = solver.l_values.data();
+  c.u_values_table = solver.u_values.data();
+  c.ipiv_table = solver.ipiv.data();
+}
 
 template <class I>
-int64_t run(void** handle, const Call<I>& call) {
-  auto*& solver = reinterpret_cast<SolverBase<I>*&>(handle[0]);
-  if (call.phase == -1) {
-    delete solver;
-    solver = nullptr;
-    return kDone;
-  }
-  if (call.mtype != 2 || call.vazav[27] == 1) return kBadInput;
-  const I first = call.phase / 10, last = call.phase % 10;
-  int64_t error = kDone;
-  if (!solver && first == 1) solver = new Solver<double, I>;
-  if (!solver) return kBadInput;
-  if (first == 1) error = solver->analyse(call);
-  if (!error && first <= 2 && last >= 2) error = solver->factorize(call);
-  if (!error && last == 3) error = solver->solve(call);
+int32_t analyse(const Call<I> &call, std::unique_ptr<Solver<I>> &result) {
+  auto solver = std::make_unique<Solver<I>>();
+  solver->type = find_type(call.mtype);
+  solver->single = call.vazav[kSingle] == 1;
+  if (!solver->type || call.n < 1 || call.maxfct < 1 || !call.ia || !call.ja)
+    return kBadInput;
+  const Pattern<I> given{call.n, call.ia, call.ja,
+                         call.vazav[kFromZero] == 1 ? 0 : 1,
+                         solver->type->triangle};
+  if (!given.sound() || !take_pattern(given, *solver))
+    return kBadInput;
+
+  const Pattern<I> pattern{call.n, solver->ia.data(), solver->ja.data(), 0,
+                           given.triangle};
+  const Graph<I> graph = graph_of(pattern);
+  Array<I> perm;
+  if (!dissect(graph, perm))
+    return kBadInput;
+  solver->structure = find_structure(graph, std::move(perm));
+  solver->entries = map_entries(pattern, solver->structure);
+  solver->factors.resize(call.maxfct);
+  solver->l_values.assign(call.maxfct, nullptr);
+  solver->u_values.assign(call.maxfct, nullptr);
+  solver->ipiv.assign(call.maxfct, nullptr);
+  fill_context(*solver);
+  result = std::move(solver);
+  return kDone;
+}
+
+// Memory for the current factor, which later factorizations use again.
+template <class I> bool provide_factor(Solver<I> &solver, int64_t size) {
+  Context<I> &c = solver.context;
+  Factor<I> &factor = solver.factors[c.matrix_index];
+  const auto provide = [&](auto &buffer, int64_t count) {
+    using Value = std::remove_reference_t<decltype(buffer[0])>;
+    if (buffer)
+      return true;
+    buffer = allocate<Value>(count);
+    if (buffer)
+      c.bytes_now += count * int64_t(sizeof(Value));
+    c.bytes_peak = std::max(c.bytes_peak, c.bytes_now);
+    return bool(buffer);
+  };
+  const bool provided =
+      provide(factor.l, solver.structure.l_values() * size) &&
+      (!c.store_u || provide(factor.u, solver.structure.u_values() * size)) &&
+      provide(factor.ipiv, c.n);
+  solver.l_values[c.matrix_index] = factor.l.get();
+  solver.u_values[c.matrix_index] = factor.u.get();
+  solver.ipiv[c.matrix_index] = factor.ipiv.get();
+  return provided;
+}
+
+template <class I> int32_t factorize(const Call<I> &call, Solver<I> &solver) {
+  const Steps<I> &steps = steps_of(solver);
+  Context<I> &c = solver.context;
+  c.a_values = const_cast<void *>(call.a);
+  c.x = call.x;
+  c.vazav = call.vazav;
+  c.msglvl = call.msglvl;
+  c.phase = 22;
+  c.matrix_index = call.mnum - 1;
+  c.nthreads = threads_for(
+      {.multiplications = solver.structure.multiplications}, DOD_DOMAIN_ZAZIVE);
+  Factor<I> &factor = solver.factors[c.matrix_index];
+  factor.complete = false;
+  if (!call.a)
+    return kBadInput;
+  if (!provide_factor(solver, steps.size))
+    return kNoMemory;
+  const int32_t error = steps.factorize(&c);
+  factor.complete = error == kDone;
   return error;
 }
 
-}  // namespace
-}  // namespace dod::roz
+template <class I>
+int32_t solve(const Call<I> &call, int part, const Solver<I> &solver) {
+  if (!solver.factors[call.mnum - 1].complete || call.nrhs < 0)
+    return kBadInput;
+  if (call.nrhs == 0)
+    return kDone;
+  if (!call.b || (!call.x && !call.vazav[kInPlace]))
+    return kBadInput;
+  const Steps<I> &steps = steps_of(solver);
+  const int64_t values = call.n * int64_t(call.nrhs);
+  const Buffer<char> rhs = allocate<char>(values * steps.size);
+  if (!rhs)
+    return kNoMemory;
+  // Each call has a context of its own, so that several can share a factor.
+  Context<I> c = solver.context;
+  c.vazav = call.vazav;
+  c.msglvl = call.msglvl;
+  c.phase = call.phase;
+  c.solve_part = I(part);
+  c.matrix_index = call.mnum - 1;
+  c.nrhs = call.nrhs;
+  c.b = call.b;
+  c.x = call.x;
+  c.rhs = rhs.get();
+  const double factor = double(solver.structure.l_values());
+  c.nthreads = threads_for({.multiplications = 2 * factor * double(call.nrhs),
+                            .bytes = 2 * factor * double(steps.size)},
+                           DOD_DOMAIN_ZAZIVE);
+  steps.to_factor_order(&c);
+  const int32_t error = steps.solve(&c);
+  if (error == kDone)
+    steps.from_factor_order(&c);
+  return error;
+}
 
-#define EXPORT(p, I)                                                                               \
-  void dod_roz_##p##zazive(void** handle, const I*, const I*, const I* mtype, const I* phase,      \
-                           const I* n, const void* a, const I* ia, const I* ja, I*, const I* nrhs, \
-                           I* vazav, const I*, void* b, void* x, I* error) {                       \
-    try {                                                                                          \
-      *error = I(dod::roz::run<I>(handle, {*mtype, *phase, *n, a, ia, ja, *nrhs, vazav, b, x}));   \
-    } catch (const std::bad_alloc&) {                                                              \
-      *error = dod::roz::kNoMemory;                                                                \
-    }                                                                                              \
+template <class I> int32_t run(void **handle, const Call<I> &call) {
+  auto *&solver = reinterpret_cast<Solver<I> *&>(handle[0]);
+  const auto keep = [&](std::unique_ptr<Solver<I>> other) {
+    delete solver;
+    solver = other.release();
+    handle[1] = solver ? &solver->context : nullptr;
+  };
+  if (call.phase == -1) {
+    keep(nullptr);
+    return kDone;
+  }
+  const Phases *const phases =
+      std::find_if(std::begin(kPhases), std::end(kPhases),
+                   [&](Phases p) { return p.phase == call.phase; });
+  if (phases == std::end(kPhases) || call.vazav[kOutOfCore] != 0)
+    return kBadInput;
+  if (phases->first == 1) {
+    keep(nullptr);
+    std::unique_ptr<Solver<I>> analysed;
+    if (const int32_t error = analyse(call, analysed))
+      return error;
+    keep(std::move(analysed));
+  }
+  if (!solver || call.mtype != solver->type->mtype ||
+      call.n != solver->context.n || call.mnum < 1 ||
+      call.mnum > int64_t(solver->factors.size())) {
+    return kBadInput;
+  }
+  if (phases->first <= 2 && phases->last >= 2) {
+    if (const int32_t error = factorize(call, *solver))
+      return error;
+  }
+  return phases->last == 3 ? solve(call, phases->part, *solver)
+                           : int32_t(kDone);
+}
+
+} // namespace
+} // namespace dod::roz
+
+#define EXPORT(p, I)                                                           \
+  void dod_roz_##p##zazive(void **handle, const I *maxfct, const I *mnum,      \
+                           const I *mtype, const I *phase, const I *n,         \
+                           const void *a, const I *ia, const I *ja, I *,       \
+                           const I *nrhs, I *vazav, const I *msglvl, void *b,  \
+                           void *x, I *error) {                                \
+    try {                                                                      \
+      *error =                                                                 \
+          dod::roz::run<I>(handle, {*maxfct, *mnum, *mtype, *phase, *n, a, ia, \
+                                    ja, *nrhs, vazav, *msglvl, b, x});         \
+    } catch (const std::bad_alloc &) {                                         \
+      *error = dod::roz::kNoMemory;                                            \
+    }                                                                          \
   }
 DOD_ROZ_FOR_EACH_WIDTH(EXPORT)
