@@ -57,13 +57,17 @@ inline bool worth_joining(int64_t width, double zeros, double values) {
 }
 
 // Joins columns with the same rows, and children with parents where that adds few zeros. Reorders
-// the tree so that the columns of a supernode lie together, and returns where each one begins.
+// the tree so that the columns of a supernode lie together, and returns where each one begins. A
+// supernode begins with the first of the trailing columns.
 template <class I>
-Array<I> find_supernodes(Array<I>& perm, Array<I>& iperm, Array<I>& parent, const Array<I>& count) {
+Array<I> find_supernodes(Array<I>& perm, Array<I>& iperm, Array<I>& parent, const Array<I>& count,
+                         int64_t trailing) {
   const int64_t n = int64_t(perm.size());
   Array<I> begin;
   for (int64_t j = 0; j < n; ++j) {
-    if (j == 0 || parent[j - 1] != j || count[j - 1] != count[j] + 1) begin.push_back(I(j));
+    if (j == 0 || parent[j - 1] != j || count[j - 1] != count[j] + 1 || j == n - trailing) {
+      begin.push_back(I(j));
+    }
   }
   const int64_t size = int64_t(begin.size());
   begin.push_back(I(n));
@@ -87,7 +91,7 @@ Array<I> find_supernodes(Array<I>& perm, Array<I>& iperm, Array<I>& parent, cons
   // A child has been joined with its own children when its turn comes, its parent has not.
   for (int64_t s = 0; s < size; ++s) {
     const Node& child = nodes[s];
-    if (child.up < 0) continue;
+    if (child.up < 0 || (begin[s] < n - trailing && begin[child.up] >= n - trailing)) continue;
     Node& up = nodes[child.up];
     const int64_t width = child.width + up.width, height = child.width + up.height;
     const double zeros =
@@ -252,16 +256,17 @@ void find_runs(Structure<I>& f) {
   }
 }
 
-// The whole structure for rows that are eliminated in the order of perm, which is refined.
+// The whole structure for rows that are eliminated in the order of perm, which is refined. The last
+// `trailing` rows, which must form a path in the graph, stay the last ones.
 template <class I>
-Structure<I> find_structure(const Graph<I>& graph, Array<I> perm) {
+Structure<I> find_structure(const Graph<I>& graph, Array<I> perm, int64_t trailing = 0) {
   Structure<I> f;
   f.n = graph.size();
   Array<I> iperm = inverse(perm);
   Array<I> parent = elimination_tree(graph, perm, iperm);
   reorder(postorder(parent), perm, iperm, parent);
   const Array<I> count = column_counts(graph, perm, iperm, parent);
-  const Array<I> begin = find_supernodes(perm, iperm, parent, count);
+  const Array<I> begin = find_supernodes(perm, iperm, parent, count, trailing);
   f.perm = std::move(perm);
   f.iperm = std::move(iperm);
   find_rows(graph, begin, f);

@@ -1,5 +1,5 @@
-// What a solver keeps between its phases. Its steps take the context, which
-// exported functions share, and find the rest through it.
+// What a solver keeps between its phases. Its steps take the context, which exported functions
+// share, and find the rest through it.
 #pragma once
 
 #include <dod/roz.h>
@@ -12,35 +12,32 @@
 
 namespace dod::roz {
 
-// What dod_roz_zazive and the steps return; a caller may rely on the names with
-// a comment.
+// What dod_roz_zazive and the steps return; a caller may rely on the names with a comment.
 enum Error : int32_t {
   kDone = 0,
   kBadInput = -1,
-  kNoMemory = -2,    // memory is short
-  kNotDefinite = -4, // the matrix is not positive definite
-  kStopped = -13     // the progress callback asked to stop
+  kNoMemory = -2,     // memory is short
+  kNotDefinite = -4,  // the matrix is not positive definite
+  kStopped = -13      // the progress callback asked to stop
 };
 
 // Elements of the caller's settings.
 enum Setting {
-  kInPlace = 5,    // the solution replaces the right-hand sides
-  kOperation = 11, // 1 solves with A^H, 2 with A^T
-  kReplaced = 13,  // out: pivots that were too small
-  kPivoting = 20,  // 0 and 2: pivots of one row; else Bunch-Kaufman
-  kPositive = 21,  // out: eigenvalues of a symmetric or Hermitian matrix
+  kInPlace = 5,     // the solution replaces the right-hand sides
+  kOperation = 11,  // 1 solves with A^H, 2 with A^T
+  kReplaced = 13,   // out: pivots that were too small
+  kPivoting = 20,   // 0 and 2: pivots of one row; else Bunch-Kaufman
+  kPositive = 21,   // out: eigenvalues of a symmetric or Hermitian matrix
   kNegative = 22,
-  kSingle = 27,   // 1: single precision
-  kPartial = 30,  // 1 to 3: only the last rows of the right-hand sides, the
-                  // solution, or both
-  kSchur = 35,    // 1 and 2: a Schur complement
-  kFromZero = 34, // 1: rows and columns count from 0
+  kSingle = 27,    // 1: single precision
+  kPartial = 30,   // the marked rows alone: 2 of the right-hand sides, 3 of the solution, 1 of both
+  kFromZero = 34,  // 1: rows and columns count from 0
+  kSchur = 35,     // 1 and 2: the Schur complement of the marked rows; 2 factors it, too
   kOutOfCore = 59
 };
 
 template <class I>
-using Context =
-    std::conditional_t<sizeof(I) == 8, zazive_omp_ctx, zazive_omp_ctx_lp64>;
+using Context = std::conditional_t<sizeof(I) == 8, zazive_omp_ctx, zazive_omp_ctx_lp64>;
 
 struct MatrixType {
   int mtype;
@@ -57,49 +54,51 @@ constexpr MatrixType kMatrixTypes[] = {
     {6, true, true, Factorization::kBunchKaufman, false},
     {13, true, false, Factorization::kLu, false},
 };
-inline const MatrixType *find_type(int64_t mtype) {
-  for (const MatrixType &type : kMatrixTypes) {
-    if (type.mtype == mtype)
-      return &type;
+inline const MatrixType* find_type(int64_t mtype) {
+  for (const MatrixType& type : kMatrixTypes) {
+    if (type.mtype == mtype) return &type;
   }
   return nullptr;
 }
 
 // The factor of one matrix. All factors of a solver have the same structure.
-template <class I> struct Factor {
+template <class I>
+struct Factor {
   Buffer<char> l, u;
   Buffer<I> ipiv;
   bool complete = false;
 };
 
-template <class I> struct Solver {
+template <class I>
+struct Solver {
   Context<I> context{};
-  const MatrixType *type = nullptr;
+  const MatrixType* type = nullptr;
   bool single = false;
 
-  Array<I> ia, ja; // the pattern of the matrix, from 0
+  Array<I> ia, ja;  // the pattern of the matrix, from 0
   Structure<I> structure;
   EntryMap<I> entries;
   Array<I> supernode_of;
   Array<Factor<I>> factors;
-  Array<void *> l_values, u_values; // what the context's tables show of them
-  Array<I *> ipiv;
+  Array<void*> l_values, u_values;  // what the context's tables show of them
+  Array<I*> ipiv;
 
   Kind kind(int64_t pivoting) const {
     const bool single_rows = pivoting == 0 || pivoting == 2;
     const bool indefinite = type->factorization == Factorization::kBunchKaufman;
-    return {indefinite && single_rows ? Factorization::kDiagonalPivots
-                                      : type->factorization,
+    return {indefinite && single_rows ? Factorization::kDiagonalPivots : type->factorization,
             type->hermitian};
   }
 };
 
-template <class I> Solver<I> &solver_of(const Context<I> &c) {
-  return *static_cast<Solver<I> *>(c.solver);
+template <class I>
+Solver<I>& solver_of(const Context<I>& c) {
+  return *static_cast<Solver<I>*>(c.solver);
 }
 
 // The current factor.
-template <class T, class I> Supernodes<T, I> supernodes(const Context<I> &c) {
+template <class T, class I>
+Supernodes<T, I> supernodes(const Context<I>& c) {
   Supernodes<T, I> f;
   f.n = c.n;
   f.nsuper = c.nsuper;
@@ -107,11 +106,11 @@ template <class T, class I> Supernodes<T, I> supernodes(const Context<I> &c) {
   f.xlindx = c.row_index_start;
   f.lindx = c.row_index;
   f.xlnz = c.l_ptr;
-  f.lnz = static_cast<T *>(c.l_values_table[c.matrix_index]);
+  f.lnz = static_cast<T*>(c.l_values_table[c.matrix_index]);
   f.xunz = c.u_ptr;
-  f.unz = static_cast<T *>(c.u_values_table[c.matrix_index]);
+  f.unz = static_cast<T*>(c.u_values_table[c.matrix_index]);
   f.ipiv = c.ipiv_table[c.matrix_index];
   return f;
 }
 
-} // namespace dod::roz
+}  // namespace dod::roz

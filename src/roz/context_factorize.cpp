@@ -1,5 +1,4 @@
-// The numerical factorization on a solver's context, and the Schur complement
-// of the last rows.
+// The numerical factorization on a solver's context, and the Schur complement of the last rows.
 #include <algorithm>
 #include <cstdio>
 
@@ -10,73 +9,68 @@
 namespace dod::roz {
 namespace {
 
-template <class T, class I> Real<T> largest_value(const Context<I> &c) {
+template <class T, class I>
+Real<T> largest_value(const Context<I>& c) {
   const int64_t parts = int64_t(c.a_row_ptr[c.n]) * kParts<T>;
-  const Real<T> *const values = static_cast<const Real<T> *>(c.a_values);
+  const Real<T>* const values = static_cast<const Real<T>*>(c.a_values);
   Real<T> largest = 0;
-  for (int64_t k = 0; k < parts; ++k)
-    largest = std::max(largest, std::abs(values[k]));
+  for (int64_t k = 0; k < parts; ++k) largest = std::max(largest, std::abs(values[k]));
   return largest;
 }
 
-template <class I> bool wants_schur(const Context<I> &c) {
+template <class I>
+bool wants_schur(const Context<I>& c) {
   return (c.vazav[kSchur] == 1 || c.vazav[kSchur] == 2) && c.n_trailing > 0;
 }
 
-// Gives the Schur complement to the caller: the whole of it in x or, of a
-// symmetric one, the lower triangle's entries by rows.
+// Gives the Schur complement to the caller: the whole of it in x or, of a symmetric one, the lower
+// triangle's entries by rows.
 template <class T, class I>
-void give_schur(const Context<I> &c, const FactorizationTask<T, I> &task) {
+void give_schur(const Context<I>& c, const FactorizationTask<T, I>& task) {
   const int64_t order = c.n_trailing, first = c.n - order;
   if (c.schur_sparse_flag != 1) {
-    if (!c.x)
-      return;
-    T *const x = static_cast<T *>(c.x);
+    if (!c.x) return;
+    T* const x = static_cast<T*>(c.x);
     std::fill_n(x, order * order, T(0));
     for (int64_t s = task.schur; s < c.nsuper; ++s) {
       copy_schur(task.kind, task.factor, s, first, order, x);
     }
     return;
   }
-  const auto each = [&](auto &&entry) {
-    for (int64_t s = task.schur; s < c.nsuper; ++s)
-      each_value(task.kind, task.factor, s, entry);
+  const auto each = [&](auto&& entry) {
+    for (int64_t s = task.schur; s < c.nsuper; ++s) each_value(task.kind, task.factor, s, entry);
   };
-  I *const start = c.schur_row_ptr;
+  I* const start = c.schur_row_ptr;
   std::fill_n(start, order + 1, I(0));
   // While they are filled, the rows begin one place further on.
   each([&](int64_t row, int64_t, T) {
-    if (row + 2 - first <= order)
-      ++start[row + 2 - first];
+    if (row + 2 - first <= order) ++start[row + 2 - first];
   });
-  for (int64_t i = 1; i <= order; ++i)
-    start[i] += start[i - 1];
+  for (int64_t i = 1; i <= order; ++i) start[i] += start[i - 1];
   each([&](int64_t row, int64_t column, T value) {
     const I place = start[row + 1 - first]++;
     c.schur_col_index[place] = I(column - first);
-    static_cast<T *>(c.schur_values)[place] = value;
+    static_cast<T*>(c.schur_values)[place] = value;
   });
 }
 
-template <class T, class I> int32_t run_factorization(Context<I> &c) {
-  const Solver<I> &solver = solver_of<I>(c);
+template <class T, class I>
+int32_t run_factorization(Context<I>& c) {
+  const Solver<I>& solver = solver_of<I>(c);
   FactorizationTask<T, I> task{};
   task.kind = solver.kind(c.vazav[kPivoting]);
   task.factor = supernodes<T, I>(c);
   task.updates = solver.structure.updates();
-  task.entries = solver.entries.entries(static_cast<const T *>(c.a_values));
+  task.entries = solver.entries.entries(static_cast<const T*>(c.a_values));
   task.schedule = solver.structure.schedule();
   task.threads = int(c.nthreads);
   task.prints_progress = c.msglvl != 0 && c.rank == 0;
   // A pivot of the size of rounding errors would make the solution one of them.
-  task.least_pivot =
-      100 * std::numeric_limits<Real<T>>::epsilon() * largest_value<T, I>(c);
-  if (wants_schur<I>(c))
-    task.schur = c.sn_of_col[c.n - c.n_trailing] - 1;
+  task.least_pivot = 100 * std::numeric_limits<Real<T>>::epsilon() * largest_value<T, I>(c);
+  if (wants_schur<I>(c)) task.schur = c.sn_of_col[c.n - c.n_trailing] - 1;
 
   if (c.msglvl == 1) {
-    std::printf("Memory allocated on phase %3d \t%4.4lf MB\n", 22,
-                double(c.bytes_now) * 0x1p-20);
+    std::printf("Memory allocated on phase %3d \t%4.4lf MB\n", 22, double(c.bytes_now) * 0x1p-20);
   }
   FactorizationResult result = roz::factorize(task);
   Pivots pivots = result.pivots;
@@ -96,11 +90,11 @@ template <class T, class I> int32_t run_factorization(Context<I> &c) {
   return indefinite ? int32_t(kNotDefinite) : int32_t(result.error);
 }
 
-} // namespace
-} // namespace dod::roz
+}  // namespace
+}  // namespace dod::roz
 
-#define EXPORT(p, I, Context, kind, T, R)                                      \
-  int32_t dod_roz_##p##roz_fct_omp_driver_##kind(Context *c) {                 \
-    return dod::roz::run_factorization<T, I>(*c);                              \
+#define EXPORT(p, I, Context, kind, T, R)                      \
+  int32_t dod_roz_##p##roz_fct_omp_driver_##kind(Context* c) { \
+    return dod::roz::run_factorization<T, I>(*c);              \
   }
 DOD_ROZ_FOR_EACH(EXPORT)

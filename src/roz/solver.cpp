@@ -1,5 +1,5 @@
-// The road from a caller's matrix to the solution: dod_roz_zazive runs the
-// steps on the context that its handle keeps.
+// The road from a caller's matrix to the solution: dod_roz_zazive runs the steps on the context
+// that its handle keeps.
 #include <dod/roz.h>
 
 #include <algorithm>
@@ -12,18 +12,18 @@
 namespace dod::roz {
 namespace {
 
-template <class I> struct Call {
+template <class I>
+struct Call {
   I maxfct, mnum, mtype, phase, n;
-  const void *a;
-  const I *ia, *ja;
+  const void* a;
+  const I *ia, *ja, *perm;
   I nrhs;
-  I *vazav;
+  I* vazav;
   I msglvl;
   void *b, *x;
 };
 
-// What a phase runs: 1 the analysis, 2 the factorization, 3 the solve or one
-// part of it.
+// What a phase runs: 1 the analysis, 2 the factorization, 3 the solve or one part of it.
 struct Phases {
   int phase, first, last, part;
 };
@@ -32,34 +32,35 @@ constexpr Phases kPhases[] = {{11, 1, 1, 0},  {12, 1, 2, 0},  {13, 1, 3, 0},
                               {331, 3, 3, 1}, {332, 3, 3, 2}, {333, 3, 3, 3}};
 
 // The steps for one type of elements.
-template <class I> struct Steps {
-  int64_t size; // of an element
-  int32_t (*factorize)(Context<I> *);
-  int32_t (*to_factor_order)(Context<I> *);
-  int32_t (*solve)(Context<I> *);
-  int32_t (*from_factor_order)(Context<I> *);
+template <class I>
+struct Steps {
+  int64_t size;  // of an element
+  int32_t (*factorize)(Context<I>*);
+  int32_t (*to_factor_order)(Context<I>*);
+  int32_t (*solve)(Context<I>*);
+  int32_t (*from_factor_order)(Context<I>*);
 };
-template <class T, class I> constexpr Steps<I> kSteps{};
-#define STEPS(p, I, Context, kind, T, R)                                       \
-  template <>                                                                  \
-  constexpr Steps<I> kSteps<T, I> = {sizeof(T),                                \
-                                     dod_roz_##p##roz_fct_omp_driver_##kind,   \
-                                     dod_roz_##p##roz_fwd_perm_sol_##kind,     \
-                                     dod_roz_##p##roz_slv_omp_driver_##kind,   \
-                                     dod_roz_##p##roz_bwd_perm_sol_##kind};
+template <class T, class I>
+constexpr Steps<I> kSteps{};
+#define STEPS(p, I, Context, kind, T, R)                                                       \
+  template <>                                                                                  \
+  constexpr Steps<I> kSteps<T, I> = {                                                          \
+      sizeof(T), dod_roz_##p##roz_fct_omp_driver_##kind, dod_roz_##p##roz_fwd_perm_sol_##kind, \
+      dod_roz_##p##roz_slv_omp_driver_##kind, dod_roz_##p##roz_bwd_perm_sol_##kind};
 DOD_ROZ_FOR_EACH(STEPS)
 
-template <class I> const Steps<I> &steps_of(const Solver<I> &solver) {
+template <class I>
+const Steps<I>& steps_of(const Solver<I>& solver) {
   if (solver.type->complex) {
-    return solver.single ? kSteps<std::complex<float>, I>
-                         : kSteps<std::complex<double>, I>;
+    return solver.single ? kSteps<std::complex<float>, I> : kSteps<std::complex<double>, I>;
   }
   return solver.single ? kSteps<float, I> : kSteps<double, I>;
 }
 
-// Copies the pattern, counting from 0. False if a row isn't sorted, or if a row
-// or column of the whole matrix has no entry.
-template <class I> bool take_pattern(const Pattern<I> &a, Solver<I> &solver) {
+// Copies the pattern, counting from 0. False if a row isn't sorted, or if a row or column of the
+// whole matrix has no entry.
+template <class I>
+bool take_pattern(const Pattern<I>& a, Solver<I>& solver) {
   solver.ia.resize(a.n + 1);
   solver.ja.resize(a.end(a.n - 1));
   Array<char> has_row(a.n, 0), has_column(a.n, 0);
@@ -67,25 +68,60 @@ template <class I> bool take_pattern(const Pattern<I> &a, Solver<I> &solver) {
   for (int64_t row = 0; row < a.n; ++row) {
     for (int64_t k = a.begin(row); k < a.end(row); ++k) {
       const int64_t column = a.column(k);
-      if (k > a.begin(row) && column <= solver.ja[k - 1])
-        return false;
+      if (k > a.begin(row) && column <= solver.ja[k - 1]) return false;
       solver.ja[k] = I(column);
       has_row[row] = has_column[column] = 1;
-      if (a.triangle)
-        has_row[column] = has_column[row] = 1;
+      if (a.triangle) has_row[column] = has_column[row] = 1;
     }
     solver.ia[row + 1] = I(a.end(row));
   }
-  const auto all = [](const Array<char> &some) {
+  const auto all = [](const Array<char>& some) {
     return std::count(some.begin(), some.end(), 0) == 0;
   };
   return all(has_row) && all(has_column);
 }
 
+template <class I>
+bool wants_schur(const I* vazav) {
+  return vazav[kSchur] == 1 || vazav[kSchur] == 2;
+}
+
+// Moves the rows that the caller marked with 1 to the end of the order, as they come in the matrix,
+// and joins them to a path, which keeps them together. Returns how many there are.
+template <class I>
+int64_t move_marked_rows(const I* marks, Array<I>& perm, Graph<I>& graph) {
+  const int64_t n = graph.size(), count = std::count(marks, marks + n, I(1));
+  int64_t place = 0;
+  for (const I row : perm) {
+    if (marks[row] != 1) perm[place++] = row;
+  }
+  for (int64_t i = 0; i < n; ++i) {
+    if (marks[i] == 1) perm[place++] = I(i);
+  }
+  Array<I> before(n, I(-1)), after(n, I(-1));
+  for (int64_t k = n - count; k + 1 < n; ++k) {
+    after[perm[k]] = perm[k + 1];
+    before[perm[k + 1]] = perm[k];
+  }
+  Graph<I> joined{Array<int64_t>(n + 1, 0), {}};
+  joined.neighbour.reserve(graph.neighbour.size() + 2 * count);
+  for (int64_t i = 0; i < n; ++i) {
+    joined.neighbour.insert(joined.neighbour.end(), graph.neighbour.begin() + graph.start[i],
+                            graph.neighbour.begin() + graph.start[i + 1]);
+    for (const I j : {before[i], after[i]}) {
+      if (j >= 0) joined.neighbour.push_back(j);
+    }
+    joined.start[i + 1] = int64_t(joined.neighbour.size());
+  }
+  graph = std::move(joined);
+  return count;
+}
+
 // Shows the context what the analysis has found.
-template <class I> void fill_context(Solver<I> &solver) {
-  Structure<I> &f = solver.structure;
-  Context<I> &c = solver.context;
+template <class I>
+void fill_context(Solver<I>& solver) {
+  Structure<I>& f = solver.structure;
+  Context<I>& c = solver.context;
   solver.supernode_of.resize(f.n);
   for (int64_t s = 0; s < f.nsuper; ++s) {
     std::fill(solver.supernode_of.begin() + f.xsuper[s] - 1,
@@ -115,25 +151,27 @@ template <class I> void fill_context(Solver<I> &solver) {
 }
 
 template <class I>
-int32_t analyse(const Call<I> &call, std::unique_ptr<Solver<I>> &result) {
+int32_t analyse(const Call<I>& call, std::unique_ptr<Solver<I>>& result) {
   auto solver = std::make_unique<Solver<I>>();
   solver->type = find_type(call.mtype);
   solver->single = call.vazav[kSingle] == 1;
-  if (!solver->type || call.n < 1 || call.maxfct < 1 || !call.ia || !call.ja)
-    return kBadInput;
-  const Pattern<I> given{call.n, call.ia, call.ja,
-                         call.vazav[kFromZero] == 1 ? 0 : 1,
+  if (!solver->type || call.n < 1 || call.maxfct < 1 || !call.ia || !call.ja) return kBadInput;
+  const Pattern<I> given{call.n, call.ia, call.ja, call.vazav[kFromZero] == 1 ? 0 : 1,
                          solver->type->triangle};
-  if (!given.sound() || !take_pattern(given, *solver))
-    return kBadInput;
+  if (!given.sound() || !take_pattern(given, *solver)) return kBadInput;
 
-  const Pattern<I> pattern{call.n, solver->ia.data(), solver->ja.data(), 0,
-                           given.triangle};
-  const Graph<I> graph = graph_of(pattern);
+  const Pattern<I> pattern{call.n, solver->ia.data(), solver->ja.data(), 0, given.triangle};
+  Graph<I> graph = graph_of(pattern);
   Array<I> perm;
-  if (!dissect(graph, perm))
-    return kBadInput;
-  solver->structure = find_structure(graph, std::move(perm));
+  if (!dissect(graph, perm)) return kBadInput;
+  const I partial = call.vazav[kPartial];
+  int64_t trailing = 0;
+  if (wants_schur(call.vazav) || (partial >= 1 && partial <= 3)) {
+    if (!call.perm) return kBadInput;
+    trailing = move_marked_rows(call.perm, perm, graph);
+  }
+  solver->context.n_trailing = I(trailing);
+  solver->structure = find_structure(graph, std::move(perm), trailing);
   solver->entries = map_entries(pattern, solver->structure);
   solver->factors.resize(call.maxfct);
   solver->l_values.assign(call.maxfct, nullptr);
@@ -145,64 +183,57 @@ int32_t analyse(const Call<I> &call, std::unique_ptr<Solver<I>> &result) {
 }
 
 // Memory for the current factor, which later factorizations use again.
-template <class I> bool provide_factor(Solver<I> &solver, int64_t size) {
-  Context<I> &c = solver.context;
-  Factor<I> &factor = solver.factors[c.matrix_index];
-  const auto provide = [&](auto &buffer, int64_t count) {
+template <class I>
+bool provide_factor(Solver<I>& solver, int64_t size) {
+  Context<I>& c = solver.context;
+  Factor<I>& factor = solver.factors[c.matrix_index];
+  const auto provide = [&](auto& buffer, int64_t count) {
     using Value = std::remove_reference_t<decltype(buffer[0])>;
-    if (buffer)
-      return true;
+    if (buffer) return true;
     buffer = allocate<Value>(count);
-    if (buffer)
-      c.bytes_now += count * int64_t(sizeof(Value));
+    if (buffer) c.bytes_now += count * int64_t(sizeof(Value));
     c.bytes_peak = std::max(c.bytes_peak, c.bytes_now);
     return bool(buffer);
   };
-  const bool provided =
-      provide(factor.l, solver.structure.l_values() * size) &&
-      (!c.store_u || provide(factor.u, solver.structure.u_values() * size)) &&
-      provide(factor.ipiv, c.n);
+  const bool provided = provide(factor.l, solver.structure.l_values() * size) &&
+                        (!c.store_u || provide(factor.u, solver.structure.u_values() * size)) &&
+                        provide(factor.ipiv, c.n);
   solver.l_values[c.matrix_index] = factor.l.get();
   solver.u_values[c.matrix_index] = factor.u.get();
   solver.ipiv[c.matrix_index] = factor.ipiv.get();
   return provided;
 }
 
-template <class I> int32_t factorize(const Call<I> &call, Solver<I> &solver) {
-  const Steps<I> &steps = steps_of(solver);
-  Context<I> &c = solver.context;
-  c.a_values = const_cast<void *>(call.a);
+template <class I>
+int32_t factorize(const Call<I>& call, Solver<I>& solver) {
+  const Steps<I>& steps = steps_of(solver);
+  Context<I>& c = solver.context;
+  c.a_values = const_cast<void*>(call.a);
   c.x = call.x;
   c.vazav = call.vazav;
   c.msglvl = call.msglvl;
   c.phase = 22;
   c.matrix_index = call.mnum - 1;
-  c.nthreads = threads_for(
-      {.multiplications = solver.structure.multiplications}, DOD_DOMAIN_ZAZIVE);
-  Factor<I> &factor = solver.factors[c.matrix_index];
+  c.nthreads =
+      threads_for({.multiplications = solver.structure.multiplications}, DOD_DOMAIN_ZAZIVE);
+  Factor<I>& factor = solver.factors[c.matrix_index];
   factor.complete = false;
-  if (!call.a)
-    return kBadInput;
-  if (!provide_factor(solver, steps.size))
-    return kNoMemory;
+  if (!call.a) return kBadInput;
+  if (!provide_factor(solver, steps.size)) return kNoMemory;
   const int32_t error = steps.factorize(&c);
   factor.complete = error == kDone;
   return error;
 }
 
 template <class I>
-int32_t solve(const Call<I> &call, int part, const Solver<I> &solver) {
-  if (!solver.factors[call.mnum - 1].complete || call.nrhs < 0)
-    return kBadInput;
-  if (call.nrhs == 0)
-    return kDone;
-  if (!call.b || (!call.x && !call.vazav[kInPlace]))
-    return kBadInput;
-  const Steps<I> &steps = steps_of(solver);
+int32_t solve(const Call<I>& call, int part, const Solver<I>& solver) {
+  if (!solver.factors[call.mnum - 1].complete || call.nrhs < 0) return kBadInput;
+  if (call.nrhs == 0) return kDone;
+  if (!call.b || (!call.x && !call.vazav[kInPlace])) return kBadInput;
+  const Steps<I>& steps = steps_of(solver);
   const int64_t values = call.n * int64_t(call.nrhs);
   const Buffer<char> rhs = allocate<char>(values * steps.size);
-  if (!rhs)
-    return kNoMemory;
+  if (!rhs) return kNoMemory;
   // Each call has a context of its own, so that several can share a factor.
   Context<I> c = solver.context;
   c.vazav = call.vazav;
@@ -215,18 +246,18 @@ int32_t solve(const Call<I> &call, int part, const Solver<I> &solver) {
   c.x = call.x;
   c.rhs = rhs.get();
   const double factor = double(solver.structure.l_values());
-  c.nthreads = threads_for({.multiplications = 2 * factor * double(call.nrhs),
-                            .bytes = 2 * factor * double(steps.size)},
-                           DOD_DOMAIN_ZAZIVE);
+  c.nthreads = threads_for(
+      {.multiplications = 2 * factor * double(call.nrhs), .bytes = 2 * factor * double(steps.size)},
+      DOD_DOMAIN_ZAZIVE);
   steps.to_factor_order(&c);
   const int32_t error = steps.solve(&c);
-  if (error == kDone)
-    steps.from_factor_order(&c);
+  if (error == kDone) steps.from_factor_order(&c);
   return error;
 }
 
-template <class I> int32_t run(void **handle, const Call<I> &call) {
-  auto *&solver = reinterpret_cast<Solver<I> *&>(handle[0]);
+template <class I>
+int32_t run(void** handle, const Call<I>& call) {
+  auto*& solver = reinterpret_cast<Solver<I>*&>(handle[0]);
   const auto keep = [&](std::unique_ptr<Solver<I>> other) {
     delete solver;
     solver = other.release();
@@ -236,46 +267,38 @@ template <class I> int32_t run(void **handle, const Call<I> &call) {
     keep(nullptr);
     return kDone;
   }
-  const Phases *const phases =
-      std::find_if(std::begin(kPhases), std::end(kPhases),
-                   [&](Phases p) { return p.phase == call.phase; });
-  if (phases == std::end(kPhases) || call.vazav[kOutOfCore] != 0)
-    return kBadInput;
+  const Phases* const phases = std::find_if(std::begin(kPhases), std::end(kPhases),
+                                            [&](Phases p) { return p.phase == call.phase; });
+  if (phases == std::end(kPhases) || call.vazav[kOutOfCore] != 0) return kBadInput;
   if (phases->first == 1) {
     keep(nullptr);
     std::unique_ptr<Solver<I>> analysed;
-    if (const int32_t error = analyse(call, analysed))
-      return error;
+    if (const int32_t error = analyse(call, analysed)) return error;
     keep(std::move(analysed));
   }
-  if (!solver || call.mtype != solver->type->mtype ||
-      call.n != solver->context.n || call.mnum < 1 ||
-      call.mnum > int64_t(solver->factors.size())) {
+  if (!solver || call.mtype != solver->type->mtype || call.n != solver->context.n ||
+      call.mnum < 1 || call.mnum > int64_t(solver->factors.size())) {
     return kBadInput;
   }
   if (phases->first <= 2 && phases->last >= 2) {
-    if (const int32_t error = factorize(call, *solver))
-      return error;
+    if (const int32_t error = factorize(call, *solver)) return error;
   }
-  return phases->last == 3 ? solve(call, phases->part, *solver)
-                           : int32_t(kDone);
+  return phases->last == 3 ? solve(call, phases->part, *solver) : int32_t(kDone);
 }
 
-} // namespace
-} // namespace dod::roz
+}  // namespace
+}  // namespace dod::roz
 
-#define EXPORT(p, I)                                                           \
-  void dod_roz_##p##zazive(void **handle, const I *maxfct, const I *mnum,      \
-                           const I *mtype, const I *phase, const I *n,         \
-                           const void *a, const I *ia, const I *ja, I *,       \
-                           const I *nrhs, I *vazav, const I *msglvl, void *b,  \
-                           void *x, I *error) {                                \
-    try {                                                                      \
-      *error =                                                                 \
-          dod::roz::run<I>(handle, {*maxfct, *mnum, *mtype, *phase, *n, a, ia, \
-                                    ja, *nrhs, vazav, *msglvl, b, x});         \
-    } catch (const std::bad_alloc &) {                                         \
-      *error = dod::roz::kNoMemory;                                            \
-    }                                                                          \
+#define EXPORT(p, I)                                                                            \
+  void dod_roz_##p##zazive(void** handle, const I* maxfct, const I* mnum, const I* mtype,       \
+                           const I* phase, const I* n, const void* a, const I* ia, const I* ja, \
+                           I* perm, const I* nrhs, I* vazav, const I* msglvl, void* b, void* x, \
+                           I* error) {                                                          \
+    try {                                                                                       \
+      *error = dod::roz::run<I>(handle, {*maxfct, *mnum, *mtype, *phase, *n, a, ia, ja, perm,   \
+                                         *nrhs, vazav, *msglvl, b, x});                         \
+    } catch (const std::bad_alloc&) {                                                           \
+      *error = dod::roz::kNoMemory;                                                             \
+    }                                                                                           \
   }
 DOD_ROZ_FOR_EACH_WIDTH(EXPORT)

@@ -74,4 +74,73 @@ SparseMatrix<T, I> laplacian(int64_t nodes, int dimensions) {
   return m;
 }
 
+// A random matrix with about five entries beside each diagonal one, which exceeds their sum. Every
+// `negative`-th diagonal value is negative, as are so many eigenvalues of a Hermitian matrix.
+template <class T, class I = int64_t>
+SparseMatrix<T, I> dominant(int64_t n, decltype(SparseMatrix<T, I>::shape) shape,
+                            int64_t negative = 0) {
+  SparseMatrix<T, I> m;
+  m.n = n;
+  m.shape = shape;
+  const bool whole = shape == SparseMatrix<T, I>::kWhole;
+  std::mt19937_64 random(n);
+  std::vector<double> sum(n);
+  std::vector<int64_t> diagonal;
+  for (int64_t i = 0; i < n; ++i) {
+    m.ia.push_back(I(m.a.size()) + 1);
+    std::vector<int64_t> columns{i};
+    for (int k = 0; k < (whole ? 5 : 3); ++k) {
+      // Mostly near, so that the factor is not full.
+      const int64_t reach = k == 0 ? n : 9, j = i + int64_t(random() % (2 * reach + 1)) - reach;
+      if (j >= (whole ? 0 : i) && j < n) columns.push_back(j);
+    }
+    std::sort(columns.begin(), columns.end());
+    columns.erase(std::unique(columns.begin(), columns.end()), columns.end());
+    for (const int64_t j : columns) {
+      if (j == i) diagonal.push_back(int64_t(m.a.size()));
+      m.ja.push_back(I(j + 1));
+      m.a.push_back(random_value<T>(random));
+      sum[i] += std::abs(m.a.back());
+      sum[j] += std::abs(m.a.back());
+    }
+  }
+  m.ia.push_back(I(m.a.size()) + 1);
+  for (int64_t i = 0; i < n; ++i) {
+    const double sign = negative > 0 && i % negative == 0 ? -1 : 1;
+    T& value = m.a[diagonal[i]];
+    value = T(Real<T>(sign * (1 + sum[i])));
+    if constexpr (is_complex<T>) {
+      if (shape != SparseMatrix<T, I>::kHermitian) value *= T(Real<T>(0.6), Real<T>(0.8));
+    }
+  }
+  return m;
+}
+
+// A^H for 1, A^T for 2, A for 0.
+template <class T, class I>
+SparseMatrix<T, I> operated(const SparseMatrix<T, I>& m, int operation) {
+  SparseMatrix<T, I> result = m;
+  if (operation == 0) return m;
+  if (m.shape != SparseMatrix<T, I>::kWhole) {
+    const bool same = (m.shape == SparseMatrix<T, I>::kHermitian) == (operation == 1);
+    for (T& value : result.a) value = conj_if(!same, value);
+    return result;
+  }
+  std::vector<std::vector<std::pair<I, T>>> rows(m.n);
+  for (int64_t i = 0; i < m.n; ++i) {
+    for (int64_t k = m.ia[i] - 1; k < m.ia[i + 1] - 1; ++k) {
+      rows[m.ja[k] - 1].push_back({I(i + 1), conj_if(operation == 1, m.a[k])});
+    }
+  }
+  int64_t k = 0;
+  for (int64_t i = 0; i < m.n; ++i) {
+    result.ia[i] = I(k + 1);
+    for (const auto& [column, value] : rows[i]) {
+      result.ja[k] = column;
+      result.a[k++] = value;
+    }
+  }
+  return result;
+}
+
 }  // namespace test
