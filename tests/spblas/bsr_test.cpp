@@ -1,0 +1,217 @@
+// Products and solves with matrices of blocks, in both orders of their elements, against a plain
+// loop over triplets.
+#include <dod/serv.h>
+#include <dod/spblas.h>
+#include <gtest/gtest.h>
+
+#include "tests/kit/memory.hpp"
+#include "tests/spblas/blocks.hpp"
+
+namespace {
+
+using namespace test;
+
+template <class T, class I>
+struct Routines;
+#define ROUTINES(w, I, p, T)                                                         \
+  template <>                                                                        \
+  struct Routines<T, I> {                                                            \
+    static constexpr auto bsrmv = dod_spblas_##w##dod_##p##bsrmv;                    \
+    static constexpr auto bsrmm = dod_spblas_##w##dod_##p##bsrmm;                    \
+    static constexpr auto bsrsv = dod_spblas_##w##dod_##p##bsrsv;                    \
+    static constexpr auto bsrsm = dod_spblas_##w##dod_##p##bsrsm;                    \
+    /* Counted from 0 and from 1. */                                                 \
+    static constexpr decltype(&dod_spblas_##w##dod_##p##bsrgemv) gemv[] = {          \
+        dod_spblas_##w##dod_cspblas_##p##bsrgemv, dod_spblas_##w##dod_##p##bsrgemv}; \
+    static constexpr decltype(&dod_spblas_##w##dod_##p##bsrsymv) symv[] = {          \
+        dod_spblas_##w##dod_cspblas_##p##bsrsymv, dod_spblas_##w##dod_##p##bsrsymv}; \
+    static constexpr decltype(&dod_spblas_##w##dod_##p##bsrtrsv) trsv[] = {          \
+        dod_spblas_##w##dod_cspblas_##p##bsrtrsv, dod_spblas_##w##dod_##p##bsrtrsv}; \
+  };
+DOD_FOR_EACH_TYPE_AND_WIDTH(ROUTINES)
+
+// op(A): D means whole blocks, whatever the operation, and the other types that are no mirrors do
+// not conjugate.
+template <class T>
+Triplets<Wide<T>> block_operand(const Triplets<T>& stored, int64_t size, Letters letters) {
+  const char type = letters.matdescra[0];
+  if (type == 'D') {
+    const bool unit = letters.matdescra[2] == 'U';
+    auto op = operand(diagonal_blocks(stored, size), Letters{'N', unit ? "DLU" : "GLN"});
+    if (letters.transa != 'N') std::swap(op.rows, op.columns);
+    return op;
+  }
+  if (letters.transa == 'C' && (type == 'T' || type == 'A')) letters.transa = 'T';
+  return operand(stored, letters);
+}
+
+template <class K>
+class BsrTest : public testing::Test {
+ protected:
+  void SetUp() override { dod_serv_set_dynamic(0); }
+};
+TYPED_TEST_SUITE(BsrTest, Kinds);
+
+struct Sizes {
+  int64_t block;
+  int columns;
+};
+constexpr Sizes kSizes[] = {{1, 3}, {2, 7}, {3, 1}, {3, 37}, {4, 1}, {7, 1}, {7, 6}};
+
+TYPED_TEST(BsrTest, MultipliesForAllLetters) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const T alpha = random_vector<T>(1, 5)[0], beta = random_vector<T>(1, 6)[0], untouched = 77;
+  const auto square = random_triplets<T>(84, 84), wide = random_triplets<T>(84, 168, 2),
+             tall = random_triplets<T>(168, 84, 3);
+  for (const auto& [size, columns] : kSizes) {
+    for (const Letters& letters : all_letters()) {
+      const bool is_square = std::string("SHA").find(letters.matdescra[0]) != std::string::npos;
+      const auto& stored = is_square ? square : letters.matdescra[1] == 'L' ? wide : tall;
+      const bool by_rows = letters.base() == 0;
+      const Blocks<T, I> a(stored, size, letters.base(), by_rows, columns % 2);
+      const I m = a.rows, k = a.columns, lb = size, n = columns;
+      const auto op = block_operand(stored, size, letters);
+      const auto b = random_vector<T>(op.columns * n, 3), c = random_vector<T>(op.rows * n, 4);
+      const auto expected = plain_product(op, n, alpha, b, beta, c);
+      const I ldb = (by_rows ? int64_t{n} : op.columns) + 2,
+              ldc = (by_rows ? int64_t{n} : op.rows) + 3;
+      for (int threads : {1, 4}) {
+        dod_serv_set_num_threads(threads);
+        auto result = laid_out(c, op.rows, n, by_rows, ldc, untouched);
+        Routines<T, I>::bsrmm(&letters.transa, &m, &n, &k, &lb, &alpha, letters.matdescra.data(),
+                              a.val.data(), a.indx.data(), a.pntrb.data(), a.ends(),
+                              laid_out(b, op.columns, n, by_rows, ldb, untouched).data(), &ldb,
+                              &beta, result.data(), &ldc);
+        ASSERT_LE(max_difference(result, laid_out(expected, op.rows, n, by_rows, ldc, untouched)),
+                  tolerance<T>(168))
+            << letters.transa << letters.matdescra << " blocks of " << size << " n " << n
+            << " threads " << threads;
+        if (n > 1) continue;
+        auto y = c;
+        Routines<T, I>::bsrmv(&letters.transa, &m, &k, &lb, &alpha, letters.matdescra.data(),
+                              a.val.data(), a.indx.data(), a.pntrb.data(), a.ends(), b.data(),
+                              &beta, y.data());
+        ASSERT_LE(max_difference(y, expected), tolerance<T>(168))
+            << letters.transa << letters.matdescra << " blocks of " << size;
+      }
+    }
+  }
+}
+
+TYPED_TEST(BsrTest, SolvesForAllLetters) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const int64_t order = 84;
+  const T alpha = random_vector<T>(1, 5)[0], untouched = 77;
+  const auto stored = solvable_triplets<T>(order);
+  for (const auto& [size, columns] : kSizes) {
+    for (const Letters& letters : all_letters()) {
+      if (letters.matdescra[0] != 'T' && letters.matdescra[0] != 'D') continue;
+      const bool by_rows = letters.base() == 0;
+      const Blocks<T, I> a(stored, size, letters.base(), by_rows, columns % 2);
+      const I m = a.rows, lb = size, n = columns;
+      const auto x = random_vector<T>(order * n, 3);
+      const auto b = plain_product(block_operand(stored, size, letters), n, T(1), x, T(), x);
+      auto expected = x;
+      for (T& element : expected) element *= alpha;
+      const I ld = (by_rows ? int64_t{n} : order) + 2;
+      for (int threads : {1, 4}) {
+        dod_serv_set_num_threads(threads);
+        auto c = laid_out(b, order, n, by_rows, ld, untouched);
+        Routines<T, I>::bsrsm(&letters.transa, &m, &n, &lb, &alpha, letters.matdescra.data(),
+                              a.val.data(), a.indx.data(), a.pntrb.data(), a.ends(), c.data(), &ld,
+                              c.data(), &ld);
+        ASSERT_LE(max_difference(c, laid_out(expected, order, n, by_rows, ld, untouched)),
+                  8 * tolerance<T>(order))
+            << letters.transa << letters.matdescra << " blocks of " << size << " n " << n
+            << " threads " << threads;
+      }
+      if (n > 1) continue;
+      std::vector<T> y(order, T(NAN));
+      Routines<T, I>::bsrsv(&letters.transa, &m, &lb, &alpha, letters.matdescra.data(),
+                            a.val.data(), a.indx.data(), a.pntrb.data(), a.ends(), b.data(),
+                            y.data());
+      ASSERT_LE(max_difference(y, expected), 8 * tolerance<T>(order))
+          << letters.transa << letters.matdescra << " blocks of " << size;
+    }
+  }
+}
+
+TYPED_TEST(BsrTest, TakesSquareMatricesWithoutDescriptor) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const I lb = 3, m = 30;
+  const auto stored = solvable_triplets<T>(lb * m);
+  const auto x = random_vector<T>(lb * m);
+  for (int base : {0, 1}) {
+    const Blocks<T, I> a(stored, lb, base, base == 0);
+    const T* const val = a.val.data();
+    const I *const ia = a.pntrb.data(), *const ja = a.indx.data();
+    const auto product = [&](const Letters& meaning) {
+      return plain_product(operand(stored, meaning), 1, T(1), x, T(), x);
+    };
+    std::vector<T> y(lb * m, T(NAN));
+    for (const char* letters : {"NN", "TT", "CT", "xT"}) {
+      Routines<T, I>::gemv[base](&letters[0], &m, &lb, val, ia, ja, x.data(), y.data());
+      EXPECT_LE(max_difference(y, product({letters[1], "GLN"})), tolerance<T>(lb * m)) << letters;
+    }
+    for (const char* letters : {"LL", "UU", "xL"}) {
+      Routines<T, I>::symv[base](&letters[0], &m, &lb, val, ia, ja, x.data(), y.data());
+      EXPECT_LE(max_difference(y, product({'N', {'S', letters[1], 'N'}})), tolerance<T>(lb * m))
+          << letters;
+    }
+    // Operation, triangle and diagonal as given, and what they mean.
+    for (const char* letters : {"NLNNLN", "CUNTUN", "TxxTUU"}) {
+      Routines<T, I>::trsv[base](&letters[1], &letters[0], &letters[2], &m, &lb, val, ia, ja,
+                                 product({letters[3], {'T', letters[4], letters[5]}}).data(),
+                                 y.data());
+      EXPECT_LE(max_difference(y, x), 8 * tolerance<T>(lb * m)) << letters;
+    }
+  }
+}
+
+// What letters mean that no product knows.
+TEST(Bsr, TakesUnknownLettersForWhatItSays) {
+  using T = std::complex<double>;
+  const int64_t lb = 2, m = 5;
+  const auto stored = random_triplets<T>(lb * m, lb * m);
+  const Blocks<T, int64_t> a(stored, lb, 1, false);
+  const auto x = random_vector<T>(lb * m);
+  const T one = 1, zero = 0;
+  for (const auto& [given, meaning] : {std::pair<Letters, Letters>{{'N', "XUUF"}, {'N', "SLN"}},
+                                       {{'x', "Gxxx"}, {'T', "GLN"}},
+                                       {{'x', "HUNF"}, {'N', "HUN"}},
+                                       {{'n', "txxx"}, {'N', "TLN"}}}) {
+    std::vector<T> y(lb * m, NAN);
+    dod_spblas_dod_zbsrmv(&given.transa, &m, &m, &lb, &one, given.matdescra.data(), a.val.data(),
+                          a.indx.data(), a.pntrb.data(), a.ends(), x.data(), &zero, y.data());
+    EXPECT_LE(max_difference(y, plain_product(operand(stored, meaning), 1, one, x, zero, x)), 1e-13)
+        << given.transa << given.matdescra;
+  }
+}
+
+// Without memory for the factors of a block.
+TEST(Bsr, DoesNotTakeARightHandSideForItsSolution) {
+  const int64_t lb = 40, m = 2;
+  const double one = 1;
+  const auto stored = solvable_triplets<double>(lb * m);
+  const Blocks<double, int64_t> a(stored, lb, 1, false);
+  const auto x = random_vector<double>(lb * m);
+  const auto b = plain_product(block_operand(stored, lb, {'N', "DLN"}), 1, one, x, 0.0, x);
+  dod_serv_set_num_threads(1);
+  for (int allocation = 1; allocation < 20; ++allocation) {
+    std::vector<double> y(lb * m);
+    const FailingAllocation failing(allocation);
+    dod_spblas_dod_dbsrsv("N", &m, &lb, &one, "DLNF", a.val.data(), a.indx.data(), a.pntrb.data(),
+                          a.ends(), b.data(), y.data());
+    if (!failing.failed()) {
+      EXPECT_GT(allocation, 1);
+      EXPECT_LE(max_difference(y, x), 1e-12);
+      return;
+    }
+    for (double element : y) EXPECT_TRUE(std::isnan(element)) << allocation;
+  }
+}
+
+}  // namespace
