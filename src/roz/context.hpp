@@ -67,6 +67,7 @@ struct Factor {
   Buffer<char> l, u;
   Buffer<I> ipiv;
   bool complete = false;
+  int schur = 0;  // the setting with which it was made, if any rows were marked
 };
 
 template <class I>

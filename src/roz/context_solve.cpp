@@ -59,10 +59,27 @@ int32_t from_factor_order(const Context<I>& c) {
 
 template <class T, class I>
 int32_t run_solve(const Context<I>& c) {
-  const Matrix<T> x{static_cast<T*>(c.rhs), c.n, c.nrhs, c.n};
-  const MatrixType& type = *solver_of<I>(c).type;
-  return int32_t(roz::solve<T, I>(
-      {{type.factorization, type.hermitian}, supernodes<T, I>(c), x, int(c.nthreads)}));
+  const Solver<I>& solver = solver_of<I>(c);
+  SolveTask<T, I> task{solver.kind(1),
+                       supernodes<T, I>(c),
+                       {static_cast<T*>(c.rhs), c.n, c.nrhs, c.n},
+                       int(c.nthreads)};
+  if (c.vazav[kOperation] == 1) task.operation = Operation::kConjugated;
+  if (c.vazav[kOperation] == 2) task.operation = Operation::kTransposed;
+  const I part = c.solve_part;
+  if (part != 0 && solver.factors[c.matrix_index].schur) {
+    // The second step is the whole solve with the Schur complement, the others leave it alone.
+    const int64_t first = c.sn_of_col[c.n - c.n_trailing] - 1;
+    const Range before{0, first}, schur{first, c.nsuper - first};
+    task.forward = part == 1 ? before : part == 2 ? schur : kNoSupernodes;
+    task.diagonal = task.forward;
+    task.backward = part == 3 ? before : part == 2 ? schur : kNoSupernodes;
+  } else if (part != 0) {
+    if (part != 1) task.forward = kNoSupernodes;
+    if (part != 2) task.diagonal = kNoSupernodes;
+    if (part != 3) task.backward = kNoSupernodes;
+  }
+  return int32_t(solve(task));
 }
 
 }  // namespace

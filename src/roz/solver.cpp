@@ -158,7 +158,7 @@ int32_t analyse(const Call<I>& call, std::unique_ptr<Solver<I>>& result) {
   if (!solver->type || call.n < 1 || call.maxfct < 1 || !call.ia || !call.ja) return kBadInput;
   const Pattern<I> given{call.n, call.ia, call.ja, call.vazav[kFromZero] == 1 ? 0 : 1,
                          solver->type->triangle};
-  if (!given.sound() || !take_pattern(given, *solver)) return kBadInput;
+  if (!given.triangle || !given.sound() || !take_pattern(given, *solver)) return kBadInput;
 
   const Pattern<I> pattern{call.n, solver->ia.data(), solver->ja.data(), 0, given.triangle};
   Graph<I> graph = graph_of(pattern);
@@ -218,6 +218,7 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver) {
       threads_for({.multiplications = solver.structure.multiplications}, DOD_DOMAIN_ZAZIVE);
   Factor<I>& factor = solver.factors[c.matrix_index];
   factor.complete = false;
+  factor.schur = c.n_trailing > 0 && wants_schur(call.vazav) ? int(call.vazav[kSchur]) : 0;
   if (!call.a) return kBadInput;
   if (!provide_factor(solver, steps.size)) return kNoMemory;
   const int32_t error = steps.factorize(&c);
@@ -227,7 +228,10 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver) {
 
 template <class I>
 int32_t solve(const Call<I>& call, int part, const Solver<I>& solver) {
-  if (!solver.factors[call.mnum - 1].complete || call.nrhs < 0) return kBadInput;
+  const Factor<I>& factor = solver.factors[call.mnum - 1];
+  // A Schur complement that isn't factored is the caller's to solve with, between 331 and 333.
+  const bool possible = factor.schur != 1 || part == 1 || part == 3;
+  if (!factor.complete || !possible || call.nrhs < 0) return kBadInput;
   if (call.nrhs == 0) return kDone;
   if (!call.b || (!call.x && !call.vazav[kInPlace])) return kBadInput;
   const Steps<I>& steps = steps_of(solver);
@@ -245,9 +249,9 @@ int32_t solve(const Call<I>& call, int part, const Solver<I>& solver) {
   c.b = call.b;
   c.x = call.x;
   c.rhs = rhs.get();
-  const double factor = double(solver.structure.l_values());
+  const double size = double(solver.structure.l_values());
   c.nthreads = threads_for(
-      {.multiplications = 2 * factor * double(call.nrhs), .bytes = 2 * factor * double(steps.size)},
+      {.multiplications = 2 * size * double(call.nrhs), .bytes = 2 * size * double(steps.size)},
       DOD_DOMAIN_ZAZIVE);
   steps.to_factor_order(&c);
   const int32_t error = steps.solve(&c);

@@ -1,6 +1,9 @@
 // The road from a matrix to the solution, by phases.
+#include <dod/core/serv.h>
 #include <dod/roz.h>
+#include <omp.h>
 
+#include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
 #include "tests/roz/matrix.hpp"
 
@@ -8,52 +11,356 @@ namespace {
 
 using namespace test;
 
-class SolverTest : public ThreadedTest {};
+void zazive(void** handle, const int64_t* maxfct, const int64_t* mnum, const int64_t* mtype,
+            const int64_t* phase, const int64_t* n, const void* a, const int64_t* ia,
+            const int64_t* ja, int64_t* perm, const int64_t* nrhs, int64_t* vazav,
+            const int64_t* msglvl, void* b, void* x, int64_t* error) {
+  dod_roz_zazive(handle, maxfct, mnum, mtype, phase, n, a, ia, ja, perm, nrhs, vazav, msglvl, b, x,
+                 error);
+}
+void zazive(void** handle, const int32_t* maxfct, const int32_t* mnum, const int32_t* mtype,
+            const int32_t* phase, const int32_t* n, const void* a, const int32_t* ia,
+            const int32_t* ja, int32_t* perm, const int32_t* nrhs, int32_t* vazav,
+            const int32_t* msglvl, void* b, void* x, int32_t* error) {
+  dod_roz_lp64_zazive(handle, maxfct, mnum, mtype, phase, n, a, ia, ja, perm, nrhs, vazav, msglvl,
+                      b, x, error);
+}
 
-template <class T>
-struct Calls {
+template <class T, class I = int64_t>
+struct Solver {
+  using Matrix = SparseMatrix<T, I>;
+
   void* handle[64] = {};
-  int64_t vazav[64] = {};
-  int64_t mtype;
+  I vazav[64] = {};
+  I mtype, maxfct = 1, mnum = 1;
+  std::vector<I> perm;
 
-  explicit Calls(int64_t mtype) : mtype(mtype) {}
+  explicit Solver(int mtype) : mtype(I(mtype)) { vazav[27] = sizeof(Real<T>) == 4; }
+  ~Solver() { call(-1, {}, 0, nullptr, nullptr); }
+  Solver(const Solver&) = delete;
 
-  int64_t phase(int64_t phase, const SparseMatrix<T>& m, int64_t nrhs = 1, T* b = nullptr,
-                T* x = nullptr) {
-    const int64_t one = 1, quiet = 0;
-    int64_t error = -77;
-    dod_roz_zazive(handle, &one, &one, &mtype, &phase, &m.n, m.a.data(), m.ia.data(), m.ja.data(),
-                   nullptr, &nrhs, vazav, &quiet, b, x, &error);
-    return error;
+  int call(int phase, const Matrix& m, int nrhs, T* b, T* x) {
+    const I quiet = 0, n = I(m.n), of_phase = I(phase), sides = I(nrhs);
+    I error = -77;
+    zazive(handle, &maxfct, &mnum, &mtype, &of_phase, &n, m.a.data(), m.ia.data(), m.ja.data(),
+           perm.data(), &sides, vazav, &quiet, b, x, &error);
+    return int(error);
+  }
+  int phase(int phase, const Matrix& m) { return call(phase, m, 1, nullptr, nullptr); }
+  // The solution for some right-hand sides, or nothing after an error.
+  std::vector<T> solve(int phase, const Matrix& m, std::vector<T> b) {
+    std::vector<T> x(b.size(), T(NAN));
+    const int error = call(phase, m, int(int64_t(b.size()) / m.n), b.data(), x.data());
+    EXPECT_EQ(error, 0) << "phase " << phase;
+    return error ? std::vector<T>() : x;
   }
 };
 
-TEST_F(SolverTest, SolvesPositiveDefiniteMatricesByPhases) {
-  for (const auto& m : {laplacian<double>(1, 1), laplacian<double>(7, 1), laplacian<double>(40, 2),
-                        laplacian<double>(17, 3)}) {
-    auto b = random_vector<double>(3 * m.n);
-    std::vector<double> x(3 * m.n, NAN);
-    Calls<double> solver(2);
-    ASSERT_EQ(solver.phase(11, m), 0);
-    ASSERT_EQ(solver.phase(22, m), 0);
-    ASSERT_EQ(solver.phase(33, m, 3, b.data(), x.data()), 0);
-    for (int64_t j = 0; j < 3; ++j) EXPECT_LT(m.residual(&x[j * m.n], &b[j * m.n]), 20) << m.n;
-    EXPECT_EQ(solver.phase(-1, m), 0);
-    EXPECT_EQ(solver.handle[0], nullptr);
+template <class T, class I>
+double worst_residual(const SparseMatrix<T, I>& m, const std::vector<T>& x,
+                      const std::vector<T>& b) {
+  if (x.size() != b.size()) return INFINITY;
+  double worst = 0;
+  for (size_t at = 0; at < b.size(); at += m.n) {
+    const double residual = m.residual(&x[at], &b[at]);
+    if (!(residual <= worst)) worst = residual;
+  }
+  return worst;
+}
+
+class SolverTest : public ThreadedTest {};
+
+// Calls check(mtype, matrix) for matrices of every type, with both widths.
+template <class Check>
+void for_each_type(int64_t n, const Check& check) {
+  const auto with = [&](auto value, auto index) {
+    using T = decltype(value);
+    using M = SparseMatrix<T, decltype(index)>;
+    const auto make = [&](auto shape, int64_t negative) {
+      return dominant<T, decltype(index)>(n, shape, negative);
+    };
+    if constexpr (is_complex<T>) {
+      check(4, make(M::kHermitian, 0));
+      check(-4, make(M::kHermitian, 3));
+      check(6, make(M::kSymmetric, 0));
+      check(13, make(M::kWhole, 0));
+    } else {
+      check(2, make(M::kSymmetric, 0));
+      check(-2, make(M::kSymmetric, 3));
+      check(11, make(M::kWhole, 0));
+    }
+  };
+  const auto with_index = [&](auto index) {
+    with(float(), index);
+    with(double(), index);
+    with(std::complex<float>(), index);
+    with(std::complex<double>(), index);
+  };
+  with_index(int64_t());
+  with_index(int32_t());
+}
+
+TEST_F(SolverTest, SolvesWithEveryTypeOfMatrix) {
+  for_each_type(700, []<class T, class I>(int mtype, const SparseMatrix<T, I>& m) {
+    if (mtype > 10) return;
+    for (const I pivoting : {0, 1}) {
+      for (const int operation : {0, 1, 2}) {
+        SCOPED_TRACE(testing::Message()
+                     << "type " << mtype << ", pivoting " << pivoting << ", operation " << operation
+                     << ", " << sizeof(T) << " bytes, " << sizeof(I) * 8 << " bits");
+        const auto solved = operated(m, operation);
+        Solver<T, I> solver(mtype);
+        solver.vazav[11] = I(operation);
+        solver.vazav[20] = pivoting;
+        const auto b = random_vector<T>(7 * m.n);
+        const auto x = solver.solve(13, m, b);
+        ASSERT_LT(worst_residual(solved, x, b), 50);
+        if (mtype == -2 || mtype == -4) {
+          EXPECT_EQ(solver.vazav[21], m.n - (m.n + 2) / 3);
+          EXPECT_EQ(solver.vazav[22], (m.n + 2) / 3);
+        }
+        EXPECT_EQ(solver.vazav[13], 0);
+
+        // One right-hand side, and the steps of the solve one by one.
+        const std::vector<T> one(b.begin(), b.begin() + m.n);
+        EXPECT_LT(worst_residual(solved, solver.solve(33, m, one), one), 50);
+        auto y = solver.solve(331, m, b);
+        y = solver.solve(332, m, y);
+        y = solver.solve(333, m, y);
+        EXPECT_LT(worst_residual(solved, y, b), 50);
+      }
+    }
+  });
+}
+
+// What is left of a matrix after the elimination of all rows but the marked ones.
+template <class T, class I>
+std::vector<Wide<T>> schur_complement(const SparseMatrix<T, I>& m, const std::vector<I>& marks) {
+  std::vector<int64_t> place(m.n);
+  int64_t next = 0;
+  for (const bool last : {false, true}) {
+    for (int64_t i = 0; i < m.n; ++i) {
+      if ((marks[i] == 1) == last) place[i] = next++;
+    }
+  }
+  const int64_t k = std::count(marks.begin(), marks.end(), 1), first = m.n - k;
+  std::vector<Wide<T>> a(m.n * m.n), s;
+  m.each([&](int64_t i, int64_t j, Wide<T> value) { a[place[i] * m.n + place[j]] = value; });
+  for (int64_t p = 0; p < first; ++p) {
+    for (int64_t i = p + 1; i < m.n; ++i) {
+      const Wide<T> l = a[i * m.n + p] / a[p * m.n + p];
+      for (int64_t j = p; l != Wide<T>() && j < m.n; ++j) a[i * m.n + j] -= l * a[p * m.n + j];
+    }
+  }
+  for (int64_t i = first; i < m.n; ++i) {
+    s.insert(s.end(), &a[i * m.n + first], &a[i * m.n] + m.n);
+  }
+  return s;
+}
+
+TEST_F(SolverTest, GivesSchurComplements) {
+  for_each_type(120, []<class T, class I>(int mtype, const SparseMatrix<T, I>& m) {
+    if (mtype > 10) return;
+    SCOPED_TRACE(testing::Message() << "type " << mtype << ", " << sizeof(T) << " bytes, "
+                                    << sizeof(I) * 8 << " bits");
+    Solver<T, I> solver(mtype);
+    solver.perm.resize(m.n);
+    std::vector<int64_t> marked;
+    for (int64_t i = 4; i < m.n; i += 9) solver.perm[i] = 1, marked.push_back(i);
+    const int64_t order = int64_t(marked.size());
+    const auto expected = schur_complement(m, solver.perm);
+    const auto b = random_vector<T>(m.n), x = Solver<T, I>(mtype).solve(13, m, b);
+    for (const I mode : {1, 2}) {
+      solver.vazav[35] = mode;
+      std::vector<T> schur(order * order, T(NAN));
+      ASSERT_EQ(solver.call(12, m, 1, nullptr, schur.data()), 0);
+      ASSERT_LT(max_difference(schur, expected), 30 * tolerance<T>(m.n));
+
+      auto y = solver.solve(331, m, b);
+      if (mode == 2) {
+        EXPECT_LT(worst_residual(m, solver.solve(33, m, b), b), 50);
+        y = solver.solve(332, m, y);
+      } else {
+        // The caller solves with the Schur complement.
+        EXPECT_EQ(solver.phase(33, m), -1);
+        for (int64_t i = 0; i < order; ++i) {
+          Wide<T> sum = 0;
+          for (int64_t j = 0; j < order; ++j)
+            sum += expected[i * order + j] * Wide<T>(x[marked[j]]);
+          EXPECT_LT(std::abs(sum - Wide<T>(y[marked[i]])), 30 * tolerance<T>(m.n));
+        }
+        for (const int64_t i : marked) y[i] = x[i];
+      }
+      EXPECT_LT(worst_residual(m, solver.solve(333, m, y), b), 50);
+    }
+  });
+}
+
+// A partial solve may leave out rows that are not marked, where the right-hand sides are zero or
+// the solution isn't wanted.
+TEST_F(SolverTest, SolvesForMarkedRows) {
+  const auto m = laplacian<double>(12, 2);
+  Solver<double> solver(2);
+  solver.perm.assign(m.n, 0);
+  std::vector<double> b(m.n), wrong(m.n, 9);
+  for (const int64_t i : {3, 50, 51, 140}) {
+    solver.perm[i] = 1;
+    b[i] = wrong[i] = double(i);
+  }
+  const auto x = Solver<double>(2).solve(13, m, b);
+  for (const int64_t mode : {1, 2, 3}) {
+    solver.vazav[30] = mode;
+    const auto y = solver.solve(13, m, mode == 3 ? b : wrong);
+    for (int64_t i = 0; i < m.n; ++i) {
+      if (mode == 2 || solver.perm[i] == 1) {
+        EXPECT_NEAR(y[i], x[i], 1e-10);
+      } else {
+        EXPECT_TRUE(std::isnan(y[i]));
+      }
+    }
   }
 }
 
-TEST_F(SolverTest, ReportsAMatrixThatIsNotPositiveDefinite) {
-  auto m = laplacian<double>(9, 2);
-  m.a[m.ia[40] - 1] = -1;
-  Calls<double> solver(2);
-  EXPECT_EQ(solver.phase(12, m), -4);
-  m.a[m.ia[40] - 1] = 4;
+// The context can take a symmetric matrix's Schur complement as the entries of its lower triangle.
+TEST_F(SolverTest, GivesSchurComplementsByRows) {
+  const auto m = dominant<double>(90, SparseMatrix<double>::kSymmetric, 2);
+  Solver<double> solver(-2);
+  solver.perm.assign(m.n, 0);
+  for (const int64_t i : {7, 30, 31, 64, 80}) solver.perm[i] = 1;
+  solver.vazav[35] = 1;
+  ASSERT_EQ(solver.phase(11, m), 0);
+  auto& context = *static_cast<zazive_omp_ctx*>(solver.handle[1]);
+  std::vector<int64_t> start(6, -1), column(15, -1);
+  std::vector<double> values(15), dense(25);
+  context.schur_sparse_flag = 1;
+  context.schur_row_ptr = start.data();
+  context.schur_col_index = column.data();
+  context.schur_values = values.data();
+  ASSERT_EQ(solver.phase(22, m), 0);
+  EXPECT_EQ(start[0], 0);
+  for (int64_t i = 0; i < 5; ++i) {
+    for (int64_t k = start[i]; k < start[i + 1]; ++k) {
+      ASSERT_LE(column[k], i);
+      dense[i * 5 + column[k]] = dense[column[k] * 5 + i] = values[k];
+    }
+  }
+  EXPECT_LT(max_difference(dense, schur_complement(m, solver.perm)), 1e-11);
+}
+
+// Everything that a caller can do with threads gives the same bits.
+TEST_F(SolverTest, DoesNotDependOnThreads) {
+  const auto m = laplacian<double>(25, 3);
+  const auto b = random_vector<double>(3 * m.n);
+  Solver<double> solver(2);
+  const auto expected = solver.solve(13, m, b);
+  EXPECT_LT(worst_residual(m, expected, b), 50);
+  for (const int threads : {1, 3, 8}) {
+    dod_serv_set_num_threads(threads);
+    EXPECT_EQ(solver.solve(23, m, b), expected) << threads;  // after an analysis with another count
+    Solver<double> fresh(2);
+    EXPECT_EQ(fresh.phase(11, m), 0);
+    EXPECT_EQ(fresh.phase(22, m), 0);
+    EXPECT_EQ(fresh.solve(33, m, b), expected) << threads;
+  }
+  // Several solves share a factor.
+  std::vector<double> x[2];
+#pragma omp parallel num_threads(2)
+  x[omp_get_thread_num()] = solver.solve(33, m, b);
+  EXPECT_EQ(x[0], expected);
+  EXPECT_EQ(x[1], expected);
+}
+
+TEST_F(SolverTest, TakesRowsFromZeroAndSolvesInPlace) {
+  const auto m = dominant<double>(300, SparseMatrix<double>::kSymmetric);
+  auto from_zero = m;
+  for (int64_t& i : from_zero.ia) --i;
+  for (int64_t& j : from_zero.ja) --j;
+  Solver<double> solver(2);
+  solver.vazav[34] = solver.vazav[5] = 1;
+  const auto b = random_vector<double>(m.n);
+  auto x = b;
+  EXPECT_EQ(solver.call(13, from_zero, 1, x.data(), nullptr), 0);
+  EXPECT_LT(worst_residual(m, x, b), 20);
+}
+
+TEST_F(SolverTest, KeepsSeveralFactors) {
+  const auto first = laplacian<double>(20, 2);
+  auto second = first;
+  for (double& value : second.a) value *= 3;
+  Solver<double> solver(2);
+  solver.maxfct = 2;
+  const auto b = random_vector<double>(first.n);
+  EXPECT_EQ(solver.phase(12, first), 0);
+  solver.mnum = 2;
+  EXPECT_EQ(solver.call(33, second, 1, nullptr, nullptr), -1);  // nothing there yet
+  EXPECT_LT(worst_residual(second, solver.solve(23, second, b), b), 50);
+  solver.mnum = 1;
+  EXPECT_LT(worst_residual(first, solver.solve(33, first, b), b), 50);
+}
+
+// After each of these the handle serves a sound matrix.
+TEST_F(SolverTest, ReportsWhatItCannotSolve) {
+  const auto m = laplacian<double>(9, 2);
+  const auto b = random_vector<double>(m.n);
+  Solver<double> solver(2);
+  const auto works = [&] { return worst_residual(m, solver.solve(13, m, b), b) < 50; };
+  EXPECT_EQ(solver.phase(22, m), -1);  // before the analysis
+
+  auto indefinite = m;
+  indefinite.a[m.ia[40] - 1] = -1;
+  EXPECT_EQ(solver.phase(12, indefinite), -4);
+  EXPECT_EQ(solver.phase(33, m), -1);
+  EXPECT_LT(worst_residual(m, solver.solve(23, m, b), b), 50);
+
+  auto empty_row =
+      SparseMatrix<double>{3, SparseMatrix<double>::kSymmetric, {1, 2, 2, 3}, {1, 3}, {1, 1}};
+  auto unsorted =
+      SparseMatrix<double>{2, SparseMatrix<double>::kSymmetric, {1, 3, 4}, {2, 1, 2}, {0, 1, 1}};
+  auto outside =
+      SparseMatrix<double>{2, SparseMatrix<double>::kSymmetric, {1, 3, 4}, {1, 3, 2}, {1, 0, 1}};
+  for (const auto* wrong : {&empty_row, &unsorted, &outside}) {
+    EXPECT_EQ(solver.phase(11, *wrong), -1);
+    EXPECT_TRUE(works());
+  }
+  EXPECT_EQ(solver.phase(44, m), -1);
+  solver.vazav[59] = 2;
+  EXPECT_EQ(solver.phase(22, m), -1);
+  solver.vazav[59] = 0;
+  EXPECT_TRUE(works());
+}
+
+TEST_F(SolverTest, SurvivesShortMemoryInEveryPhase) {
+  const auto m = laplacian<double>(9, 2);
   auto b = random_vector<double>(m.n);
   std::vector<double> x(m.n);
-  EXPECT_EQ(solver.phase(23, m, 1, b.data(), x.data()), 0);
-  EXPECT_LT(m.residual(x.data(), b.data()), 20);
-  solver.phase(-1, m);
+  Solver<double> solver(2);
+  for (const int phase : {11, 22, 33}) {
+    for (int nth = 1;; ++nth) {
+      int error;
+      bool failed;
+      {
+        const FailingAllocation failing(nth);
+        error = solver.call(phase, m, 1, b.data(), x.data());
+        failed = failing.failed();
+      }
+      if (!failed) {
+        EXPECT_EQ(error, 0);
+        EXPECT_GT(nth, 1);
+        break;
+      }
+      EXPECT_EQ(error, -2) << "phase " << phase << ", allocation " << nth;
+    }
+  }
+  EXPECT_LT(worst_residual(m, x, b), 50);
+}
+
+TEST_F(SolverTest, StopsWhenTheProgressCallbackAsks) {
+  const auto m = laplacian<double>(9, 2);
+  Solver<double> solver(2);
+  dod_serv_set_progress([](const int64_t*, const int64_t*, const char*, int32_t) { return 1; });
+  EXPECT_EQ(solver.phase(12, m), -13);
+  dod_serv_set_progress(nullptr);
+  EXPECT_EQ(solver.phase(22, m), 0);
 }
 
 }  // namespace
