@@ -7,8 +7,8 @@ namespace dod::roz {
 
 template <class I>
 struct EntryMap {
-  Array<I> ia, avpos;
-  Array<int64_t> apos;
+  Array<I> ia, iau, avpos;  // without iau for a triangle
+  Array<int64_t> apos;      // those of U behind those of L
 
   template <class T>
   Entries<T, I> entries(const T* a) const {
@@ -17,45 +17,73 @@ struct EntryMap {
     view.ia = ia.data();
     view.apos = apos.data();
     view.avpos = avpos.data();
+    if (!iau.empty()) {
+      view.iau = iau.data();
+      view.aposu = apos.data() + ia.back() - 1;
+    }
     return view;
   }
 };
 
-// For the triangle of a symmetric matrix. An entry that stands above the diagonal in the order of
-// the factor supplies its mirror image, which a negative position tells.
+// In the order of the factor, an entry of a triangle may stand above the diagonal. It then supplies
+// its mirror image, which a negative position tells. Of a whole matrix, the columns of L have the
+// diagonal blocks, and the rows of U what is to the right of them.
 template <class I>
 EntryMap<I> map_entries(const Pattern<I>& a, const Structure<I>& f) {
-  const int64_t count = a.end(a.n - 1);
-  EntryMap<I> map{Array<I>(a.n + 1, I(0)), Array<I>(count), Array<int64_t>(count)};
+  const int64_t n = a.n, count = a.end(n - 1);
+  Array<I> supernode_of(n);
+  for (int64_t s = 0; s < f.nsuper; ++s) {
+    std::fill(supernode_of.begin() + f.xsuper[s] - 1, supernode_of.begin() + f.xsuper[s + 1] - 1,
+              I(s));
+  }
+  // Calls entry(list, row from 1, number), where the lists of U follow those of L.
   const auto each = [&](auto&& entry) {
-    for (int64_t row = 0; row < a.n; ++row) {
+    for (int64_t row = 0; row < n; ++row) {
       for (int64_t k = a.begin(row); k < a.end(row); ++k) {
-        entry(f.iperm[row], f.iperm[a.column(k)], k);
+        const int64_t i = f.iperm[row], j = f.iperm[a.column(k)];
+        if (i >= j || (!a.triangle && supernode_of[i] == supernode_of[j])) {
+          entry(j, i + 1, k);
+        } else if (a.triangle) {
+          entry(i, -(j + 1), k);
+        } else {
+          entry(n + i, j + 1, k);
+        }
       }
     }
   };
-  each([&](I i, I j, int64_t) { ++map.ia[std::min(i, j)]; });
+  Array<I> start(a.triangle ? n + 1 : 2 * n + 1, I(0));
+  EntryMap<I> map{{}, {}, Array<I>(count), Array<int64_t>(count)};
+  each([&](int64_t list, int64_t, int64_t) { ++start[list]; });
   I total = 1;
-  for (I& start : map.ia) start = total += start;
-  // Filled from the end of each column, which leaves its start where it belongs. The row stands in
+  for (I& end : start) end = total += end;
+  // Filled from the end of each list, which leaves its start where it belongs. The row stands in
   // apos until the rows of its supernode are at hand.
-  each([&](I i, I j, int64_t k) {
-    const I place = --map.ia[std::min(i, j)] - 1;
+  each([&](int64_t list, int64_t row, int64_t k) {
+    const int64_t place = --start[list] - 1;
     map.avpos[place] = I(k + 1);
-    map.apos[place] = i >= j ? i + 1 : -(j + 1);
+    map.apos[place] = row;
   });
 
-  Array<int64_t> place_of(a.n);
+  Array<int64_t> place_of(n);
+  const auto locate = [&](int64_t list, int64_t first) {
+    for (int64_t k = start[list] - 1; k < start[list + 1] - 1; ++k) {
+      const int64_t row = map.apos[k], position = first + place_of[std::abs(row) - 1];
+      map.apos[k] = row > 0 ? position : -position;
+    }
+  };
   for (int64_t s = 0; s < f.nsuper; ++s) {
     const int64_t list = f.xlindx[s] - 1, height = f.xlindx[s + 1] - f.xlindx[s];
+    const int64_t width = f.xsuper[s + 1] - f.xsuper[s];
     for (int64_t k = 0; k < height; ++k) place_of[f.lindx[list + k] - 1] = k;
     for (int64_t j = f.xsuper[s] - 1; j < f.xsuper[s + 1] - 1; ++j) {
-      for (int64_t k = map.ia[j] - 1; k < map.ia[j + 1] - 1; ++k) {
-        const int64_t row = map.apos[k];
-        const int64_t position = f.xlnz[j] + place_of[std::abs(row) - 1];
-        map.apos[k] = row > 0 ? position : -position;
-      }
+      locate(j, f.xlnz[j]);
+      if (!a.triangle) locate(n + j, f.xunz[j] - width);
     }
+  }
+
+  map.ia.assign(start.begin(), start.begin() + n + 1);
+  if (!a.triangle) {
+    for (int64_t i = n; i <= 2 * n; ++i) map.iau.push_back(start[i] - start[n] + 1);
   }
   return map;
 }

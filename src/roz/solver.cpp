@@ -158,7 +158,7 @@ int32_t analyse(const Call<I>& call, std::unique_ptr<Solver<I>>& result) {
   if (!solver->type || call.n < 1 || call.maxfct < 1 || !call.ia || !call.ja) return kBadInput;
   const Pattern<I> given{call.n, call.ia, call.ja, call.vazav[kFromZero] == 1 ? 0 : 1,
                          solver->type->triangle};
-  if (!given.triangle || !given.sound() || !take_pattern(given, *solver)) return kBadInput;
+  if (!given.sound() || !take_pattern(given, *solver)) return kBadInput;
 
   const Pattern<I> pattern{call.n, solver->ia.data(), solver->ja.data(), 0, given.triangle};
   Graph<I> graph = graph_of(pattern);

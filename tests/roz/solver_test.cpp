@@ -102,7 +102,6 @@ void for_each_type(int64_t n, const Check& check) {
 
 TEST_F(SolverTest, SolvesWithEveryTypeOfMatrix) {
   for_each_type(700, []<class T, class I>(int mtype, const SparseMatrix<T, I>& m) {
-    if (mtype > 10) return;
     for (const I pivoting : {0, 1}) {
       for (const int operation : {0, 1, 2}) {
         SCOPED_TRACE(testing::Message()
@@ -160,7 +159,6 @@ std::vector<Wide<T>> schur_complement(const SparseMatrix<T, I>& m, const std::ve
 
 TEST_F(SolverTest, GivesSchurComplements) {
   for_each_type(120, []<class T, class I>(int mtype, const SparseMatrix<T, I>& m) {
-    if (mtype > 10) return;
     SCOPED_TRACE(testing::Message() << "type " << mtype << ", " << sizeof(T) << " bytes, "
                                     << sizeof(I) * 8 << " bits");
     Solver<T, I> solver(mtype);
