@@ -44,6 +44,7 @@ struct Lapack;
     static constexpr auto unmqr = ormqr, unmlq = ormlq, unmql = ormql, unmrq = ormrq; \
     static constexpr auto hetrf = sytrf;                                              \
     static constexpr auto hetrs = sytrs;                                              \
+    static constexpr auto hptrf = sptrf;                                              \
     static constexpr auto hptrs = sptrs;                                              \
     static constexpr auto lahef = lasyf;                                              \
     static constexpr auto hetrd = sytrd;                                              \

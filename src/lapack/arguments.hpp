@@ -29,16 +29,20 @@ struct ArgumentTest {
   bool valid;
 };
 
-// The info for the tests in their order: 0, or minus the position of the first invalid argument,
-// which is also reported.
-inline int64_t check_arguments(const RoutineName& routine,
-                               std::initializer_list<ArgumentTest> tests) {
+// The info for the tests in their order: 0, or minus the position of the first invalid argument.
+inline int64_t first_invalid(std::initializer_list<ArgumentTest> tests) {
   for (const ArgumentTest& test : tests) {
-    if (test.valid) continue;
-    dod_serv_xerbla(routine.text, &test.position, routine.length);
-    return -test.position;
+    if (!test.valid) return -test.position;
   }
   return 0;
+}
+
+// The same, and the invalid argument is reported.
+inline int64_t check_arguments(const RoutineName& routine,
+                               std::initializer_list<ArgumentTest> tests) {
+  const int64_t info = first_invalid(tests), position = -info;
+  if (info) dod_serv_xerbla(routine.text, &position, routine.length);
+  return info;
 }
 
 // Whether letter, in either case, is one of the capitals.

@@ -1,10 +1,11 @@
 // Cholesky factorization: A = L L^H or U^H U, of which one triangle is stored.
+#include "src/lapack/potrf.hpp"
+
 #include <dod/lapack.h>
 
 #include <algorithm>
 
 #include "core/lapack/cholesky.hpp"
-#include "src/lapack/arguments.hpp"
 #include "src/lapack/tiles.hpp"
 #include "src/service/team.hpp"
 
@@ -40,6 +41,8 @@ int64_t factor_by_tiles(Triangle triangle, const Matrix<T>& a, Tiles& tiles, int
   return info;
 }
 
+}  // namespace
+
 template <class T>
 int64_t potrf(const RoutineName& name, Triangle triangle, const Matrix<T>& a) {
   constexpr int64_t kTiny = 16;  // up to here nobody is told of progress
@@ -58,7 +61,9 @@ int64_t potrf(const RoutineName& name, Triangle triangle, const Matrix<T>& a) {
   return factor_by_tiles(triangle, a, tiles, threads, stop);
 }
 
-}  // namespace
+#define INSTANTIATE(p, T) template int64_t potrf(const RoutineName&, Triangle, const Matrix<T>&);
+DOD_FOR_EACH_TYPE(INSTANTIATE)
+
 }  // namespace dod
 
 // Whatever is not U means the lower triangle.

@@ -102,6 +102,8 @@
     (const char* uplo, const int64_t* n, const int64_t* nrhs, const T* a, const int64_t* lda,      \
      const int64_t* ipiv, T* b, const int64_t* ldb, int64_t* info),                                \
     (uplo, n, nrhs, a, lda, ipiv, b, ldb, info), 1)                                                \
+  K(x, p, sp##trf, (const char* uplo, const int64_t* n, T* ap, int64_t* ipiv, int64_t* info),      \
+    (uplo, n, ap, ipiv, info), 1)                                                                  \
   K(x, p, sp##trs,                                                                                 \
     (const char* uplo, const int64_t* n, const int64_t* nrhs, const T* ap, const int64_t* ipiv,    \
      T* b, const int64_t* ldb, int64_t* info),                                                     \
