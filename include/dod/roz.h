@@ -77,8 +77,29 @@ typedef struct DOD_ZAZIVE_OMP_CTX(int32_t) zazive_omp_ctx_lp64;
 DOD_BEGIN_C
 
 /* Analyses (phase 11), factorizes (22) and solves (33); 12, 13 and 23 do several of these, -1
-   releases everything. Symmetric and Hermitian matrices come as their upper triangle by rows.
-   handle is an array of 64 words, zero before the first call; vazav counts from 0. */
+   releases everything. 331, 332 and 333 are the steps of a solve: forward, diagonal and backward.
+   handle is an array of 64 words, zero before the first call. maxfct factors with one pattern can
+   be kept; mnum, from 1, says which is meant.
+
+   mtype is 2 for real symmetric positive definite matrices, -2 for other real symmetric ones, 11
+   for all other real ones; 4 for Hermitian positive definite matrices, -4 for other Hermitian ones,
+   6 for complex symmetric ones, 13 for all other complex ones. Symmetric and Hermitian matrices
+   come as their upper triangle. Each row's columns ascend.
+
+   error is 0; -1 for arguments that make no sense, -2 when memory is short, -4 when the matrix is
+   not positive definite, -13 when the progress callback asked to stop.
+
+   vazav holds settings, which are usually 0, and results:
+     [5]  1: the solution replaces b
+     [11] solves with 1 the conjugated and transposed, 2 the transposed matrix
+     [13] out: pivots that were too small and have been replaced
+     [20] for indefinite matrices: 1 takes pivots of two rows, too
+     [21], [22] out: positive and negative eigenvalues of a symmetric or Hermitian matrix
+     [27] 1: single precision
+     [30] only the rows that perm marks with 1 count: 2 of b, 3 of the solution, 1 of both
+     [34] 1: rows and columns count from 0
+     [35] 1: the factorization stores the Schur complement of the marked rows in x and leaves it to
+          the caller to solve with it between 331 and 333; 2: it factorizes that, too */
 #define DOD_DECLARE(p, I)                                                                         \
   DOD_EXPORT void dod_roz_##p##zazive(void** handle, const I* maxfct, const I* mnum,              \
                                       const I* mtype, const I* phase, const I* n, const void* a,  \

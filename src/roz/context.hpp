@@ -33,6 +33,7 @@ enum Setting {
   kPartial = 30,   // the marked rows alone: 2 of the right-hand sides, 3 of the solution, 1 of both
   kFromZero = 34,  // 1: rows and columns count from 0
   kSchur = 35,     // 1 and 2: the Schur complement of the marked rows; 2 factors it, too
+  kInverses = 42,  // 1: the inverses of the diagonal blocks, for the context; real matrices only
   kOutOfCore = 59
 };
 
@@ -83,6 +84,16 @@ struct Solver {
   Array<Factor<I>> factors;
   Array<void*> l_values, u_values;  // what the context's tables show of them
   Array<I*> ipiv;
+
+  Solver() = default;
+  Solver(const Solver&) = delete;
+  ~Solver() {
+    // What the steps have added.
+    for (void* const block :
+         {context.diag_store, static_cast<void*>(context.diag_offsets), context.a2l_values}) {
+      dod_serv_deallocate(block);
+    }
+  }
 
   Kind kind(int64_t pivoting) const {
     const bool single_rows = pivoting == 0 || pivoting == 2;

@@ -3,8 +3,10 @@
 #include <cstdio>
 
 #include "core/roz/assemble.hpp"
+#include "core/roz/panel_solve.hpp"
 #include "src/roz/context.hpp"
 #include "src/roz/factorize.hpp"
+#include "src/service/team.hpp"
 
 namespace dod::roz {
 namespace {
@@ -54,6 +56,41 @@ void give_schur(const Context<I>& c, const FactorizationTask<T, I>& task) {
   });
 }
 
+// Room for the inverse of every diagonal block, which stays with the context.
+template <class T, class I>
+bool provide_inverses(Context<I>& c) {
+  const auto provide = [&](auto*& block, int64_t bytes) {
+    if (block) return true;
+    block = static_cast<std::remove_reference_t<decltype(block)>>(dod_serv_allocate(bytes, 128));
+    if (block) c.bytes_now += bytes;
+    c.bytes_peak = std::max(c.bytes_peak, c.bytes_now);
+    return block != nullptr;
+  };
+  if (!provide(c.diag_offsets, (c.n + 2) * int64_t(sizeof(int64_t)))) return false;
+  c.diag_offsets[0] = 0;
+  for (int64_t s = 0; s < c.nsuper; ++s) {
+    const int64_t width = c.sn_start[s + 1] - c.sn_start[s];
+    c.diag_offsets[s + 1] = c.diag_offsets[s] + width * width;
+  }
+  return provide(c.diag_store, (c.diag_offsets[c.nsuper] + 1) * int64_t(sizeof(T)));
+}
+
+// Inverts the diagonal blocks as the factorization met them, of the supernodes before `end`.
+template <class T, class I>
+void invert_diagonal_blocks(const Context<I>& c, const FactorizationTask<T, I>& task, int64_t end) {
+  const System system(task.kind, Operation::kPlain);
+  run_parts(end, task.threads, [&](int64_t s) {
+    const Panel<T, I> panel = task.factor.panel(s);
+    const int64_t width = panel.l.columns;
+    const Matrix<T> x{static_cast<T*>(c.diag_store) + c.diag_offsets[s], width, width, width};
+    std::fill_n(x.data, width * width, T(0));
+    for (int64_t i = 0; i < width; ++i) x(i, i) = 1;
+    solve_diagonal_forward(system, panel, x);
+    if (task.kind.has_d()) solve_with_d(task.kind, panel, x);
+    solve_diagonal_backward(system, panel, x);
+  });
+}
+
 template <class T, class I>
 int32_t run_factorization(Context<I>& c) {
   const Solver<I>& solver = solver_of<I>(c);
@@ -69,9 +106,13 @@ int32_t run_factorization(Context<I>& c) {
   task.least_pivot = 100 * std::numeric_limits<Real<T>>::epsilon() * largest_value<T, I>(c);
   if (wants_schur<I>(c)) task.schur = c.sn_of_col[c.n - c.n_trailing] - 1;
 
+  const bool inverts = kParts<T> == 1 && c.vazav[kInverses] == 1;
+  if (inverts && !provide_inverses<T, I>(c)) return kNoMemory;
+
   if (c.msglvl == 1) {
     std::printf("Memory allocated on phase %3d \t%4.4lf MB\n", 22, double(c.bytes_now) * 0x1p-20);
   }
+  c.schur_only = 0;
   FactorizationResult result = roz::factorize(task);
   Pivots pivots = result.pivots;
   if (result.error == 0 && wants_schur<I>(c)) {
@@ -82,6 +123,10 @@ int32_t run_factorization(Context<I>& c) {
       result = roz::factorize(task);
       pivots += result.pivots;
     }
+  }
+  if (inverts && result.error == 0) {
+    const bool all = task.schur < 0 || task.trailing;
+    invert_diagonal_blocks<T, I>(c, task, all ? c.nsuper : task.schur);
   }
   const bool indefinite = result.error > 0;
   c.vazav[kReplaced] = I(indefinite ? 1 : pivots.replaced);

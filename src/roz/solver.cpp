@@ -284,6 +284,8 @@ int32_t run(void** handle, const Call<I>& call) {
       call.mnum < 1 || call.mnum > int64_t(solver->factors.size())) {
     return kBadInput;
   }
+  // A Schur complement takes the place of the solution.
+  if (phases->first < 3 && phases->last == 3 && wants_schur(call.vazav)) return kBadInput;
   if (phases->first <= 2 && phases->last >= 2) {
     if (const int32_t error = factorize(call, *solver)) return error;
   }

@@ -101,7 +101,7 @@ void for_each_type(int64_t n, const Check& check) {
 }
 
 TEST_F(SolverTest, SolvesWithEveryTypeOfMatrix) {
-  for_each_type(700, []<class T, class I>(int mtype, const SparseMatrix<T, I>& m) {
+  for_each_type(400, []<class T, class I>(int mtype, const SparseMatrix<T, I>& m) {
     for (const I pivoting : {0, 1}) {
       for (const int operation : {0, 1, 2}) {
         SCOPED_TRACE(testing::Message()
@@ -114,9 +114,10 @@ TEST_F(SolverTest, SolvesWithEveryTypeOfMatrix) {
         const auto b = random_vector<T>(7 * m.n);
         const auto x = solver.solve(13, m, b);
         ASSERT_LT(worst_residual(solved, x, b), 50);
-        if (mtype == -2 || mtype == -4) {
-          EXPECT_EQ(solver.vazav[21], m.n - (m.n + 2) / 3);
-          EXPECT_EQ(solver.vazav[22], (m.n + 2) / 3);
+        if (mtype < 6) {
+          const int64_t negative = mtype < 0 ? (m.n + 2) / 3 : 0;
+          EXPECT_EQ(solver.vazav[21], m.n - negative);
+          EXPECT_EQ(solver.vazav[22], negative);
         }
         EXPECT_EQ(solver.vazav[13], 0);
 
@@ -245,6 +246,26 @@ TEST_F(SolverTest, GivesSchurComplementsByRows) {
   EXPECT_LT(max_difference(dense, schur_complement(m, solver.perm)), 1e-11);
 }
 
+TEST_F(SolverTest, InvertsDiagonalBlocks) {
+  const auto m = dominant<double>(200, SparseMatrix<double>::kSymmetric, 3);
+  Solver<double> solver(-2);
+  solver.vazav[42] = 1;
+  solver.vazav[20] = 1;
+  ASSERT_EQ(solver.phase(12, m), 0);
+  const auto& c = *static_cast<zazive_omp_ctx*>(solver.handle[1]);
+  // The last block's inverse is that part of the whole inverse.
+  const int64_t first = c.sn_start[c.nsuper - 1] - 1, width = m.n - first;
+  const double* const inverse = static_cast<double*>(c.diag_store) + c.diag_offsets[c.nsuper - 1];
+  for (int64_t j = 0; j < width; ++j) {
+    std::vector<double> unit(m.n);
+    unit[c.perm[first + j]] = 1;
+    const auto x = solver.solve(33, m, unit);
+    for (int64_t i = 0; i < width; ++i) {
+      EXPECT_NEAR(inverse[i + j * width], x[c.perm[first + i]], 1e-13);
+    }
+  }
+}
+
 // Everything that a caller can do with threads gives the same bits.
 TEST_F(SolverTest, DoesNotDependOnThreads) {
   const auto m = laplacian<double>(25, 3);
@@ -260,12 +281,17 @@ TEST_F(SolverTest, DoesNotDependOnThreads) {
     EXPECT_EQ(fresh.phase(22, m), 0);
     EXPECT_EQ(fresh.solve(33, m, b), expected) << threads;
   }
-  // Several solves share a factor.
-  std::vector<double> x[2];
+  // In a region, where several solves may share a factor.
+  Solver<double> others[2]{Solver<double>(2), Solver<double>(2)};
+  for (auto& other : others) EXPECT_EQ(other.phase(11, m), 0);
+  std::vector<double> x[2], y[2];
 #pragma omp parallel num_threads(2)
-  x[omp_get_thread_num()] = solver.solve(33, m, b);
-  EXPECT_EQ(x[0], expected);
-  EXPECT_EQ(x[1], expected);
+  {
+    const int me = omp_get_thread_num();
+    x[me] = solver.solve(33, m, b);
+    y[me] = others[me].solve(23, m, b);
+  }
+  for (const auto& solution : {x[0], x[1], y[0], y[1]}) EXPECT_EQ(solution, expected);
 }
 
 TEST_F(SolverTest, TakesRowsFromZeroAndSolvesInPlace) {
@@ -321,6 +347,11 @@ TEST_F(SolverTest, ReportsWhatItCannotSolve) {
     EXPECT_TRUE(works());
   }
   EXPECT_EQ(solver.phase(44, m), -1);
+  solver.vazav[35] = 1;  // needs marks, and x for itself
+  EXPECT_EQ(solver.phase(12, m), -1);
+  solver.perm.assign(m.n, 1);
+  EXPECT_EQ(solver.phase(13, m), -1);
+  solver.vazav[35] = 0;
   solver.vazav[59] = 2;
   EXPECT_EQ(solver.phase(22, m), -1);
   solver.vazav[59] = 0;
