@@ -1,107 +1,353 @@
-// Real lines by their defining sums.
+// Real lines through complex ones: two neighbouring numbers of a line of even length make one
+// complex number, and so do two lines of an odd length. Waves go through real lines.
 #include "core/dft/real_lines.hpp"
 
-#include <cmath>
+#include <algorithm>
 #include <new>
-#include <numbers>
 
+#include "core/dft/lines.hpp"
+#include "core/dft/roots.hpp"
 #include "core/service/buffer.hpp"
+#include "core/service/simd.hpp"
 
 namespace dod {
 namespace {
 
-// cos(pi m / (2 n)) for m from 0 to 4 n - 1; sines are cosines a quarter turn, n entries, earlier.
-struct SumPlan : Plan {
-  int64_t n;
-  Wave wave;
-  Buffer<double> cosines;
+// ---- Lines and their blocks
 
-  SumPlan(int64_t n, Wave wave) : n(n), wave(wave), cosines(allocate<double>(4 * n)) {
-    if (!cosines) return;
-    for (int64_t m = 0; m < 4 * n; ++m) cosines[m] = std::cos(std::numbers::pi * m / (2.0 * n));
+// Lines that are worked on at a time should stay in the cache, and still fill registers.
+int64_t lines_at_a_time(int64_t count, int64_t line_bytes) {
+  constexpr int64_t kBlockBytes = 1 << 17, kFewest = 16;
+  return std::min(count, std::max(kBlockBytes / line_bytes / kFewest, int64_t(1)) * kFewest);
+}
+
+// Calls body(line, element) for all elements, the closest neighbours one after the other.
+template <class Body>
+DOD_INLINED inline void each_element(bool side_by_side, int64_t lines, int64_t elements,
+                                     Body body) {
+  if (side_by_side) {
+    for (int64_t e = 0; e < elements; ++e) {
+      for (int64_t l = 0; l < lines; ++l) body(l, e);
+    }
+  } else {
+    for (int64_t l = 0; l < lines; ++l) {
+      for (int64_t e = 0; e < elements; ++e) body(l, e);
+    }
   }
-  double cosine(int64_t m) const { return cosines[m % (4 * n)]; }
-  double sine(int64_t m) const { return cosine(m + 3 * n); }
+}
+
+template <class T>
+DOD_INLINED inline T& at(const Lines<T>& lines, int64_t line, int64_t element) {
+  return lines.first[line * lines.distance + element * lines.stride];
+}
+
+// Without the tests for infinities that the language's product makes.
+template <class R>
+DOD_INLINED inline std::complex<R> times(std::complex<R> a, std::complex<R> b) {
+  return {a.real() * b.real() - a.imag() * b.imag(), a.real() * b.imag() + a.imag() * b.real()};
+}
+template <class R>
+DOD_INLINED inline std::complex<R> times_i(std::complex<R> a) {
+  return {-a.imag(), a.real()};
+}
+
+// ---- Real lines
+
+template <class R>
+class RealPlan : public Plan {
+ public:
+  using T = std::complex<R>;
+
+  explicit RealPlan(int64_t n) : n_(n), complex_(plan_lines<R>(n % 2 ? n : n / 2)) {
+    if (n % 2) return;
+    roots_ = allocate<T>(n / 4 + 1);
+    if (!roots_) return;
+    for (int64_t k = 0; k <= n / 4; ++k) roots_[k] = T(root(k, n));
+  }
+  bool complete() const { return complex_ && (n_ % 2 || roots_); }
+
+  int32_t from_real(R scale, int64_t count, Lines<const R> from, Lines<T> to) const {
+    return each_block(count, to.distance, to.stride, [&](int64_t lines, Lines<T> work) {
+      const int32_t status = n_ % 2 ? pairs_from(scale, lines, from, to, work)
+                                    : halves_from(scale, lines, from, to, work);
+      from.first += lines * from.distance;
+      to.first += lines * to.distance;
+      return status;
+    });
+  }
+
+  int32_t to_real(R scale, int64_t count, Lines<const T> from, Lines<R> to) const {
+    return each_block(count, from.distance, from.stride, [&](int64_t lines, Lines<T> work) {
+      const int32_t status =
+          n_ % 2 ? pairs_to(scale, lines, from, to, work) : halves_to(scale, lines, from, to, work);
+      from.first += lines * from.distance;
+      to.first += lines * to.distance;
+      return status;
+    });
+  }
+
+ private:
+  // Calls work(lines, complex lines to work in), which lie like those of the caller.
+  template <class Work>
+  int32_t each_block(int64_t count, int64_t distance, int64_t stride, Work work) const {
+    const int64_t elements = n_ % 2 ? n_ : n_ / 2;
+    const int64_t most = lines_at_a_time(count, elements * sizeof(T));
+    const Buffer<T> room = allocate<T>(most * elements);
+    if (!room) return 1;
+    for (int64_t done = 0; done < count; done += most) {
+      const int64_t lines = std::min(most, count - done);
+      const Lines<T> place = std::abs(distance) < std::abs(stride)
+                                 ? Lines<T>{room.get(), lines, 1}
+                                 : Lines<T>{room.get(), 1, elements};
+      if (const int32_t status = work(lines, place)) return status;
+    }
+    return 0;
+  }
+
+  static Lines<const T> constant(Lines<T> lines) {
+    return {lines.first, lines.stride, lines.distance};
+  }
+
+  // Whether lines of real numbers are lines of complex ones as they stand.
+  template <class Q>
+  static bool is_complex(int64_t lines, const Lines<Q>& real) {
+    return real.stride == 1 && (real.distance % 2 == 0 || lines == 1);
+  }
+
+  int32_t halves_from(R scale, int64_t lines, Lines<const R> from, Lines<T> to,
+                      Lines<T> work) const {
+    const int64_t half = n_ / 2;
+    Lines<const T> source = constant(work);
+    if (is_complex(lines, from)) {
+      source = {reinterpret_cast<const T*>(from.first), 1, from.distance / 2};
+    } else {
+      each_element(work.distance == 1, lines, half, [=](int64_t l, int64_t j) DOD_INLINED {
+        at(work, l, j) = {at(from, l, 2 * j), at(from, l, 2 * j + 1)};
+      });
+    }
+    if (core::transform(*complex_, kForward, scale, lines, source, work)) return 1;
+    const T* roots = roots_.get();
+    run_on_processor([=](auto) DOD_INLINED {
+      each_element(work.distance == 1, lines, half / 2 + 1, [=](int64_t l, int64_t k) DOD_INLINED {
+        const T a = at(work, l, k), b = std::conj(at(work, l, k ? half - k : 0));
+        const T even = R(0.5) * (a + b), odd = times(roots[k], times_i(R(-0.5) * (a - b)));
+        at(to, l, k) = even + odd;
+        at(to, l, half - k) = std::conj(even - odd);
+      });
+    });
+    return 0;
+  }
+
+  int32_t halves_to(R scale, int64_t lines, Lines<const T> from, Lines<R> to, Lines<T> work) const {
+    const int64_t half = n_ / 2;
+    const T* roots = roots_.get();
+    run_on_processor([=](auto) DOD_INLINED {
+      each_element(work.distance == 1, lines, half / 2 + 1, [=](int64_t l, int64_t k) DOD_INLINED {
+        T a = at(from, l, k), b = std::conj(at(from, l, half - k));
+        if (k == 0) a = a.real(), b = b.real();
+        const T even = a + b, odd = times_i(times(std::conj(roots[k]), a - b));
+        if (k) at(work, l, half - k) = std::conj(even - odd);
+        at(work, l, k) = even + odd;
+      });
+    });
+    if (is_complex(lines, to)) {
+      return core::transform(*complex_, kBackward, scale, lines, constant(work),
+                             {reinterpret_cast<T*>(to.first), 1, to.distance / 2});
+    }
+    if (core::transform(*complex_, kBackward, scale, lines, constant(work), work)) return 1;
+    each_element(work.distance == 1, lines, half, [=](int64_t l, int64_t j) DOD_INLINED {
+      const T pair = at(work, l, j);
+      at(to, l, 2 * j) = pair.real();
+      at(to, l, 2 * j + 1) = pair.imag();
+    });
+    return 0;
+  }
+
+  // A line without another one is its own partner.
+  int32_t pairs_from(R scale, int64_t lines, Lines<const R> from, Lines<T> to,
+                     Lines<T> work) const {
+    const int64_t n = n_, pairs = (lines + 1) / 2;
+    each_element(work.distance == 1, pairs, n, [=](int64_t p, int64_t j) DOD_INLINED {
+      at(work, p, j) = {at(from, 2 * p, j), at(from, std::min(2 * p + 1, lines - 1), j)};
+    });
+    if (core::transform(*complex_, kForward, scale, pairs, constant(work), work)) return 1;
+    run_on_processor([=](auto) DOD_INLINED {
+      each_element(work.distance == 1, pairs, n / 2 + 1, [=](int64_t p, int64_t k) DOD_INLINED {
+        const T a = at(work, p, k), b = std::conj(at(work, p, k ? n - k : 0));
+        at(to, 2 * p, k) = R(0.5) * (a + b);
+        at(to, std::min(2 * p + 1, lines - 1), k) = times_i(R(-0.5) * (a - b));
+      });
+    });
+    return 0;
+  }
+
+  int32_t pairs_to(R scale, int64_t lines, Lines<const T> from, Lines<R> to, Lines<T> work) const {
+    const int64_t n = n_, pairs = (lines + 1) / 2;
+    run_on_processor([=](auto) DOD_INLINED {
+      each_element(work.distance == 1, pairs, n / 2 + 1, [=](int64_t p, int64_t k) DOD_INLINED {
+        T a = at(from, 2 * p, k), b = at(from, std::min(2 * p + 1, lines - 1), k);
+        if (k == 0) a = a.real(), b = b.real();
+        if (k) at(work, p, n - k) = std::conj(a) + times_i(std::conj(b));
+        at(work, p, k) = a + times_i(b);
+      });
+    });
+    if (core::transform(*complex_, kBackward, scale, pairs, constant(work), work)) return 1;
+    each_element(work.distance == 1, pairs, n, [=](int64_t p, int64_t j) DOD_INLINED {
+      const T pair = at(work, p, j);
+      at(to, 2 * p, j) = pair.real();
+      at(to, std::min(2 * p + 1, lines - 1), j) = pair.imag();
+    });
+    return 0;
+  }
+
+  int64_t n_;
+  PlanPointer complex_;
+  Buffer<T> roots_;  // up to a quarter turn, for even lengths
 };
 
-const Plan* make_plan(int64_t n, Wave wave) {
-  auto* plan = new (std::nothrow) SumPlan(n, wave);
-  if (plan && !plan->cosines) {
-    delete plan;
-    return nullptr;
-  }
-  return plan;
-}
+// ---- Waves
 
 template <class R>
-int32_t from_real(const SumPlan& plan, R scale, int64_t count, Lines<const R> from,
-                  Lines<std::complex<R>> to) {
-  const int64_t n = plan.n;
-  const Buffer<R> line = allocate<R>(n);
-  if (!line) return 1;
-  for (int64_t l = 0; l < count; ++l) {
-    for (int64_t j = 0; j < n; ++j) line[j] = from.first[l * from.distance + j * from.stride];
+class WavePlan : public Plan {
+ public:
+  using T = std::complex<R>;
+
+  WavePlan(Wave wave, int64_t n) : wave_(wave), n_(n), real_(n), roots_(allocate<T>(n + 1)) {
+    if (!roots_) return;
+    const int64_t turn = wave == kQuarterCosines ? 4 * n : 2 * n;
+    for (int64_t k = 0; k <= n; ++k) roots_[k] = T(root(k, turn));
+  }
+  bool complete() const { return real_.complete() && roots_; }
+
+  int32_t transform(Direction direction, int64_t count, Lines<R> lines) const {
+    const int64_t half = n_ / 2 + 1, most = lines_at_a_time(count, 2 * n_ * sizeof(R));
+    const Buffer<R> reals = allocate<R>(most * n_);
+    const Buffer<T> waves = allocate<T>(most * half);
+    if (!reals || !waves) return 1;
+    for (int64_t done = 0; done < count; done += most) {
+      const int64_t block = std::min(most, count - done);
+      const Lines<R> y = {reals.get(), block, 1};
+      const Lines<T> z = {waves.get(), block, 1};
+      const int32_t status = wave_ == kSines         ? sines(direction, block, lines, y, z)
+                             : wave_ == kCosines     ? cosines(direction, block, lines, y, z)
+                             : direction == kForward ? quarters_forward(block, lines, y, z)
+                                                     : quarters_backward(block, lines, y, z);
+      if (status) return status;
+      lines.first += block * lines.distance;
+    }
+    return 0;
+  }
+
+ private:
+  int32_t transform(R scale, int64_t count, Lines<R> y, Lines<T> z) const {
+    return real_.from_real(scale, count, {y.first, y.stride, y.distance}, z);
+  }
+  R scale(Direction direction) const { return direction == kForward ? R(2) / R(n_) : R(1); }
+  R sine(int64_t j) const { return -roots_[j].imag(); }
+
+  // The even waves come out as they are, of the odd ones the differences.
+  int32_t sines(Direction direction, int64_t count, Lines<R> x, Lines<R> y, Lines<T> z) const {
+    const int64_t n = n_;
+    x.first -= x.stride;  // point 0
+    for (int64_t l = 0; l < count; ++l) at(y, l, 0) = 0;
+    for (int64_t j = 1; j < n; ++j) {
+      for (int64_t l = 0; l < count; ++l) {
+        const R a = at(x, l, j), b = at(x, l, n - j);
+        at(y, l, j) = sine(j) * (a + b) + R(0.5) * (a - b);
+      }
+    }
+    if (transform(scale(direction), count, y, z)) return 1;
     for (int64_t k = 0; k <= n / 2; ++k) {
-      std::complex<double> sum;
-      for (int64_t j = 0; j < n; ++j) {
-        sum +=
-            double(line[j]) * std::complex<double>(plan.cosine(4 * j * k), -plan.sine(4 * j * k));
+      for (int64_t l = 0; l < count; ++l) {
+        const T wave = at(z, l, k);
+        if (k && 2 * k < n) at(x, l, 2 * k) = -wave.imag();
+        if (2 * k + 1 < n) {
+          at(x, l, 2 * k + 1) = k ? at(x, l, 2 * k - 1) + wave.real() : R(0.5) * wave.real();
+        }
       }
-      to.first[l * to.distance + k * to.stride] = std::complex<R>(double(scale) * sum);
     }
+    return 0;
   }
-  return 0;
-}
 
-template <class R>
-int32_t to_real(const SumPlan& plan, R scale, int64_t count, Lines<const std::complex<R>> from,
-                Lines<R> to) {
-  const int64_t n = plan.n;
-  const Buffer<std::complex<R>> line = allocate<std::complex<R>>(n / 2 + 1);
-  if (!line) return 1;
-  for (int64_t l = 0; l < count; ++l) {
+  int32_t cosines(Direction direction, int64_t count, Lines<R> x, Lines<R> y, Lines<T> z) const {
+    const int64_t n = n_;
+    const Buffer<double> first_waves = allocate<double>(count);
+    if (!first_waves) return 1;
+    // Sums over points count the ends half, sums over waves whole.
+    const R end = direction == kForward ? R(0.5) : R(1);
+    for (int64_t l = 0; l < count; ++l) {
+      const R a = end * at(x, l, 0), b = end * at(x, l, n);
+      at(y, l, 0) = a + b;
+      first_waves[l] = double(a) - double(b);
+    }
+    for (int64_t j = 1; j < n; ++j) {
+      for (int64_t l = 0; l < count; ++l) {
+        const R a = at(x, l, j), b = at(x, l, n - j);
+        at(y, l, j) = R(0.5) * (a + b) - sine(j) * (a - b);
+        first_waves[l] += double(a) * double(roots_[j].real());
+      }
+    }
+    if (transform(scale(direction), count, y, z)) return 1;
     for (int64_t k = 0; k <= n / 2; ++k) {
-      line[k] = from.first[l * from.distance + k * from.stride];
-    }
-    for (int64_t j = 0; j < n; ++j) {
-      double sum = line[0].real();
-      for (int64_t k = 1; k <= n / 2; ++k) {
-        const double term =
-            line[k].real() * plan.cosine(4 * j * k) - line[k].imag() * plan.sine(4 * j * k);
-        sum += 2 * k == n ? line[k].real() * plan.cosine(4 * j * k) : 2 * term;
+      for (int64_t l = 0; l < count; ++l) {
+        const T wave = at(z, l, k);
+        at(x, l, 2 * k) = wave.real();
+        if (2 * k + 1 > n) continue;
+        at(x, l, 2 * k + 1) =
+            k ? at(x, l, 2 * k - 1) - wave.imag() : R(first_waves[l] * double(scale(direction)));
       }
-      to.first[l * to.distance + j * to.stride] = R(scale * sum);
     }
+    if (direction == kForward) {
+      for (int64_t l = 0; l < count; ++l) {
+        at(x, l, 0) *= R(0.5);
+        at(x, l, n) *= R(0.5);
+      }
+    }
+    return 0;
   }
-  return 0;
-}
 
-template <class R>
-int32_t waves(const SumPlan& plan, Direction direction, int64_t count, Lines<R> lines) {
-  const int64_t n = plan.n, first = plan.wave == kSines;
-  const int64_t points = n - first + (plan.wave == kCosines);
-  const Buffer<R> line = allocate<R>(points);
-  if (!line) return 1;
-  // The ends that a wave has count half in sums over it.
-  const auto weight = [&](int64_t i) { return plan.wave != kSines && i % n == 0 ? 0.5 : 1.0; };
-  for (int64_t l = 0; l < count; ++l) {
-    R* x = lines.first + l * lines.distance;
-    for (int64_t i = 0; i < points; ++i) line[i] = x[i * lines.stride];
-    for (int64_t a = 0; a < points; ++a) {
-      double sum = 0;
-      for (int64_t b = 0; b < points; ++b) {
-        const int64_t k = first + (direction == kForward ? a : b);
-        const int64_t i = first + (direction == kForward ? b : a);
-        const double wave = plan.wave == kSines     ? plan.sine(2 * k * i)
-                            : plan.wave == kCosines ? plan.cosine(2 * k * i)
-                                                    : plan.cosine((2 * k + 1) * i);
-        sum += line[b] * wave * (direction == kForward ? weight(i) * 2 / n : 1);
-      }
-      if (direction == kForward && plan.wave == kCosines) sum *= weight(a);
-      x[a * lines.stride] = R(sum);
+  // Where number j of a line stands once the odd ones follow the even ones, backward.
+  int64_t folded(int64_t j) const { return j % 2 ? n_ - 1 - j / 2 : j / 2; }
+
+  int32_t quarters_backward(int64_t count, Lines<R> x, Lines<R> y, Lines<T> z) const {
+    for (int64_t j = 0; j < n_; ++j) {
+      for (int64_t l = 0; l < count; ++l) at(y, l, folded(j)) = at(x, l, j);
     }
+    if (transform(1, count, y, z)) return 1;
+    for (int64_t k = 0; k <= n_ / 2; ++k) {
+      for (int64_t l = 0; l < count; ++l) {
+        const T wave = times(roots_[k], at(z, l, k));
+        if (k) at(x, l, n_ - k) = -wave.imag();
+        at(x, l, k) = wave.real();
+      }
+    }
+    return 0;
   }
-  return 0;
+
+  int32_t quarters_forward(int64_t count, Lines<R> x, Lines<R> y, Lines<T> z) const {
+    for (int64_t k = 0; k <= n_ / 2; ++k) {
+      for (int64_t l = 0; l < count; ++l) {
+        const T wave = {at(x, l, k), k ? -at(x, l, n_ - k) : R(0)};
+        at(z, l, k) = times(std::conj(roots_[k]), wave);
+      }
+    }
+    if (real_.to_real(R(1) / R(n_), count, {z.first, z.stride, z.distance}, y)) return 1;
+    for (int64_t j = 0; j < n_; ++j) {
+      for (int64_t l = 0; l < count; ++l) at(x, l, j) = at(y, l, folded(j));
+    }
+    return 0;
+  }
+
+  Wave wave_;
+  int64_t n_;
+  RealPlan<R> real_;
+  Buffer<T> roots_;  // half a turn in n steps, or a quarter of one for quarter cosines
+};
+
+template <class P, class... Arguments>
+const Plan* make_plan(Arguments... arguments) {
+  std::unique_ptr<P> plan(new (std::nothrow) P(arguments...));
+  return plan && plan->complete() ? plan.release() : nullptr;
 }
 
 }  // namespace
@@ -109,23 +355,23 @@ int32_t waves(const SumPlan& plan, Direction direction, int64_t count, Lines<R> 
 
 #define EXPORT(p, R)                                                                           \
   const dod::Plan* dod::dod_dft_##p##_real_plan(const int64_t& n) {                            \
-    return make_plan(n, kCosines);                                                             \
+    return make_plan<RealPlan<R>>(n);                                                          \
   }                                                                                            \
   int32_t dod::dod_dft_##p##_from_real(const Plan& plan, const R& scale, const int64_t& count, \
                                        const Lines<const R>& from,                             \
                                        const Lines<std::complex<R>>& to) {                     \
-    return dod::from_real(static_cast<const SumPlan&>(plan), scale, count, from, to);          \
+    return static_cast<const RealPlan<R>&>(plan).from_real(scale, count, from, to);            \
   }                                                                                            \
   int32_t dod::dod_dft_##p##_to_real(const Plan& plan, const R& scale, const int64_t& count,   \
                                      const Lines<const std::complex<R>>& from,                 \
                                      const Lines<R>& to) {                                     \
-    return dod::to_real(static_cast<const SumPlan&>(plan), scale, count, from, to);            \
+    return static_cast<const RealPlan<R>&>(plan).to_real(scale, count, from, to);              \
   }                                                                                            \
   const dod::Plan* dod::dod_dft_##p##_wave_plan(const Wave& wave, const int64_t& n) {          \
-    return make_plan(n, wave);                                                                 \
+    return make_plan<WavePlan<R>>(wave, n);                                                    \
   }                                                                                            \
   int32_t dod::dod_dft_##p##_waves(const Plan& plan, const Direction& direction,               \
                                    const int64_t& count, const Lines<R>& lines) {              \
-    return dod::waves(static_cast<const SumPlan&>(plan), direction, count, lines);             \
+    return static_cast<const WavePlan<R>&>(plan).transform(direction, count, lines);           \
   }
 DOD_FOR_EACH_REAL(EXPORT)
