@@ -1,0 +1,103 @@
+// Inverses of triangles and solves with many right-hand sides in packed and band storage, against
+// OpenBLAS on its own threads, with our matrix product beside the inverse: a sixth of gemm_s /
+// (ours_s - copy_s) is the share of its rate that the inverse reaches.
+#include <dod/blas.h>
+#include <dod/lapack.h>
+
+#include <random>
+
+#include "bench/kit/compare.hpp"
+
+namespace {
+
+using Vector = std::vector<double>;
+
+Vector random_values(int64_t count) {
+  std::mt19937_64 random(1);
+  std::uniform_real_distribution<double> in(-1, 1);
+  Vector values(count);
+  for (double& x : values) x = in(random);
+  return values;
+}
+
+// Runs work(matrix, sides) on fresh copies of both; what keeps solutions moderate is large at the
+// places diagonal(j) of the matrix.
+template <class Diagonal, class Work>
+auto on_fresh_copies(int64_t n, int64_t elements, int64_t sides, Diagonal diagonal, Work work) {
+  Vector a = random_values(elements);
+  for (int64_t j = 0; j < n; ++j) a[diagonal(j)] = double(n);
+  return [=, b = random_values(sides), x = a, y = Vector(sides)]() mutable {
+    std::copy(a.begin(), a.end(), x.begin());
+    std::copy(b.begin(), b.end(), y.begin());
+    work(x.data(), y.data());
+  };
+}
+
+auto inverse(int64_t n, decltype(dod_lapack_dtrtri)* run) {
+  return on_fresh_copies(
+      n, n * n, 0, [=](int64_t j) { return j * (n + 1); },
+      [=](double* a, double*) {
+        int64_t info = 0;
+        if (run) run("L", "N", &n, a, &n, &info);
+      });
+}
+
+bench::Subject inverse_of(const char* name, const char* library, const char* symbol) {
+  return {name, library, [=](int64_t n) {
+            return inverse(n, bench::function<decltype(dod_lapack_dtrtri)>(symbol));
+          }};
+}
+
+const bench::Comparison inverses{"dtrtri",
+                                 {200, 500, 1000, 2000, 4000, 8000},
+                                 {inverse_of("ours", "", "dod_lapack_dtrtri"),
+                                  inverse_of("openblas", bench::kOpenBlas, "dtrtri_"),
+                                  {"gemm", "",
+                                   [](int64_t n) {
+                                     return [=, a = random_values(n * n),
+                                             c = Vector(n * n)]() mutable {
+                                       constexpr double kOne = 1, kZero = 0;
+                                       dod_blas_dgemm("N", "N", &n, &n, &n, &kOne, a.data(), &n,
+                                                      a.data(), &n, &kZero, c.data(), &n);
+                                     };
+                                   }},
+                                  {"copy", "", [](int64_t n) { return inverse(n, nullptr); }}}};
+
+constexpr int64_t kSides = 100;
+
+bench::Subject packed_solve(const char* name, const char* library, const char* symbol) {
+  return {name, library, [=](int64_t n) {
+            auto* const run = bench::function<decltype(dod_lapack_dpptrs)>(symbol);
+            return on_fresh_copies(
+                n, n * (n + 1) / 2, n * kSides, [=](int64_t j) { return j * (2 * n - j + 1) / 2; },
+                [=](double* ap, double* b) {
+                  int64_t info;
+                  run("L", &n, &kSides, ap, b, &n, &info);
+                });
+          }};
+}
+const bench::Comparison packed{"dpptrs, 100 right-hand sides",
+                               {200, 1000, 4000},
+                               {packed_solve("ours", "", "dod_lapack_dpptrs"),
+                                packed_solve("openblas", bench::kOpenBlas, "dpptrs_")}};
+
+// The size is the number of diagonals beside the main one.
+bench::Subject band_solve(const char* name, const char* library, const char* symbol) {
+  return {name, library, [=](int64_t kd) {
+            auto* const run = bench::function<decltype(dod_lapack_dpbtrs)>(symbol);
+            constexpr int64_t kOrder = 20000;
+            const int64_t ldab = kd + 1;
+            return on_fresh_copies(
+                kOrder, kOrder * ldab, kOrder * kSides, [=](int64_t j) { return j * ldab; },
+                [=](double* ab, double* b) {
+                  int64_t info;
+                  run("L", &kOrder, &kd, &kSides, ab, &ldab, b, &kOrder, &info);
+                });
+          }};
+}
+const bench::Comparison band{"dpbtrs, order 20000, 100 right-hand sides",
+                             {1, 4, 16, 64, 256},
+                             {band_solve("ours", "", "dod_lapack_dpbtrs"),
+                              band_solve("openblas", bench::kOpenBlas, "dpbtrs_")}};
+
+}  // namespace
