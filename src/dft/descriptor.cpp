@@ -203,8 +203,31 @@ struct Drivers {
   constexpr Drivers<T> p##_drivers = {                                         \
       {dod_dft_compute_forward_##p##_par, dod_dft_compute_backward_##p##_par}, \
       {dod_dft_compute_forward_##p##_out_par, dod_dft_compute_backward_##p##_out_par}};
-DOD_FOR_EACH_COMPLEX(DRIVERS)
+DOD_FOR_EACH_TYPE(DRIVERS)
 #undef DRIVERS
+
+// Between real numbers and complex ones.
+template <class R>
+struct MixedDrivers {
+  int32_t (*forward[2])(const dod_dft_descriptor*, const R*, std::complex<R>*, void*);
+  int32_t (*backward[2])(const dod_dft_descriptor*, const std::complex<R>*, R*, void*);
+
+  int32_t operator()(const dod_dft_descriptor* descriptor, Direction way, const void* input,
+                     void* output) const {
+    using T = std::complex<R>;
+    const bool apart = descriptor->node->placement != DOD_DFT_IN_PLACE;
+    return way == kForward ? forward[apart](descriptor, static_cast<const R*>(input),
+                                            static_cast<T*>(output), nullptr)
+                           : backward[apart](descriptor, static_cast<const T*>(input),
+                                             static_cast<R*>(output), nullptr);
+  }
+};
+constexpr MixedDrivers<float> mixed_s_drivers = {
+    {dod_dft_compute_forward_sc_par, dod_dft_compute_forward_sc_out_par},
+    {dod_dft_compute_backward_cs_par, dod_dft_compute_backward_cs_out_par}};
+constexpr MixedDrivers<double> mixed_d_drivers = {
+    {dod_dft_compute_forward_dz_par, dod_dft_compute_forward_dz_out_par},
+    {dod_dft_compute_backward_zd_par, dod_dft_compute_backward_zd_out_par}};
 
 int32_t compute(const dod_dft_descriptor* descriptor, Direction way, int32_t placement,
                 const void* input, void* output) {
@@ -217,7 +240,12 @@ int32_t compute(const dod_dft_descriptor* descriptor, Direction way, int32_t pla
     return single ? c_drivers(descriptor, way, input, output)
                   : z_drivers(descriptor, way, input, output);
   }
-  return DOD_DFT_BAD_SETTINGS;
+  if (node.storage_code) {
+    return single ? s_drivers(descriptor, way, input, output)
+                  : d_drivers(descriptor, way, input, output);
+  }
+  return single ? mixed_s_drivers(descriptor, way, input, output)
+                : mixed_d_drivers(descriptor, way, input, output);
 }
 
 }  // namespace
