@@ -17,13 +17,9 @@ Status announce(sparse_handle& handle, Hint::Call call, const sparse_hint& hint)
 // the calls work without it.
 template <class T, class I>
 Status prepare(const Handle<T, I>& handle, const Hint& hint) {
-  switch (hint.call) {
-    case Hint::kMv:
-    case Hint::kDotmv:
-      return prepare_mv(handle.matrix, hint.said, handle.keeps_copies);
-    case Hint::kMm:
-      return kDone;
-  }
+  const bool by_mm = hint.call == Hint::kMm || handle.matrix.format == Format::kBsr;
+  const auto prepare_call = by_mm ? prepare_mm<T, I> : prepare_mv<T, I>;
+  return prepare_call(handle.matrix, hint.said, handle.keeps_copies);
 }
 
 }  // namespace

@@ -10,4 +10,8 @@ namespace dod::sparse {
 template <class T, class I>
 Status prepare_mv(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies);
 
+// The same for products with a dense matrix, and for every product with a BSR matrix.
+template <class T, class I>
+Status prepare_mm(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies);
+
 }  // namespace dod::sparse

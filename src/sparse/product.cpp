@@ -3,18 +3,32 @@
 #include "src/sparse/product.hpp"
 
 #include "src/sparse/entries.hpp"
+#include "src/spblas/bsr_product.hpp"
 #include "src/spblas/csr_product.hpp"
 
 namespace dod::sparse {
 namespace {
 
 // With a general matrix whose diagonal consists of ones: each triangle brings them, one too many.
-template <class T, class I>
-void multiply_with_ones(const Csr<T, I>& a, char operation, T alpha, const Dense<const T>& b,
-                        T beta, const Dense<T>& c) {
-  dod::multiply<T, I>({operation, 't', 'l', 'u'}, a, alpha, b, beta, c);
-  dod::multiply<T, I>({operation, 't', 'u', 'u'}, a, alpha, b, T{1}, c);
-  dod::multiply<T, I>({'n', 'd', '_', 'u'}, a, -alpha, b, T{1}, c);
+template <class T>
+void multiply_with_ones(const auto& a, char operation, T alpha, const Dense<const T>& b, T beta,
+                        const Dense<T>& c) {
+  dod::multiply({operation, 't', 'l', 'u'}, a, alpha, b, beta, c);
+  dod::multiply({operation, 't', 'u', 'u'}, a, alpha, b, T{1}, c);
+  dod::multiply({'n', 'd', '_', 'u'}, a, -alpha, b, T{1}, c);
+}
+
+// stored(matrix) gives the arrays as the classic products take them.
+template <class T, class I, class Stored>
+void multiply_stored(const Matrix<T, I>& a, const Variant& variant, T alpha,
+                     const Dense<const T>& b, T beta, const Dense<T>& c, const Stored& stored) {
+  if (const Rows<T, I> rows = find_rows(a, variant); rows.matrix) {
+    dod::multiply(rows.variant(), stored(*rows.matrix), alpha, b, beta, c);
+  } else if (is_indirect(variant) && variant.diagonal == 'u' && variant.type == 'g') {
+    multiply_with_ones(stored(a), variant.operation, alpha, b, beta, c);
+  } else {
+    dod::multiply(variant, stored(a), alpha, b, beta, c);
+  }
 }
 
 }  // namespace
@@ -26,18 +40,26 @@ Status multiply(const Matrix<T, I>& a, const Use& use, T alpha, const Dense<cons
   const Variant& variant = use.variant;
   // The mirrored entries of a triangle would lie outside the matrix.
   if ((variant.type == 's' || variant.type == 'h') && a.rows != a.columns) return kInvalid;
-  if (a.format == Format::kBsr) return kUnsupported;
   if (a.format == Format::kCoo) {
     const Matrix<T, I>* copy = csr_copy(a);
     return copy ? multiply(*copy, use, alpha, b, beta, c) : kNoMemory;
   }
-  if (const Rows<T, I> rows = find_rows(a, variant); rows.matrix) {
-    dod::multiply<T, I>(rows.variant(), rows.matrix->csr(), alpha, b, beta, c);
-  } else if (is_indirect(variant) && variant.diagonal == 'u' && variant.type == 'g') {
-    multiply_with_ones(a.csr(), variant.operation, alpha, b, beta, c);
-  } else {
-    dod::multiply<T, I>(variant, a.csr(), alpha, b, beta, c);
+  if (a.format != Format::kBsr) {
+    multiply_stored(a, variant, alpha, b, beta, c, [](const auto& from) { return from.csr(); });
+    return kDone;
   }
+  if (use.whole_diagonal && (variant.operation == 't' || variant.operation == 'c') &&
+      variant.type == 'd') {
+    const Matrix<T, I>* const turned = transposed(a);
+    const char operation = variant.operation == 'c' ? 's' : 'n';
+    return turned ? multiply(*turned, {{operation, 'd', '_', 'n'}, true}, alpha, b, beta, c)
+                  : kNoMemory;
+  }
+  multiply_stored(a, variant, alpha, b, beta, c, [&](const auto& from) {
+    Bsr<T, I> blocks = from.bsr();
+    blocks.whole_diagonal = use.whole_diagonal;
+    return blocks;
+  });
   return kDone;
 }
 

@@ -46,7 +46,12 @@ Use use_of(Format format, int32_t operation, const sparse_descr& descr) {
   given.operation = operation_of(operation);
   if (descr.fill == 40) given.triangle = Triangle::kLower;
   if (descr.diag == 51) given.diagonal = Diagonal::kUnit;
-  return {resolve<T>(given, storage).variant, descr.type >= 25};
+  Use use{resolve<T>(given, storage).variant, descr.type >= 25};
+  // Unlike single elements, blocks on the diagonal differ from their transposes.
+  if (format == Format::kBsr && descr.type == 26 && descr.diag == 50 && operation != 10) {
+    use.variant.operation = kParts<T> == 2 && operation == 12 ? 'c' : 't';
+  }
+  return use;
 }
 
 }  // namespace dod::sparse

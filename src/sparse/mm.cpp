@@ -1,0 +1,84 @@
+// C = alpha op(A) B + beta C for a handle, and the preparation for such calls.
+#include <dod/sparse_mm.h>
+
+#include "src/sparse/bsr_product.hpp"
+#include "src/sparse/entries.hpp"
+#include "src/sparse/prepare.hpp"
+#include "src/sparse/product.hpp"
+#include "src/sparse/use.hpp"
+
+namespace dod::sparse {
+namespace {
+
+template <class T, class I>
+Status mm(int32_t operation, T alpha, const Matrix<T, I>& a, const sparse_descr& descr,
+          int32_t layout, const T* b, int64_t columns, int64_t ldb, T beta, T* c, int64_t ldc) {
+  int64_t rows = a.rows * a.block_size, inner = a.columns * a.block_size;
+  if (operation != 10 && !is_symmetric(descr)) std::swap(rows, inner);
+  // A vector lies the same either way; by columns is the faster kernel.
+  const bool by_rows = layout == 101 && (columns > 1 || ldb > 1 || ldc > 1);
+  return multiply<T, I>(a, use_of<T>(a.format, operation, descr), alpha,
+                        {b, ldb, by_rows, inner, columns}, beta, {c, ldc, by_rows, rows, columns});
+}
+
+}  // namespace
+
+// Rows gather faster than they scatter, so that what scatters is written out.
+template <class T, class I>
+Status prepare_mm(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
+  if (a.indices && !a.values) return kInvalid;
+  if (a.format == Format::kCoo) {
+    const Matrix<T, I>* copy = csr_copy(a);
+    return copy ? prepare_mm(*copy, hint, keeps_copies) : kNoMemory;
+  }
+  const Variant variant = use_of<T>(a.format, hint.operation, hint.descr).variant;
+  const bool mirrors = variant.type == 's' || variant.type == 'h';
+  if (mirrors && a.rows != a.columns) return kInvalid;
+  if (!keeps_copies || !is_indirect(variant)) return kDone;
+  if (a.format != Format::kBsr) return get_rows(a, variant).matrix ? kDone : kNoMemory;
+  if (variant.diagonal == 'u') return kDone;
+  if (variant.type == 'g') return transposed(a) ? kDone : kNoMemory;
+  if (!mirrors) return kDone;
+  const Use use = unconjugated(variant);
+  return a.derived.template get<Matrix<T, I>>(use, [&] { return both_triangles(a, use.variant); })
+             ? kDone
+             : kNoMemory;
+}
+
+#define INSTANTIATE(w, I, p, T) \
+  template Status prepare_mm<T, I>(const Matrix<T, I>&, const sparse_hint&, bool);
+DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
+
+}  // namespace dod::sparse
+
+#define EXPORT(w, I, p, T)                                                                       \
+  int32_t dod_sparse_##p##_mm_##w(int32_t operation, T alpha, const sparse_handle* a,            \
+                                  sparse_descr descr, int32_t layout, const T* b, I columns,     \
+                                  I ldb, T beta, T* c, I ldc) {                                  \
+    using namespace dod::sparse;                                                                 \
+    if (!a || !b || !c) return kMissing;                                                         \
+    if (!is_operation(operation) || !is_valid(descr)) return kInvalid;                           \
+    if ((layout != 101 && layout != 102) || ldb < 0 || ldc < 0 || columns <= 0) return kInvalid; \
+    return with_handle<T, I>(a, [&](auto& handle) {                                              \
+      return mm<T, I>(operation, alpha, handle.matrix, descr, layout, b, columns, ldb, beta, c,  \
+                      ldc);                                                                      \
+    });                                                                                          \
+  }
+DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT)
+
+// What optimize does for one hint; the hints of the handle stay as they are.
+#define EXPORT_HINT(w, I, name, stored)                                                 \
+  int32_t dod_sparse_optimize_##name##_##w(sparse_handle* a, const sparse_hint* hint) { \
+    using namespace dod::sparse;                                                        \
+    if (!hint) return kMissing;                                                         \
+    return with_handle<I>(a, [&](auto& handle) {                                        \
+      if (handle.matrix.format != stored) return kUnsupported;                          \
+      if (!is_operation(hint->operation) || !is_valid(hint->descr)) return kInvalid;    \
+      return prepare_mm(handle.matrix, *hint, handle.keeps_copies);                     \
+    });                                                                                 \
+  }
+#define EXPORT_HINTS(w, I)                \
+  EXPORT_HINT(w, I, csr_mm, Format::kCsr) \
+  EXPORT_HINT(w, I, bsr_mm, Format::kBsr) \
+  EXPORT_HINT(w, I, bsr_mv, Format::kBsr)
+DOD_FOR_EACH_INDEX(EXPORT_HINTS)

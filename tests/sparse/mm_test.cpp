@@ -1,0 +1,202 @@
+// Products of a handle with a dense matrix, and with a vector where the handle has blocks, before
+// and after optimize, against a plain loop over triplets.
+#include <dod/serv.h>
+
+#include "tests/kit/memory.hpp"
+#include "tests/sparse/handle.hpp"
+#include "tests/spblas/blocks.hpp"
+
+namespace {
+
+using namespace test;
+
+template <class T, class I>
+struct Routines;
+#define ROUTINES(w, I, p, T)                            \
+  template <>                                           \
+  struct Routines<T, I> {                               \
+    static constexpr auto mm = dod_sparse_##p##_mm_##w; \
+    static constexpr auto mv = dod_sparse_##p##_mv_##w; \
+  };
+DOD_FOR_EACH_TYPE_AND_INDEX(ROUTINES)
+
+constexpr int64_t kSize = 3;  // of the blocks
+
+template <class T, class I>
+OwnedHandle<I> with_blocks(Blocks<T, I>& a, int32_t base, bool by_rows) {
+  sparse_handle* made = nullptr;
+  EXPECT_EQ(
+      (Create<T, I>::bsr(&made, base, by_rows ? 101 : 102, a.rows, a.columns, a.size,
+                         a.pntrb.data(), const_cast<I*>(a.ends()), a.indx.data(), a.val.data())),
+      0);
+  return OwnedHandle<I>(made);
+}
+
+// op(A) where the types 25 and 26 mean whole blocks.
+template <class T>
+Triplets<Wide<T>> block_operand(const Triplets<T>& stored, int32_t operation,
+                                const sparse_descr& descr) {
+  if (descr.type < 25) return operand(stored, operation, descr);
+  Triplets<T> counted{stored.rows, stored.columns, {}};
+  for (const auto& e : stored.entries) {
+    const int64_t row = e.row / kSize, column = e.column / kSize;
+    const bool beside = descr.type == 25 && (descr.fill == 40 ? column < row : column > row);
+    if (row == column ? descr.diag == 50 : beside) counted.entries.push_back(e);
+  }
+  for (int64_t i = 0; descr.diag == 51 && i < std::min(stored.rows, stored.columns); ++i) {
+    counted.entries.push_back({i, i, T(1)});
+  }
+  return operand(counted, operation, {20, 0, 0});
+}
+
+template <class K>
+class SparseMmTest : public testing::Test {
+ protected:
+  SparseMmTest() {
+    dod_serv_set_dynamic(0);
+    dod_serv_set_num_threads(3);
+  }
+};
+TYPED_TEST_SUITE(SparseMmTest, Kinds);
+
+std::vector<sparse_descr> all_descriptors() {
+  std::vector<sparse_descr> all = {{20, 0, 0}};
+  for (uint32_t type = 21; type <= 26; ++type) {
+    for (uint32_t fill : {40, 41}) {
+      for (uint32_t diag : {50, 51}) all.push_back({type, fill, diag});
+    }
+  }
+  return all;
+}
+
+TYPED_TEST(SparseMmTest, MultipliesForEveryFormatOperationAndDescriptor) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const T alpha = random_vector<T>(1, 5)[0], beta = T(0.7), untouched = 77;
+  const auto square = random_triplets<T>(60, 60), wide = random_triplets<T>(48, 96, 2);
+  for (const sparse_descr& descr : all_descriptors()) {
+    const bool is_square = descr.type == 21 || descr.type == 22;
+    const auto& stored = is_square ? square : wide;
+    const Stored<T, I> by_rows(stored, 'r', 1, 2), by_columns(stored, 'c', 0), coo(stored, 'o', 1);
+    Blocks<T, I> from_0(stored, kSize, 0, true, 1), from_1(stored, kSize, 1, false),
+        mixed(stored, kSize, 1, true);
+    const auto bsr_0 = with_blocks(from_0, 0, true), bsr_1 = with_blocks(from_1, 1, false),
+               bsr_mixed = with_blocks(mixed, 1, true);
+    for (int32_t operation : {10, 11, 12}) {
+      const auto op = operand(stored, operation, descr);
+      const auto block_op = block_operand(stored, operation, descr);
+      for (const I n : {1, 64}) {
+        const auto b = random_vector<T>(op.columns * n, 3), c = random_vector<T>(op.rows * n, 4);
+        const auto expected = plain_product(op, n, alpha, b, beta, c);
+        const auto block_expected = plain_product(block_op, n, alpha, b, beta, c);
+        for (bool optimized : {false, true}) {
+          for (int format = 0; format < 6; ++format) {
+            sparse_handle* const a = std::array<sparse_handle*, 6>{
+                by_rows, by_columns, coo, bsr_0.get(), bsr_1.get(), bsr_mixed.get()}[format];
+            const auto& wanted = format < 3 ? expected : block_expected;
+            for (int32_t layout : {101, 102}) {
+              SCOPED_TRACE(testing::Message()
+                           << operation << ' ' << descr.type << ' ' << descr.fill << ' '
+                           << descr.diag << " format " << format << " n " << n << " layout "
+                           << layout << " optimized " << optimized);
+              if (optimized) {
+                ASSERT_EQ(ForAll<I>::set_mm(a, operation, descr, layout, n, 100), 0);
+                ASSERT_EQ(ForAll<I>::optimize(a), 0);
+              }
+              const bool rowwise = layout == 101;
+              const I ldb = (rowwise ? int64_t{n} : op.columns) + 2,
+                      ldc = (rowwise ? int64_t{n} : op.rows) + 1;
+              auto result = laid_out(c, op.rows, n, rowwise, ldc, untouched);
+              const auto from = laid_out(b, op.columns, n, rowwise, ldb, untouched);
+              ASSERT_EQ((Routines<T, I>::mm(operation, alpha, a, descr, layout, from.data(), n, ldb,
+                                            beta, result.data(), ldc)),
+                        0);
+              ASSERT_LE(
+                  max_difference(result, laid_out(wanted, op.rows, n, rowwise, ldc, untouched)),
+                  tolerance<T>(96));
+            }
+            if (n > 1) continue;
+            auto y = c;
+            ASSERT_EQ((Routines<T, I>::mv(operation, alpha, a, descr, b.data(), beta, y.data())),
+                      0);
+            ASSERT_LE(max_difference(y, wanted), tolerance<T>(96));
+          }
+        }
+      }
+    }
+  }
+}
+
+// All entries of a symmetric matrix are stored, but its diagonal consists of ones.
+TYPED_TEST(SparseMmTest, PutsOnesOnTheDiagonalOfBlocks) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const auto stored = random_triplets<T>(30, 30);
+  Triplets<T> with_ones{30, 30, {}};
+  for (const auto& e : stored.entries) {
+    if (e.row != e.column) with_ones.entries.push_back(e);
+  }
+  for (int64_t i = 0; i < 30; ++i) with_ones.entries.push_back({i, i, T(1)});
+  Blocks<T, I> blocks(stored, kSize, 0, true);
+  const auto a = with_blocks(blocks, 0, true);
+  const auto x = random_vector<T>(30);
+  std::vector<T> y(30, T(NAN));
+  ASSERT_EQ((Routines<T, I>::mv(10, T(1), a.get(), {21, 42, 51}, x.data(), T(), y.data())), 0);
+  EXPECT_LE(
+      max_difference(y, plain_product(operand(with_ones, 10, {20, 0, 0}), 1, T(1), x, T(), x)),
+      tolerance<T>(30));
+}
+
+TEST(SparseMm, RefusesWhatItCannotDo) {
+  const auto stored = random_triplets<double>(4, 4);
+  const Stored<double, int32_t> a(stored, 'r', 0);
+  std::vector<double> b(8, 1), c(8, 5);
+  const auto mm = [&](sparse_handle* a, const double* b, int operation, sparse_descr descr,
+                      int layout, int columns, int ldb, int ldc) {
+    return dod_sparse_d_mm_i4(operation, 1, a, descr, layout, b, columns, ldb, 0, c.data(), ldc);
+  };
+  const sparse_descr general{20, 0, 0};
+  EXPECT_EQ(mm(nullptr, b.data(), 13, general, 101, 2, 2, 2), 1);
+  EXPECT_EQ(mm(a, nullptr, 13, general, 101, 2, 2, 2), 1);
+  EXPECT_EQ(mm(a, b.data(), 13, general, 101, 2, 2, 2), 3);
+  EXPECT_EQ(mm(a, b.data(), 10, {27, 40, 50}, 101, 2, 2, 2), 3);
+  EXPECT_EQ(mm(a, b.data(), 10, {25, 40, 52}, 101, 2, 2, 2), 3);
+  EXPECT_EQ(mm(a, b.data(), 10, general, 100, 2, 2, 2), 3);
+  EXPECT_EQ(mm(a, b.data(), 10, general, 101, 0, 2, 2), 3);
+  EXPECT_EQ(mm(a, b.data(), 10, general, 101, 2, -1, 2), 3);
+  EXPECT_EQ(mm(a, b.data(), 10, general, 101, 2, 2, -1), 3);
+  EXPECT_EQ(c, std::vector<double>(8, 5));
+  const sparse_hint hint{11, general, 10, 101, 2};
+  EXPECT_EQ(dod_sparse_optimize_csr_mm_i4(a, nullptr), 1);
+  EXPECT_EQ(dod_sparse_optimize_bsr_mm_i4(a, &hint), 6);
+  EXPECT_EQ(dod_sparse_optimize_csr_mm_i8(a, &hint), 3);
+  EXPECT_EQ(dod_sparse_optimize_csr_mm_i4(a, &hint), 0);
+}
+
+// An analysis that runs out of memory says so, and the product works without it.
+TEST(SparseMm, WorksWhereTheAnalysisHasNoMemory) {
+  const auto stored = random_triplets<double>(30, 30);
+  const sparse_hint symmetric{10, {21, 40, 50}, 10, 101, 1};
+  const auto op = operand(stored, 10, symmetric.descr);
+  const auto x = random_vector<double>(30);
+  const auto expected = plain_product(op, 1, 1.0, x, 0.0, x);
+  Blocks<double, int32_t> blocks(stored, kSize, 0, true);
+  for (int allocation = 1; allocation < 50; ++allocation) {
+    const auto a = with_blocks(blocks, 0, true);
+    const FailingAllocation failing(allocation);
+    const int32_t status = dod_sparse_optimize_bsr_mm_i4(a.get(), &symmetric);
+    EXPECT_EQ(status, failing.failed() ? 2 : 0) << allocation;
+    std::vector<double> y(30);
+    EXPECT_EQ(
+        dod_sparse_d_mm_i4(10, 1, a.get(), symmetric.descr, 101, x.data(), 1, 1, 0, y.data(), 1),
+        0);
+    EXPECT_LE(max_difference(y, expected), 1e-13);
+    if (status == 0) {
+      EXPECT_GT(allocation, 1);
+      return;
+    }
+  }
+  ADD_FAILURE() << "never had enough memory";
+}
+
+}  // namespace
