@@ -86,13 +86,15 @@ DOD_BEGIN_C
    6 for complex symmetric ones, 13 for all other complex ones. Symmetric and Hermitian matrices
    come as their upper triangle. Each row's columns ascend.
 
-   error is 0; -1 for arguments that make no sense, -2 when memory is short, -4 when the matrix is
-   not positive definite, -13 when the progress callback asked to stop.
+   error is 0; -1 for arguments that make no sense, -2 when memory is short, -3 when the matrix is
+   singular or too near to that, -4 when it is not positive definite, -13 when the progress callback
+   asked to stop.
 
    vazav holds settings, which are usually 0, and results:
      [5]  1: the solution replaces b
      [11] solves with 1 the conjugated and transposed, 2 the transposed matrix
-     [13] out: pivots that were too small and have been replaced
+     [13] out: pivots that were too small and have been replaced; phases 13, 23 and 33 then refine
+          their solution, for which they need the matrix
      [20] for indefinite matrices: 1 takes pivots of two rows, too
      [21], [22] out: positive and negative eigenvalues of a symmetric or Hermitian matrix
      [27] 1: single precision

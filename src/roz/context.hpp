@@ -17,6 +17,7 @@ enum Error : int32_t {
   kDone = 0,
   kBadInput = -1,
   kNoMemory = -2,     // memory is short
+  kNotSolved = -3,    // the matrix is singular, or too near to that
   kNotDefinite = -4,  // the matrix is not positive definite
   kStopped = -13      // the progress callback asked to stop
 };
@@ -68,7 +69,8 @@ struct Factor {
   Buffer<char> l, u;
   Buffer<I> ipiv;
   bool complete = false;
-  int schur = 0;  // the setting with which it was made, if any rows were marked
+  bool perturbed = false;  // some pivots were replaced
+  int schur = 0;           // the setting with which it was made, if any rows were marked
 };
 
 template <class I>

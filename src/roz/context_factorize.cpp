@@ -1,5 +1,6 @@
 // The numerical factorization on a solver's context, and the Schur complement of the last rows.
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 
 #include "core/roz/assemble.hpp"
@@ -102,8 +103,8 @@ int32_t run_factorization(Context<I>& c) {
   task.schedule = solver.structure.schedule();
   task.threads = int(c.nthreads);
   task.prints_progress = c.msglvl != 0 && c.rank == 0;
-  // A pivot of the size of rounding errors would make the solution one of them.
-  task.least_pivot = 100 * std::numeric_limits<Real<T>>::epsilon() * largest_value<T, I>(c);
+  const Real<T> largest = largest_value<T, I>(c), epsilon = std::numeric_limits<Real<T>>::epsilon();
+  task.least_pivot = 100 * epsilon * largest;
   if (wants_schur<I>(c)) task.schur = c.sn_of_col[c.n - c.n_trailing] - 1;
 
   const bool inverts = kParts<T> == 1 && c.vazav[kInverses] == 1;
@@ -114,6 +115,12 @@ int32_t run_factorization(Context<I>& c) {
   }
   c.schur_only = 0;
   FactorizationResult result = roz::factorize(task);
+  if (result.error == 0 && result.pivots.replaced > 0) {
+    // Where pivots vanish, others are nearly rounding errors. Larger substitutes are errors of a
+    // kind that refinement takes away.
+    task.least_pivot = std::sqrt(epsilon) * largest;
+    result = roz::factorize(task);
+  }
   Pivots pivots = result.pivots;
   if (result.error == 0 && wants_schur<I>(c)) {
     give_schur<T, I>(c, task);

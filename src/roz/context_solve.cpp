@@ -57,6 +57,69 @@ int32_t from_factor_order(const Context<I>& c) {
   return kDone;
 }
 
+// r = b - op(A) x, in the order of the factor.
+template <class T, class I>
+void find_residual(const Context<I>& c, Operation operation, const Matrix<T>& b, const Matrix<T>& x,
+                   const Matrix<T>& r) {
+  const MatrixType& type = *solver_of<I>(c).type;
+  const Conjugation<T> mirror(type.hermitian), conjugate(operation == Operation::kConjugated);
+  const T* const values = static_cast<const T*>(c.a_values);
+  std::copy_n(b.data, b.rows * b.columns, r.data);
+  const auto subtract = [&](int64_t row, int64_t column, T value) {
+    if (operation != Operation::kPlain) std::swap(row, column);
+    value = conjugate(value);
+    for (int64_t j = 0; j < x.columns; ++j) r(row, j) -= times(value, x(column, j));
+  };
+  for (int64_t i = 0; i < c.n; ++i) {
+    for (int64_t k = c.a_row_ptr[i]; k < c.a_row_ptr[i + 1]; ++k) {
+      const int64_t row = c.iperm[i], column = c.iperm[c.a_col_index[k]];
+      subtract(row, column, values[k]);
+      if (type.triangle && row != column) subtract(column, row, mirror(values[k]));
+    }
+  }
+}
+
+// Solves again for what is left of the right-hand sides, as long as that shrinks well.
+template <class T, class I>
+int64_t solve_and_refine(const Context<I>& c, const SolveTask<T, I>& task) {
+  constexpr int kSteps = 20;
+  const Matrix<T>& x = task.x;
+  const int64_t count = x.rows * x.columns;
+  const Buffer<T> memory = allocate<T>(3 * count);
+  if (!memory) return kNoMemory;
+  const auto part = [&](int64_t i) {
+    return Matrix<T>{memory.get() + i * count, x.rows, x.columns, x.rows};
+  };
+  const Matrix<T> b = part(0), r = part(1), correction = part(2);
+  const auto find_size = [&] {
+    find_residual<T, I>(c, task.operation, b, x, r);
+    Real<T> size = 0;
+    for (int64_t i = 0; i < count; ++i) size = std::max(size, std::abs(r.data[i]));
+    return size;
+  };
+  Real<T> largest = 0;
+  for (int64_t i = 0; i < count; ++i) largest = std::max(largest, std::abs(x.data[i]));
+  std::copy_n(x.data, count, b.data);
+  if (const int64_t error = solve(task)) return error;
+  Real<T> size = find_size();
+  for (int step = 0; step < kSteps && size > 0; ++step) {
+    std::copy_n(r.data, count, correction.data);
+    SolveTask<T, I> again = task;
+    again.x = correction;
+    if (const int64_t error = solve(again)) return error;
+    for (int64_t i = 0; i < count; ++i) x.data[i] += correction.data[i];
+    const Real<T> before = size;
+    size = find_size();
+    if (size < before / 2) continue;
+    if (!(size < before)) {
+      for (int64_t i = 0; i < count; ++i) x.data[i] -= correction.data[i];
+      size = before;
+    }
+    break;
+  }
+  return size <= largest / 1000 ? kDone : kNotSolved;
+}
+
 template <class T, class I>
 int32_t run_solve(const Context<I>& c) {
   const Solver<I>& solver = solver_of<I>(c);
@@ -79,7 +142,8 @@ int32_t run_solve(const Context<I>& c) {
     if (part != 2) task.diagonal = kNoSupernodes;
     if (part != 3) task.backward = kNoSupernodes;
   }
-  return int32_t(solve(task));
+  const bool refines = part == 0 && solver.factors[c.matrix_index].perturbed && c.a_values;
+  return int32_t(refines ? solve_and_refine<T, I>(c, task) : solve(task));
 }
 
 }  // namespace

@@ -223,6 +223,7 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver) {
   if (!provide_factor(solver, steps.size)) return kNoMemory;
   const int32_t error = steps.factorize(&c);
   factor.complete = error == kDone;
+  factor.perturbed = call.vazav[kReplaced] > 0;
   return error;
 }
 
@@ -240,6 +241,7 @@ int32_t solve(const Call<I>& call, int part, const Solver<I>& solver) {
   if (!rhs) return kNoMemory;
   // Each call has a context of its own, so that several can share a factor.
   Context<I> c = solver.context;
+  c.a_values = const_cast<void*>(call.a);
   c.vazav = call.vazav;
   c.msglvl = call.msglvl;
   c.phase = call.phase;
@@ -249,10 +251,10 @@ int32_t solve(const Call<I>& call, int part, const Solver<I>& solver) {
   c.b = call.b;
   c.x = call.x;
   c.rhs = rhs.get();
-  const double size = double(solver.structure.l_values());
-  c.nthreads = threads_for(
-      {.multiplications = 2 * size * double(call.nrhs), .bytes = 2 * size * double(steps.size)},
-      DOD_DOMAIN_ZAZIVE);
+  // Its threads meet several times, which a small factor's few bytes don't pay for.
+  const double multiplications = 2.0 * double(solver.structure.l_values()) * double(call.nrhs) *
+                                 (solver.type->complex ? 4 : 1);
+  c.nthreads = threads_for({.multiplications = multiplications}, DOD_DOMAIN_ZAZIVE);
   steps.to_factor_order(&c);
   const int32_t error = steps.solve(&c);
   if (error == kDone) steps.from_factor_order(&c);

@@ -91,7 +91,8 @@ SparseMatrix<T, I> dominant(int64_t n, decltype(SparseMatrix<T, I>::shape) shape
     std::vector<int64_t> columns{i};
     for (int k = 0; k < (whole ? 5 : 3); ++k) {
       // Mostly near, so that the factor is not full.
-      const int64_t reach = k == 0 ? n : 9, j = i + int64_t(random() % (2 * reach + 1)) - reach;
+      const int64_t reach = k == 0 && i % 16 == 0 ? n : 9,
+                    j = i + int64_t(random() % (2 * reach + 1)) - reach;
       if (j >= (whole ? 0 : i) && j < n) columns.push_back(j);
     }
     std::sort(columns.begin(), columns.end());

@@ -133,6 +133,47 @@ TEST_F(SolverTest, SolvesWithEveryTypeOfMatrix) {
   });
 }
 
+// The eigenvalues of a grid's Laplacian are known. Shifted, it needs its pivots.
+TEST_F(SolverTest, CountsEigenvaluesAroundAShift) {
+  const int64_t nodes = 25;
+  for (const double shift : {0.5, 3.3, 4.1, 7.0}) {
+    auto m = laplacian<double>(nodes, 2);
+    int64_t positive = 0;
+    for (int64_t i = 0; i < m.n; ++i) {
+      m.a[m.ia[i] - 1] -= shift;
+      const double step = M_PI / double(nodes + 1);
+      const double x = double(i % nodes + 1) * step, y = double(i / nodes + 1) * step;
+      positive += 4 - 2 * std::cos(x) - 2 * std::cos(y) > shift;
+    }
+    const auto b = random_vector<double>(m.n);
+    for (const int64_t pivoting : {0, 1}) {
+      Solver<double> solver(-2);
+      solver.vazav[20] = pivoting;
+      EXPECT_LT(worst_residual(m, solver.solve(13, m, b), b), 1e5) << shift << ' ' << pivoting;
+      EXPECT_EQ(solver.vazav[21], positive) << shift << ' ' << pivoting;
+      EXPECT_EQ(solver.vazav[22], m.n - positive);
+    }
+  }
+}
+
+// Pivots of one row can't solve with pairs that have zeros on the diagonal; refinement mends that.
+TEST_F(SolverTest, RefinesWhatReplacedPivotsSpoil) {
+  auto pairs = laplacian<double>(60, 1);
+  for (int64_t i = 0; i < pairs.n; ++i) pairs.a[pairs.ia[i] - 1] = 0;
+  const auto b = random_vector<double>(2 * pairs.n);
+  Solver<double> solver(-2);
+  EXPECT_LT(worst_residual(pairs, solver.solve(13, pairs, b), b), 1e3);
+  EXPECT_GT(solver.vazav[13], 0);
+
+  // A singular matrix isn't solved, but where the right-hand side fits.
+  auto singular = laplacian<double>(2, 1);
+  singular.a = {1, 1, 1};
+  std::vector<double> fits = {3, 3}, other = {1, 2}, x(2);
+  EXPECT_LT(worst_residual(singular, solver.solve(13, singular, fits), fits), 1e3);
+  EXPECT_EQ(solver.call(33, singular, 1, other.data(), x.data()), -3);
+  EXPECT_EQ(x, std::vector<double>(2));
+}
+
 // What is left of a matrix after the elimination of all rows but the marked ones.
 template <class T, class I>
 std::vector<Wide<T>> schur_complement(const SparseMatrix<T, I>& m, const std::vector<I>& marks) {
@@ -264,6 +305,17 @@ TEST_F(SolverTest, InvertsDiagonalBlocks) {
       EXPECT_NEAR(inverse[i + j * width], x[c.perm[first + i]], 1e-13);
     }
   }
+}
+
+TEST_F(SolverTest, GivesTheSameBitsForEveryType) {
+  for_each_type(3000, []<class T, class I>(int mtype, const SparseMatrix<T, I>& m) {
+    const auto b = random_vector<T>(2 * m.n);
+    dod_serv_set_num_threads(1);
+    const auto expected = Solver<T, I>(mtype).solve(13, m, b);
+    dod_serv_set_num_threads(8);
+    EXPECT_LT(worst_residual(m, expected, b), 50);
+    EXPECT_EQ((Solver<T, I>(mtype).solve(13, m, b)), expected) << mtype << ' ' << sizeof(T);
+  });
 }
 
 // Everything that a caller can do with threads gives the same bits.
