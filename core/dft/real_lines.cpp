@@ -7,6 +7,7 @@
 
 #include "core/dft/lines.hpp"
 #include "core/dft/roots.hpp"
+#include "core/service/arithmetic.hpp"
 #include "core/service/buffer.hpp"
 #include "core/service/simd.hpp"
 
@@ -41,11 +42,6 @@ DOD_INLINED inline T& at(const Lines<T>& lines, int64_t line, int64_t element) {
   return lines.first[line * lines.distance + element * lines.stride];
 }
 
-// Without the tests for infinities that the language's product makes.
-template <class R>
-DOD_INLINED inline std::complex<R> times(std::complex<R> a, std::complex<R> b) {
-  return {a.real() * b.real() - a.imag() * b.imag(), a.real() * b.imag() + a.imag() * b.real()};
-}
 template <class R>
 DOD_INLINED inline std::complex<R> times_i(std::complex<R> a) {
   return {-a.imag(), a.real()};

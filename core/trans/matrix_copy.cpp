@@ -1,0 +1,256 @@
+// Copies, sums and transpositions of one matrix on one thread.
+#include <dod/trans.h>
+
+#include <algorithm>
+
+#include "core/service/arithmetic.hpp"
+#include "core/service/buffer.hpp"
+#include "core/service/simd.hpp"
+#include "core/trans/letters.hpp"
+
+namespace dod {
+namespace {
+
+// How far apart the neighbours within a column and within a row are.
+struct Steps {
+  int64_t row, column;
+
+  Steps turned() const { return {column, row}; }
+};
+
+Steps steps(bool row_major, uint64_t ld, uint64_t stride = 1) {
+  const Steps by_columns = {int64_t(stride), int64_t(ld)};
+  return row_major ? by_columns.turned() : by_columns;
+}
+
+// What happens to each element on its way.
+template <class T>
+struct Factor {
+  T alpha;
+  bool conjugated;
+
+  bool keeps() const { return alpha == T(1) && !conjugated; }
+
+  T operator()(T x) const {
+    x = Conjugation<T>(conjugated)(x);
+    return alpha == T(1) ? x : scaled(alpha, x);
+  }
+
+  template <class Register>
+  DOD_INLINED void apply(Register& x) const {
+    if constexpr (kParts<T> == 2) {
+      if (conjugated) {
+        for (int i = 1; i < Register::kCount; i += 2) x.lanes[i] = -x.lanes[i];
+      }
+      x.lanes = alpha.real() * x.lanes + alpha.imag() * x.turned().lanes;
+    } else {
+      x.lanes *= alpha;
+    }
+  }
+};
+
+// Tiles of a matrix stay in the cache, and so do the addresses of their rows.
+constexpr int64_t kTile = 32;
+
+template <class Visit>
+void each_tile(int64_t rows, int64_t columns, Visit visit) {
+  for (int64_t j = 0; j < columns; j += kTile) {
+    for (int64_t i = 0; i < rows; i += kTile) {
+      visit(i, std::min(i + kTile, rows), j, std::min(j + kTile, columns));
+    }
+  }
+}
+
+// b(j, i) = a(i, j), both with contiguous columns: squares of elements turn round in registers.
+template <class T>
+void transpose_columns(int64_t rows, int64_t columns, Factor<T> factor, const T* a, int64_t lda,
+                       T* b, int64_t ldb) {
+  run_on_processor([=](auto bytes) DOD_INLINED {
+    using R = Real<T>;
+    constexpr int kUnit = kParts<T>, kSide = bytes / sizeof(T);
+    const bool keeps = factor.keeps();
+    for (int64_t j0 = 0; j0 < columns; j0 += kTile) {
+      for (int64_t i0 = 0; i0 < rows; i0 += kTile) {
+        const int64_t i_end = std::min(i0 + kTile, rows), j_end = std::min(j0 + kTile, columns);
+        int64_t i = i0;
+        for (; i + kSide <= i_end; i += kSide) {
+          int64_t j = j0;
+          for (; j + kSide <= j_end; j += kSide) {
+            Lanes<R, bytes> square[kSide];
+#pragma unroll
+            for (int k = 0; k < kSide; ++k) {
+              square[k].template load<kSide * kUnit>(
+                  reinterpret_cast<const R*>(a + i + (j + k) * lda));
+              if (!keeps) factor.apply(square[k]);
+            }
+            transpose<kUnit>(square);
+#pragma unroll
+            for (int k = 0; k < kSide; ++k) {
+              square[k].template store<kSide * kUnit>(reinterpret_cast<R*>(b + j + (i + k) * ldb));
+            }
+          }
+          for (; j < j_end; ++j) {
+            for (int k = 0; k < kSide; ++k) b[j + (i + k) * ldb] = factor(a[i + k + j * lda]);
+          }
+        }
+        for (; i < i_end; ++i) {
+          for (int64_t j = j0; j < j_end; ++j) b[j + i * ldb] = factor(a[i + j * lda]);
+        }
+      }
+    }
+  });
+}
+
+// Element (i, j) of a goes to (i, j) of b, as the steps of each lead there.
+template <class T>
+void copy(int64_t rows, int64_t columns, Factor<T> factor, const T* a, Steps from, T* b, Steps to) {
+  if (from.column < from.row) {
+    std::swap(rows, columns);
+    from = from.turned();
+    to = to.turned();
+  }
+  if (from.row == 1 && to.row == 1) {
+    for (int64_t j = 0; j < columns; ++j) {
+      const T* x = a + j * from.column;
+      T* y = b + j * to.column;
+      if (factor.keeps()) {
+        std::copy_n(x, rows, y);
+      } else {
+        std::transform(x, x + rows, y, factor);
+      }
+    }
+  } else if (from.row == 1 && to.column == 1) {
+    transpose_columns(rows, columns, factor, a, from.column, b, to.row);
+  } else {
+    each_tile(rows, columns, [=](int64_t i0, int64_t i_end, int64_t j0, int64_t j_end) {
+      for (int64_t j = j0; j < j_end; ++j) {
+        for (int64_t i = i0; i < i_end; ++i) {
+          b[i * to.row + j * to.column] = factor(a[i * from.row + j * from.column]);
+        }
+      }
+    });
+  }
+}
+
+template <class T>
+void omatcopy2(int32_t ordering, int32_t trans, int64_t rows, int64_t columns, T alpha, const T* a,
+               uint64_t lda, uint64_t stridea, T* b, uint64_t ldb, uint64_t strideb) {
+  if (!is_ordering(ordering) || !is_operation(trans)) return;
+  const bool row_major = is_row_major(ordering);
+  const Steps to = steps(row_major, ldb, strideb);
+  copy(rows, columns, Factor<T>{alpha, is_conjugated(trans)}, a, steps(row_major, lda, stridea), b,
+       is_transposed(trans) ? to.turned() : to);
+}
+
+template <class T>
+void omatadd(int32_t ordering, int32_t transa, int32_t transb, int64_t rows, int64_t columns,
+             T alpha, const T* a, uint64_t lda, T beta, const T* b, uint64_t ldb, T* c,
+             uint64_t ldc) {
+  const bool row_major = is_row_major(ordering);
+  const auto operand = [=](int32_t trans, uint64_t ld) {
+    const Steps plain = steps(row_major, ld);
+    return is_transposed(trans) ? plain.turned() : plain;
+  };
+  Steps to = steps(row_major, ldc), from_a = operand(transa, lda), from_b = operand(transb, ldb);
+  if (row_major) {
+    std::swap(rows, columns);
+    to = to.turned(), from_a = from_a.turned(), from_b = from_b.turned();
+  }
+  const Factor<T> of_a = {alpha, is_conjugated(transa)}, of_b = {beta, is_conjugated(transb)};
+  each_tile(rows, columns, [=](int64_t i0, int64_t i_end, int64_t j0, int64_t j_end) {
+    for (int64_t j = j0; j < j_end; ++j) {
+      for (int64_t i = i0; i < i_end; ++i) {
+        c[i + j * to.column] = of_a(a[i * from_a.row + j * from_a.column]) +
+                               of_b(b[i * from_b.row + j * from_b.column]);
+      }
+    }
+  });
+}
+
+// ---- In place
+
+// Columns move to another leading dimension, in the order in which none falls on one that waits.
+template <class T>
+void move_columns(int64_t rows, int64_t columns, Factor<T> factor, T* a, int64_t from, int64_t to) {
+  if (to <= from) {
+    for (int64_t j = 0; j < columns; ++j) {
+      for (int64_t i = 0; i < rows; ++i) a[i + j * to] = factor(a[i + j * from]);
+    }
+  } else {
+    for (int64_t j = columns; j-- > 0;) {
+      for (int64_t i = rows; i-- > 0;) a[i + j * to] = factor(a[i + j * from]);
+    }
+  }
+}
+
+template <class T>
+void transpose_square(int64_t n, Factor<T> factor, T* a, int64_t ld) {
+  each_tile(n, n, [=](int64_t i0, int64_t i_end, int64_t j0, int64_t j_end) {
+    for (int64_t j = j0; j < j_end; ++j) {
+      for (int64_t i = std::max(i0, j); i < i_end; ++i) {
+        const T below = factor(a[i + j * ld]);
+        a[i + j * ld] = factor(a[j + i * ld]);
+        a[j + i * ld] = below;
+      }
+    }
+  });
+}
+
+// Without gaps and without other memory: every element goes where another one stood, until a cycle
+// of them closes. The first place of a cycle begins it.
+template <class T>
+void transpose_by_cycles(int64_t rows, int64_t columns, T* a) {
+  const auto next = [=](int64_t place) { return place % rows * columns + place / rows; };
+  for (int64_t first = 1; first < rows * columns - 1; ++first) {
+    int64_t place = next(first);
+    while (place > first) place = next(place);
+    if (place < first) continue;
+    T moving = a[first];
+    do {
+      place = next(place);
+      std::swap(moving, a[place]);
+    } while (place != first);
+  }
+}
+
+template <class T>
+void imatcopy(int32_t ordering, int32_t trans, int64_t rows, int64_t columns, T alpha, T* a,
+              int64_t lda, int64_t ldb) {
+  if (!is_ordering(ordering) || !is_operation(trans)) return;
+  if (is_row_major(ordering)) std::swap(rows, columns);
+  const Factor<T> factor = {alpha, is_conjugated(trans)}, keep = {T(1), false};
+  if (!is_transposed(trans)) return move_columns(rows, columns, factor, a, lda, ldb);
+  if (rows == columns && lda == ldb) return transpose_square(rows, factor, a, lda);
+  if (const Buffer<T> turned = allocate<T>(rows * columns)) {
+    copy(rows, columns, factor, a, {1, lda}, turned.get(), {columns, 1});
+    copy(columns, rows, keep, turned.get(), {1, columns}, a, {1, ldb});
+  } else {
+    move_columns(rows, columns, factor, a, lda, rows);
+    transpose_by_cycles(rows, columns, a);
+    move_columns(columns, rows, keep, a, columns, ldb);
+  }
+}
+
+}  // namespace
+}  // namespace dod
+
+#define EXPORT(p, T)                                                                               \
+  void dod_trans_dod_##p##imatcopy(int32_t ordering, int32_t trans, uint64_t rows, uint64_t cols,  \
+                                   T alpha, T* AB, uint64_t lda, uint64_t ldb) {                   \
+    dod::imatcopy<T>(ordering, trans, rows, cols, alpha, AB, lda, ldb);                            \
+  }                                                                                                \
+  void dod_trans_dod_##p##omatcopy(int32_t ordering, int32_t trans, uint64_t rows, uint64_t cols,  \
+                                   T alpha, const T* A, uint64_t lda, T* B, uint64_t ldb) {        \
+    dod::omatcopy2(ordering, trans, rows, cols, alpha, A, lda, 1, B, ldb, 1);                      \
+  }                                                                                                \
+  void dod_trans_dod_##p##omatcopy2(int32_t ordering, int32_t trans, uint64_t rows, uint64_t cols, \
+                                    T alpha, const T* A, uint64_t lda, uint64_t stridea, T* B,     \
+                                    uint64_t ldb, uint64_t strideb) {                              \
+    dod::omatcopy2(ordering, trans, rows, cols, alpha, A, lda, stridea, B, ldb, strideb);          \
+  }                                                                                                \
+  void dod_trans_dod_##p##omatadd(int32_t ordering, int32_t transa, int32_t transb, uint64_t rows, \
+                                  uint64_t cols, T alpha, const T* A, uint64_t lda, T beta,        \
+                                  const T* B, uint64_t ldb, T* C, uint64_t ldc) {                  \
+    dod::omatadd(ordering, transa, transb, rows, cols, alpha, A, lda, beta, B, ldb, C, ldc);       \
+  }
+DOD_FOR_EACH_TYPE(EXPORT)
