@@ -25,6 +25,8 @@ struct PackedTriangle {
     return data + (triangle == Triangle::kUpper ? j * (j + 1) / 2 : j * (2 * n - j - 1) / 2);
   }
   int64_t elements() const { return n * (n + 1) / 2; }
+
+  operator PackedTriangle<const T>() const { return {triangle, data, n}; }
 };
 
 // Calls copy(packed, full, step, count) for all runs of stored elements in a block of a packed
@@ -58,24 +60,25 @@ void copy_block(const PackedTriangle<T>& packed, Range rows, Range columns, Oper
 template <class T>
 class FullStorage {
  public:
-  explicit FullStorage(const PackedTriangle<T>& packed)
-      : packed_(packed), buffer_(allocate<T>(packed.n * packed.n)) {
+  explicit FullStorage(const PackedTriangle<const T>& packed)
+      : n_(packed.n), buffer_(allocate<T>(n_ * n_)) {
     if (!buffer_) return;
-    copy_block(packed, {0, packed.n}, {0, packed.n}, Operation::kPlain, buffer_.get(), packed.n,
+    copy_block(packed, {0, n_}, {0, n_}, Operation::kPlain, buffer_.get(), n_,
                [](const T* from, T* to, int64_t, int64_t count) { std::copy_n(from, count, to); });
   }
 
   explicit operator bool() const { return buffer_ != nullptr; }
-  Matrix<T> matrix() const { return {buffer_.get(), packed_.n, packed_.n, packed_.n}; }
+  Matrix<T> matrix() const { return {buffer_.get(), n_, n_, n_}; }
 
   // Packs the leading rows and columns again.
-  void pack(int64_t leading) const {
-    copy_block(packed_, {0, leading}, {0, leading}, Operation::kPlain, buffer_.get(), packed_.n,
-               [](T* to, const T* from, int64_t, int64_t count) { std::copy_n(from, count, to); });
+  void pack(int64_t leading, const PackedTriangle<T>& to) const {
+    copy_block(
+        to, {0, leading}, {0, leading}, Operation::kPlain, buffer_.get(), n_,
+        [](T* target, const T* from, int64_t, int64_t count) { std::copy_n(from, count, target); });
   }
 
  private:
-  PackedTriangle<T> packed_;
+  int64_t n_;
   Buffer<T> buffer_;
 };
 

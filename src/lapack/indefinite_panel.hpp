@@ -66,8 +66,8 @@ class IndefinitePanel {
   // many. info is the first column, counted from 1, in which nothing but zeros is left.
   int64_t factor(int64_t& info) {
     info = 0;
-    const double elements = double(a_.n) * double(width_) / 2;
-    const int threads = threads_for({.bytes = elements * sizeof(T)});
+    const int64_t most = a_.n * std::min(width_, a_.n);
+    const int threads = most < 2 * kShared ? 1 : threads_for({.bytes = double(most) * sizeof(T)});
     if (threads == 1 || !Crew::run(threads, [&](Crew& crew) { info = factor_columns(crew); })) {
       OneWorker alone;
       info = factor_columns(alone);
@@ -78,6 +78,9 @@ class IndefinitePanel {
   }
 
  private:
+  // The elements in front of a column that are worth a call of the others.
+  static constexpr int64_t kShared = 1 << 15;
+
   // A crew of one.
   struct OneWorker {
     template <class Work>
@@ -185,7 +188,6 @@ class IndefinitePanel {
       subtract_product(a_, {rows.start + mine.start, mine.length}, before, w(before.start) + j,
                        ldw_, x + rows.start + mine.start);
     };
-    constexpr int64_t kShared = 1 << 14;  // elements that are worth a call of the others
     if (rows.length * before.length >= kShared) {
       team.each(subtract);
     } else {

@@ -4,7 +4,8 @@
 #include "core/service/letter.hpp"
 #include "src/lapack/indefinite_panel.hpp"
 
-// A panel needs a second column to look for a pivot in.
+// A panel needs a second column to look for a pivot in. Without one nothing happens; that of a
+// Hermitian matrix in full storage does not even set info.
 #define EXPORT(p, T, sy, sp, hermitian)                                                            \
   void dod_lapack_##p##la##sy##f(const char* uplo, const int64_t* n, const int64_t* nb,            \
                                  int64_t* kb, T* a, const int64_t* lda, int64_t* ipiv, T* w,       \

@@ -57,7 +57,7 @@ int64_t pptrf(const RoutineName& name, const PackedTriangle<T>& a) {
   if (a.n >= kFullPays) {
     if (const FullStorage<T> full(a); full) {
       const int64_t info = potrf<T>(name, a.triangle, full.matrix());
-      full.pack(info == 0 ? a.n : std::max<int64_t>(info - 1, 0));
+      full.pack(info == 0 ? a.n : std::max<int64_t>(info - 1, 0), a);
       return info;
     }
   }
@@ -67,7 +67,8 @@ int64_t pptrf(const RoutineName& name, const PackedTriangle<T>& a) {
 // Solves with a packed triangle: in_full(a) with its square, or in_place(first, count) for runs of
 // the right-hand sides.
 template <class T, class InFull, class InPlace>
-void solve_packed(const PackedTriangle<T>& a, int64_t nrhs, InFull in_full, InPlace in_place) {
+void solve_packed(const PackedTriangle<const T>& a, int64_t nrhs, InFull in_full,
+                  InPlace in_place) {
   constexpr int64_t kFullPays = 8;  // the right-hand sides from which products make up for the copy
   if (nrhs >= kFullPays) {
     if (const FullStorage<T> full(a); full) return in_full(full.matrix());
@@ -76,7 +77,7 @@ void solve_packed(const PackedTriangle<T>& a, int64_t nrhs, InFull in_full, InPl
 }
 
 template <class T>
-void pptrs(const PackedTriangle<T>& a, const Matrix<T>& b) {
+void pptrs(const PackedTriangle<const T>& a, const Matrix<T>& b) {
   solve_packed(
       a, b.columns,
       [&](const Matrix<T>& factor) {
@@ -92,7 +93,8 @@ void pptrs(const PackedTriangle<T>& a, const Matrix<T>& b) {
 }
 
 template <class T>
-void tptrs(const PackedTriangle<T>& a, Operation operation, Diagonal diagonal, const Matrix<T>& b) {
+void tptrs(const PackedTriangle<const T>& a, Operation operation, Diagonal diagonal,
+           const Matrix<T>& b) {
   solve_packed(
       a, b.columns,
       [&](const Matrix<T>& full) {
@@ -137,8 +139,7 @@ void tptrs(const PackedTriangle<T>& a, Operation operation, Diagonal diagonal, c
                                               {3, *nrhs >= 0},                                     \
                                               {6, *ldb >= std::max<int64_t>(1, *n)}});             \
     if (*info || *n == 0 || *nrhs == 0) return;                                                    \
-    /* only read */                                                                                \
-    dod::pptrs<T>({dod::triangle_of(*uplo), const_cast<T*>(ap), *n}, {b, *n, *nrhs, *ldb});        \
+    dod::pptrs<T>({dod::triangle_of(*uplo), ap, *n}, {b, *n, *nrhs, *ldb});                        \
   }                                                                                                \
   void dod_lapack_##p##tptrs(const char* uplo, const char* trans, const char* diag,                \
                              const int64_t* n, const int64_t* nrhs, const T* ap, T* b,             \
@@ -150,7 +151,7 @@ void tptrs(const PackedTriangle<T>& a, Operation operation, Diagonal diagonal, c
                                               {5, *nrhs >= 0},                                     \
                                               {8, *ldb >= std::max<int64_t>(1, *n)}});             \
     if (*info || *n == 0) return;                                                                  \
-    const dod::PackedTriangle<T> a{dod::triangle_of(*uplo), const_cast<T*>(ap), *n};               \
+    const dod::PackedTriangle<const T> a{dod::triangle_of(*uplo), ap, *n};                         \
     if (dod::is_letter(*diag, 'N'))                                                                \
       *info = dod::first_zero(*n, [&](int64_t j) { return a.column(j)[j]; });                      \
     if (*info || *nrhs == 0) return;                                                               \

@@ -55,7 +55,7 @@ int64_t sptrf(const PackedTriangle<T>& a, int64_t* ipiv) {
       const Matrix<T> square = full.matrix();
       const int64_t info =
           factor<kHermitian>(StoredTriangle<T>{a.triangle, square.data, a.n, a.n}, ipiv, w.get());
-      full.pack(a.n);
+      full.pack(a.n, a);
       return info;
     }
   }

@@ -65,11 +65,12 @@ int64_t trtri(Triangle triangle, Diagonal diagonal, const Matrix<T>& a) {
   if (diagonal == Diagonal::kStored) {
     if (const int64_t zero = first_zero(n, [&](int64_t j) { return a(j, j); })) return zero;
   }
-  // Wide enough for products, and one for each thread as far as that goes.
-  constexpr int64_t kNarrowest = 64, kWidest = 512;
+  // Wide enough that the solves between the blocks make up for their forks; the blocks themselves
+  // must not keep a thread busy for long.
+  constexpr int64_t kNarrowest = 256, kWidest = 512;
   const int threads = threads_for({.multiplications = double(n) * n * n / 6});
   const TriangularInverse<T> inverse(triangle, diagonal, a);
-  if (threads == 1) {
+  if (threads == 1 || n <= kNarrowest) {
     inverse.invert({0, n});
   } else {
     inverse.run(std::clamp((n / threads + 15) / 16 * 16, kNarrowest, kWidest), threads);

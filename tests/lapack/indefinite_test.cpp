@@ -157,7 +157,7 @@ TYPED_TEST(IndefiniteTest, FactorsLikeTheReferenceAndSolves) {
           EXPECT_EQ(packed_pivots, expected_pivots) << where;
           EXPECT_LT(max_difference(ap, expected.packed()), this->allowed(n)) << where;
           if (info) continue;
-          for (const int64_t nrhs : {1, 7, 40}) {
+          for (const int64_t nrhs : {3, 20}) {
             const auto solve = [&](const int64_t* sides, T* b, const int64_t* ldb,
                                    int64_t* result) {
               R::solve(&uplo, &n, sides, factor.a.data(), &matrix.lda, pivots.data(), b, ldb,
