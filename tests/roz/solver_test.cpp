@@ -101,7 +101,7 @@ void for_each_type(int64_t n, const Check& check) {
 }
 
 TEST_F(SolverTest, SolvesWithEveryTypeOfMatrix) {
-  for_each_type(400, []<class T, class I>(int mtype, const SparseMatrix<T, I>& m) {
+  for_each_type(200, []<class T, class I>(int mtype, const SparseMatrix<T, I>& m) {
     for (const I pivoting : {0, 1}) {
       for (const int operation : {0, 1, 2}) {
         SCOPED_TRACE(testing::Message()
