@@ -199,9 +199,55 @@ typedef void (*dod_parallel_task)(int32_t thread, int32_t threads, void* argumen
 DOD_EXPORT void dod_conv_do_parallel(dod_parallel_task task, void* argument);
 DOD_EXPORT void dod_cfft_do_parallel(dod_parallel_task task, void* argument);
 
-/* A process's part in one long transform that several share: x becomes y. * Direction 1 is forward.
- */
+/* One long line of size_b * size_a * size_n elements that several processes share: element
+   (b * size_a + a) * size_n + n of the input becomes b' + size_b * (a' + size_a * n') of the
+   output. Each has its share of all b in x, and of all n' in y. Who makes a descriptor brings the
+   routines that know the processes and the factors between the transforms. */
 typedef struct dod_cfft_descriptor dod_cfft_descriptor;
+typedef void (*dod_cfft_transform)(void* handle, void* data);
+
+typedef struct {
+  void (*others[3])(void);
+  /* Sends count real numbers to each process and receives as many from each. */
+  void (*exchange)(const void* send, int64_t count, int32_t precision, void* receive,
+                   int64_t receive_count, int32_t receive_precision, void* communicator);
+  /* Does it all, where size_n is no multiple of the number of processes. */
+  int32_t (*whole)(dod_cfft_descriptor* descriptor, void* x, void* y, int32_t direction);
+  /* Sorts rows of x by the process that gets each piece. The blocks for two processes begin
+     block_bytes apart, and each row of a block ends in pad_bytes. */
+  void (*distribute)(void* to, const void* x, int64_t pieces, int64_t block_bytes,
+                     int64_t piece_bytes, int32_t processes, int32_t size_a, int32_t pad_bytes);
+  /* Multiplies rows by their factors, transforms them along a, and multiplies them again. */
+  void (*along_a)(void* handle, dod_cfft_transform transform, void* rows, void* buffer,
+                  int64_t stage_arg_1, int64_t stage_arg_2, int64_t first, int64_t count,
+                  int64_t own_n, int64_t pitch, int64_t size_a, int32_t direction);
+  /* Transforms rows along n, whose pieces come from all processes and go to all. */
+  void (*along_n)(void* handle, dod_cfft_transform transform, void* to, const void* from,
+                  void* buffer, int64_t first, int64_t count, int64_t own_n, int64_t pitch,
+                  int64_t size_a, int64_t own_b, int64_t processes);
+  dod_cfft_transform forward, backward; /* along b */
+} dod_cfft_routines;
+
+typedef struct {
+  int32_t process_count;
+  void* communicator;
+  int32_t precision;
+  void* work_array; /* as large as y: local_count elements */
+  void *step7_handle, *step6_handle;
+  int64_t local_count; /* size_b rows of pitch elements */
+} dod_cfft_comm_info;
+
+struct dod_cfft_descriptor {
+  void* local_handle;
+  int32_t pad_bytes; /* at the end of each row */
+  int64_t stage_arg_1, stage_arg_2;
+  int64_t size_n, size_a, size_b;
+  const dod_cfft_routines* routines;
+  const dod_cfft_comm_info* comm_info;
+};
+
+/* A process's part: x becomes y. Direction 1 is forward. A process that runs out of memory still
+   takes part in all exchanges, and then returns DOD_DFT_NO_MEMORY. */
 DOD_EXPORT int32_t dod_cfft_compute_1d_c2c_9step_double(dod_cfft_descriptor* descriptor, void* x,
                                                         void* y, int32_t direction);
 DOD_EXPORT int32_t dod_cfft_compute_1d_c2c_9step_single(dod_cfft_descriptor* descriptor, void* x,
