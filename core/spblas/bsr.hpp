@@ -12,8 +12,8 @@ struct Bsr {
   Csr<T, I> blocks;  // rows, columns, indices and positions count blocks
   int64_t size;      // rows of a block
   bool by_rows;      // how its elements lie
-  // Whether blocks on the diagonal count as a whole, wherever the triangle or the diagonal of the
-  // variant ends; they are then not mirrored either. Otherwise it cuts through them.
+  // For triangular and diagonal variants: whether blocks on the diagonal count as a whole.
+  // Otherwise the triangle cuts through them.
   bool whole_diagonal;
 
   const T* block(int64_t entry) const { return blocks.val + entry * size * size; }
@@ -29,9 +29,10 @@ struct BlockFactors {
   const int64_t* pivots;
 };
 
-// The kernels do for BSR what those of the same name do for CSR. gather and scatter take a range of
-// block rows; reach and the dense matrices count single rows. A solve with whole diagonal blocks
-// takes their factors, or factors them itself; without memory for that it leaves NaN.
+// The kernels do for BSR what those of the same name do for CSR, but both dense matrices lie alike.
+// gather and scatter take a range of block rows; reach and the dense matrices count single rows. A
+// solve with whole diagonal blocks takes their factors, or factors them itself; without memory for
+// that it leaves NaN.
 #define DOD_DECLARE(w, I, p, T)                                                            \
   extern "C" DOD_EXPORT void dod_spblas_##w##p##bsr_gather(                                \
       const Bsr<T, I>& a, const Variant& variant, const Range& block_rows, const T& alpha, \

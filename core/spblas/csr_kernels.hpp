@@ -3,11 +3,11 @@
 #pragma once
 
 #include <algorithm>
-#include <limits>
 #include <type_traits>
 
 #include "core/spblas/columns.hpp"
 #include "core/spblas/csr.hpp"
+#include "core/spblas/reach.hpp"
 #include "core/spblas/terms.hpp"
 
 namespace dod {
@@ -91,20 +91,7 @@ template <class T, class I>
 DOD_INLINED inline Range extended(Range reach, const Csr<T, I>& a, const Range& rows,
                                   const Dense<T>& c) {
   if (reach.length == c.rows) return reach;
-  I low = std::numeric_limits<I>::max(), high = std::numeric_limits<I>::min();
-  const auto look = [&](int64_t begin, int64_t end) DOD_INLINED {
-    for (int64_t entry = begin; entry < end; ++entry) {
-      low = std::min(low, a.indx[entry]);
-      high = std::max(high, a.indx[entry]);
-    }
-  };
-  if (a.contiguous()) {
-    look(a.begin(rows.start), a.end(rows.end() - 1));
-  } else {
-    for (int64_t row = rows.start; row < rows.end(); ++row) look(a.begin(row), a.end(row));
-  }
-  if (low > high) return reach;
-  return extended(reach, {low - a.base, int64_t{high} - low + 1}, c);
+  return extended(reach, named_columns(a, rows), c);
 }
 
 // For a single vector, which needs none of the registers' width.

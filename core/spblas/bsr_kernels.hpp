@@ -1,0 +1,411 @@
+// The BSR kernels: a few rows of every block at a time, times a few columns in vector registers.
+// Each element type has a source of its own that stamps them.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <type_traits>
+#include <utility>
+
+#include "core/lapack/kernels.hpp"
+#include "core/service/buffer.hpp"
+#include "core/spblas/bsr.hpp"
+#include "core/spblas/columns.hpp"
+#include "core/spblas/reach.hpp"
+#include "core/spblas/terms.hpp"
+
+namespace dod {
+namespace {
+
+// How the elements of a block lie. For a single vector the compiler knows the most frequent sizes.
+struct AnyBlock {
+  int64_t size, row_step, column_step;
+  static constexpr int kSums = 1;
+
+  template <class T, class I>
+  explicit AnyBlock(const Bsr<T, I>& a)
+      : size(a.size), row_step(a.by_rows ? a.size : 1), column_step(a.by_rows ? 1 : a.size) {}
+};
+template <int kSize, bool kByRows>
+struct FixedBlock {
+  static constexpr int64_t size = kSize, row_step = kByRows ? kSize : 1,
+                           column_step = kByRows ? 1 : kSize;
+  static constexpr int kSums = kSize;  // several, as each addition waits for the one before it
+};
+
+// Calls work(block, rows, start) for the rows of a block, at most four at a time; rows is constant.
+template <class T, class I, class Work>
+DOD_INLINED inline void for_runs(const Bsr<T, I>& a, Work work) {
+  const AnyBlock any(a);
+  const auto run = [&](auto rows, int64_t start) DOD_INLINED { work(any, rows, start); };
+  // A block of three is the most frequent one.
+  if (a.size == 3) return run(std::integral_constant<int, 3>(), 0);
+  each_run<4>(0, a.size, run);
+}
+
+// The same with a block whose size the compiler knows where that is frequent.
+template <class T, class I, class Work>
+DOD_INLINED inline void for_fixed_runs(const Bsr<T, I>& a, Work work) {
+  const auto run = [&](auto size) DOD_INLINED {
+    fixed(a.by_rows,
+          [&](auto by_rows) DOD_INLINED { work(FixedBlock<size, by_rows>(), size, int64_t{0}); });
+  };
+  switch (a.size) {
+    case 2:
+      return run(std::integral_constant<int, 2>());
+    case 3:
+      return run(std::integral_constant<int, 3>());
+    case 4:
+      return run(std::integral_constant<int, 4>());
+  }
+  const AnyBlock any(a);
+  each_run<4>(0, a.size, [&](auto rows, int64_t start) DOD_INLINED { work(any, rows, start); });
+}
+
+struct BlockTerms : Terms {
+  bool cuts;   // whether the triangle cuts through the blocks on the diagonal
+  bool whole;  // whether these count as a whole
+
+  template <class T, class I>
+  BlockTerms(const Variant& v, const Bsr<T, I>& a)
+      : Terms(v, a.diagonal_rows()),
+        cuts(v.type != 'g' && !a.whole_diagonal),
+        whole(v.type == 'g' || (a.whole_diagonal && stored_diagonal)) {}
+
+  DOD_INLINED bool counts(int64_t row, int64_t column) const {
+    return row == column ? whole : column < row ? lower : upper;
+  }
+};
+
+// Calls visit(column, values) for the blocks of a block row that count as a whole.
+template <class T, class I, class Visit>
+DOD_INLINED inline void for_blocks(const BlockTerms& terms, const Bsr<T, I>& a, int64_t block_row,
+                                   Visit visit) {
+  for (int64_t entry = a.blocks.begin(block_row), end = a.blocks.end(block_row); entry < end;
+       ++entry) {
+    const int64_t column = a.blocks.column(entry);
+    if (terms.counts(block_row, column)) visit(column * a.size, a.block(entry));
+  }
+}
+
+// Rows of y := alpha M x + beta y, out of the whole blocks of one block row.
+template <int kRows, int kWidth, class T, class I>
+DOD_INLINED inline void gather_rows(const BlockTerms& terms, const Bsr<T, I>& a, int64_t block_row,
+                                    const auto& block, int64_t start, T alpha, const auto& x,
+                                    T beta, const auto& y) {
+  constexpr int kSums = std::remove_cvref_t<decltype(block)>::kSums;
+  const Conjugation<T> conjugated(terms.gathered_conjugate);
+  const int64_t first = block_row * a.size + start;
+  Sum<T, kWidth> sums[kSums][kRows] = {};
+  for_blocks(terms, a, block_row, [&](int64_t column, const T* values) DOD_INLINED {
+    values += start * block.row_step;
+    for (int64_t j = 0; j < block.size; ++j) {
+      const Elements<T, kWidth> other = x[column + j];
+#pragma unroll
+      for (int i = 0; i < kRows; ++i) {
+        sums[j % kSums][i].add(conjugated(values[i * block.row_step + j * block.column_step]),
+                               other);
+      }
+    }
+  });
+#pragma unroll
+  for (int i = 0; i < kRows; ++i) {
+    Sum<T, kWidth> result;
+    for (int j = 0; j < kSums; ++j) result.add(alpha, sums[j][i].total());
+    // With beta 0 the old value takes no part: it may be NaN.
+    if (beta != T{}) result.add(beta, y[first + i]);
+    y.put(first + i, result.total());
+  }
+}
+
+// Adds what rows of one block row scatter into y; with kGathers also what they gather, as a
+// mirrored triangle does both.
+template <bool kGathers, int kRows, int kWidth, class T, class I>
+DOD_INLINED inline void scatter_rows(const BlockTerms& terms, const Bsr<T, I>& a, int64_t block_row,
+                                     const AnyBlock& block, int64_t start, T alpha, const auto& x,
+                                     const auto& y) {
+  const Conjugation<T> gathered(terms.gathered_conjugate), scattered(terms.scattered_conjugate);
+  const int64_t first = block_row * a.size + start;
+  Sum<T, kWidth> sums[kRows] = {};
+  Elements<T, kWidth> own[kRows], turned[kRows];
+#pragma unroll
+  for (int i = 0; i < kRows; ++i) {
+    Sum<T, kWidth> scaled;
+    scaled.add(terms.scattered_negative ? -alpha : alpha, x[first + i]);
+    own[i] = scaled.total();
+    if constexpr (kParts<T> != 1) turned[i] = own[i].turned();
+  }
+  for_blocks(terms, a, block_row, [&](int64_t column, const T* values) DOD_INLINED {
+    values += start * block.row_step;
+    for (int64_t j = 0; j < block.size; ++j) {
+      Elements<T, kWidth> other, out = y[column + j];
+      if (kGathers) other = x[column + j];
+#pragma unroll
+      for (int i = 0; i < kRows; ++i) {
+        const T value = values[i * block.row_step + j * block.column_step];
+        if (kGathers) sums[i].add(gathered(value), other);
+        const T factor = scattered(value);
+        out.lanes += std::real(factor) * own[i].lanes;
+        if constexpr (kParts<T> != 1) out.lanes += std::imag(factor) * turned[i].lanes;
+      }
+      y.put(column + j, out);
+    }
+  });
+  if (!kGathers) return;
+#pragma unroll
+  for (int i = 0; i < kRows; ++i) {
+    Sum<T, kWidth> result{y[first + i], {}};
+    result.add(alpha, sums[i].total());
+    y.put(first + i, result.total());
+  }
+}
+
+// Adds what a block row's part of the diagonal blocks gathers, scatters or both, and the ones.
+template <int kWidth, class T, class I>
+DOD_INLINED inline void add_diagonal(const BlockTerms& terms, bool gathers, bool scatters,
+                                     const Bsr<T, I>& a, int64_t block_row, T alpha, const auto& x,
+                                     const auto& y) {
+  const auto add = [&](int64_t to, T factor, int64_t from) DOD_INLINED {
+    Sum<T, kWidth> result{y[to], {}};
+    result.add(factor, x[from]);
+    y.put(to, result.total());
+  };
+  const Conjugation<T> gathered(terms.gathered_conjugate), scattered(terms.scattered_conjugate);
+  const T scattered_alpha = terms.scattered_negative ? -alpha : alpha;
+  const int64_t first = block_row * a.size, last = first + a.size;
+  for (int64_t row = first; row < std::min(last, terms.unit_diagonal); ++row) add(row, alpha, row);
+  if (!terms.cuts) return;
+  for (int64_t entry = a.blocks.begin(block_row); entry < a.blocks.end(block_row); ++entry) {
+    if (a.blocks.column(entry) != block_row) continue;
+    for (int64_t row = first; row < last; ++row) {
+      const Range counted = terms.columns(row);
+      const int64_t end = std::min(last, counted.end());
+      for (int64_t column = std::max(first, counted.start); column < end; ++column) {
+        const T value = a.block(entry)[a.place(row - first, column - first)];
+        if (gathers) add(row, times(alpha, gathered(value)), column);
+        if (scatters && !(gathers && row == column)) {
+          add(column, times(scattered_alpha, scattered(value)), row);
+        }
+      }
+    }
+  }
+}
+
+// Calls work(block_rows, column, width) for panels of a few columns, which find the blocks that the
+// one before them has read in the cache. Each panel chooses the processor: with all panels in one
+// function the compiler would take minutes.
+template <class T, bool kByRows, class I, class Work>
+void for_block_panels(const Bsr<T, I>& a, const Range& block_rows, int64_t columns, Work work) {
+  constexpr int64_t kRows = 512;
+  constexpr int kWidth = kByRows ? std::max<int>(64 / sizeof(T), 8) : 4;
+  const int64_t step = std::max<int64_t>(kRows / a.size, 1);
+  for (int64_t start = block_rows.start; start < block_rows.end(); start += step) {
+    for_widths<kWidth>({start, std::min(step, block_rows.end() - start)}, 0, columns,
+                       [&](const Range& rows, int64_t column, auto width) {
+                         run_on_processor([&](auto) DOD_INLINED { work(rows, column, width); });
+                       });
+  }
+}
+
+template <bool kByRows, class T, class I>
+void gather(const BlockTerms& terms, const Bsr<T, I> a, const Range& all_rows, T alpha,
+            const Dense<const T>& b, T beta, const Dense<T>& c) {
+  const bool has_more = terms.cuts || terms.unit_diagonal > 0;
+  for_block_panels<T, kByRows>(
+      a, all_rows, c.columns, [&](const Range& rows, int64_t column, auto width) DOD_INLINED {
+        const Block<const T, width, kByRows> x(b, column);
+        const Block<T, width, kByRows> y(c, column);
+        for (int64_t row = rows.start; row < rows.end(); ++row) {
+          const auto run = [&](const auto& block, auto count, int64_t start) DOD_INLINED {
+            gather_rows<count, width>(terms, a, row, block, start, alpha, x, beta, y);
+          };
+          if constexpr (width == 1 && !kByRows) {
+            for_fixed_runs(a, run);
+          } else {
+            for_runs(a, run);
+          }
+          if (has_more) add_diagonal<width>(terms, true, false, a, row, alpha, x, y);
+        }
+      });
+}
+
+template <bool kGathers, bool kByRows, class T, class I>
+void scatter(const BlockTerms& terms, const Bsr<T, I> a, const Range& all_rows, T alpha,
+             const Dense<const T>& b, const Dense<T>& c) {
+  const bool has_more = terms.cuts || terms.unit_diagonal > 0;
+  for_block_panels<T, kByRows>(
+      a, all_rows, c.columns, [&](const Range& rows, int64_t column, auto width) DOD_INLINED {
+        const Block<const T, width, kByRows> x(b, column);
+        const Block<T, width, kByRows> y(c, column);
+        for (int64_t row = rows.start; row < rows.end(); ++row) {
+          for_runs(a, [&](const AnyBlock& block, auto count, int64_t start) DOD_INLINED {
+            scatter_rows<kGathers, count, width>(terms, a, row, block, start, alpha, x, y);
+          });
+          if (has_more) add_diagonal<width>(terms, kGathers, true, a, row, alpha, x, y);
+        }
+      });
+}
+
+template <class T, class I>
+void gather_variant(const Variant& variant, const Bsr<T, I>& a, const Range& block_rows, T alpha,
+                    const Dense<const T>& b, T beta, const Dense<T>& c) {
+  const BlockTerms terms(variant, a);
+  fixed(c.by_rows, [&](auto by_rows) { gather<by_rows>(terms, a, block_rows, alpha, b, beta, c); });
+}
+
+template <class T, class I>
+void scatter_variant(const Variant& variant, const Bsr<T, I>& a, const Range& block_rows, T alpha,
+                     const Dense<const T>& b, const Dense<T>& c, Range& reach) {
+  if (block_rows.length <= 0) return;
+  const BlockTerms terms(variant, a);
+  const bool gathers_too = gathers(variant);
+  const auto extend = [&](const Range& rows) { reach = extended(reach, rows, c); };
+  const Range named = named_columns(a.blocks, block_rows);
+  extend({named.start * a.size, named.length * a.size});
+  const int64_t start = block_rows.start * a.size, end = block_rows.end() * a.size;
+  extend({start, (gathers_too ? end : std::min(end, terms.unit_diagonal)) - start});
+  fixed(gathers_too, [&](auto gathers) {
+    fixed(c.by_rows,
+          [&](auto by_rows) { scatter<gathers, by_rows>(terms, a, block_rows, alpha, b, c); });
+  });
+}
+
+// The block on the diagonal of one block row, by columns, as a solve needs it.
+template <class T>
+struct DiagonalBlock {
+  T* values;
+  int64_t* pivots;  // null: a triangle
+  int64_t size;
+  Variant variant;
+
+  // Some columns of X, from the block's first row on.
+  template <int kWidth, bool kByRows>
+  DOD_INLINED void solve(const Block<T, kWidth, kByRows>& x, int64_t first) const {
+    const bool transposed = !gathers(variant);
+    const auto exchange = [&](int64_t i) DOD_INLINED {
+      const int64_t row = first + i, other = first + pivots[i] - 1;
+      const Elements<T, kWidth> kept = x[row];
+      x.put(row, x[other]);
+      x.put(other, kept);
+    };
+    if (!pivots) return substitute(x, first, variant.triangle == 'l', variant.diagonal == 'u');
+    if (!transposed) {
+      for (int64_t i = 0; i < size; ++i) exchange(i);
+    }
+    for (const bool lower : {!transposed, transposed}) substitute(x, first, lower, lower);
+    if (transposed) {
+      for (int64_t i = size; i-- > 0;) exchange(i);
+    }
+  }
+
+ private:
+  template <int kWidth, bool kByRows>
+  DOD_INLINED void substitute(const Block<T, kWidth, kByRows>& x, int64_t first, bool lower,
+                              bool unit) const {
+    const bool transposed = !gathers(variant), forward = lower != transposed;
+    const Conjugation<T> conjugated(variant.operation == 'c' || variant.operation == 's');
+    const int64_t row_step = transposed ? size : 1, column_step = transposed ? 1 : size;
+    const bool triangular = pivots || variant.type == 't';
+    for (int64_t done = 0; done < size; ++done) {
+      const int64_t i = forward ? done : size - 1 - done;
+      Sum<T, kWidth> left{x[first + i], {}};
+      for (int64_t other = 0; triangular && other < done; ++other) {
+        const int64_t j = forward ? other : size - 1 - other;
+        left.add(-conjugated(values[i * row_step + j * column_step]), x[first + j]);
+      }
+      Elements<T, kWidth> own = left.total();
+      if (!unit) own = quotient<kWidth>(own, Divisor<T>(conjugated(values[i * (size + 1)])));
+      x.put(first + i, own);
+    }
+  }
+};
+
+// Factors, or just collects, the blocks on the diagonal of a block row.
+template <class T, class I>
+DiagonalBlock<T> diagonal_block(const Variant& variant, const Bsr<T, I>& a, int64_t block_row,
+                                const BlockFactors<T>& factors, T* values, int64_t* pivots) {
+  const int64_t elements = a.size * a.size;
+  if (!a.whole_diagonal) pivots = nullptr;
+  if (pivots && factors.lu) {
+    std::copy_n(factors.lu + block_row * elements, elements, values);
+    std::copy_n(factors.pivots + block_row * a.size, a.size, pivots);
+    return {values, pivots, a.size, variant};
+  }
+  std::fill_n(values, elements, T{});
+  for (int64_t entry = a.blocks.begin(block_row); entry < a.blocks.end(block_row); ++entry) {
+    if (a.blocks.column(entry) != block_row) continue;
+    for (int64_t j = 0; j < a.size; ++j) {
+      for (int64_t i = 0; i < a.size; ++i) values[i + j * a.size] += a.block(entry)[a.place(i, j)];
+    }
+  }
+  if (pivots) Lapack<T>::getrf(a.size, a.size, values, a.size, pivots);
+  return {values, pivots, a.size, variant};
+}
+
+template <bool kByRows, class T, class I>
+void solve(const Variant& variant, Bsr<T, I> a, const Dense<T>& x, const BlockFactors<T>& factors,
+           T* values, int64_t* pivots) {
+  const bool transposed = !gathers(variant), triangular = variant.type == 't';
+  const bool forward = !triangular || (variant.triangle == 'l') != transposed;
+  const bool has_diagonal = !a.whole_diagonal || variant.diagonal == 'n';
+  Bsr<T, I> beside = a;  // what counts of it are the blocks beside the diagonal
+  beside.whole_diagonal = true;
+  const BlockTerms terms({variant.operation, 't', variant.triangle, '_'}, beside);
+  const Dense<const T> solved{x.at, x.leading, x.by_rows, x.rows, x.columns};
+  for (int64_t done = 0; done < a.blocks.rows; ++done) {
+    const int64_t row = forward ? done : a.blocks.rows - 1 - done;
+    if (triangular && !transposed) {
+      gather<kByRows>(terms, beside, Range{row, 1}, T{-1}, solved, T{1}, x);
+    }
+    if (has_diagonal) {
+      const auto diagonal = diagonal_block(variant, a, row, factors, values, pivots);
+      for_block_panels<T, kByRows>(
+          a, {row, 1}, x.columns, [&](const Range&, int64_t column, auto width) DOD_INLINED {
+            diagonal.solve(Block<T, width, kByRows>(x, column), row * a.size);
+          });
+    }
+    if (triangular && transposed) {
+      scatter<false, kByRows>(terms, beside, Range{row, 1}, T{-1}, solved, x);
+    }
+  }
+}
+
+template <class T, class I>
+void solve_variant(const Variant& variant, const Bsr<T, I>& a, const Dense<T>& x,
+                   const BlockFactors<T>& factors) {
+  if (variant.type == 'd' && variant.diagonal == 'u') return;
+  const auto values = allocate<T>(a.size * a.size);
+  const auto pivots = allocate<int64_t>(a.size);
+  if (!values || !pivots) {
+    return x.for_runs({0, x.rows}, [&](int64_t row, int64_t column, int64_t length) {
+      std::fill_n(&x(row, column), length, T(NAN));
+    });
+  }
+  fixed(x.by_rows,
+        [&](auto by_rows) { solve<by_rows>(variant, a, x, factors, values.get(), pivots.get()); });
+}
+
+}  // namespace
+
+#define DOD_DEFINE(w, I, p, T)                                                                     \
+  void dod_spblas_##w##p##bsr_gather(const Bsr<T, I>& a, const Variant& variant,                   \
+                                     const Range& block_rows, const T& alpha,                      \
+                                     const Dense<const T>& b, const T& beta, const Dense<T>& c) {  \
+    gather_variant(variant, a, block_rows, alpha, b, beta, c);                                     \
+  }                                                                                                \
+  void dod_spblas_##w##p##bsr_scatter(const Bsr<T, I>& a, const Variant& variant,                  \
+                                      const Range& block_rows, const T& alpha,                     \
+                                      const Dense<const T>& b, const Dense<T>& c, Range& reach) {  \
+    scatter_variant(variant, a, block_rows, alpha, b, c, reach);                                   \
+  }                                                                                                \
+  void dod_spblas_##w##p##bsr_solve(const Bsr<T, I>& a, const Variant& variant, const Dense<T>& x, \
+                                    const BlockFactors<T>& factors) {                              \
+    solve_variant(variant, a, x, factors);                                                         \
+  }
+
+}  // namespace dod
+
+#define DOD_BSR_KERNELS(p, T)           \
+  namespace dod {                       \
+  DOD_FOR_BOTH_WIDTHS(DOD_DEFINE, p, T) \
+  }

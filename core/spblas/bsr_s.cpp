@@ -1,0 +1,3 @@
+#include "core/spblas/bsr_kernels.hpp"
+
+DOD_BSR_KERNELS(s, float)
