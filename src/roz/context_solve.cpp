@@ -1,4 +1,7 @@
 // The solve on a solver's context, between the caller's order of rows and the factor's.
+#include <algorithm>
+#include <cmath>
+
 #include "src/roz/context.hpp"
 #include "src/roz/solve.hpp"
 #include "src/service/team.hpp"
@@ -79,6 +82,17 @@ void find_residual(const Context<I>& c, Operation operation, const Matrix<T>& b,
   }
 }
 
+// The largest size of some values, or NaN if there is one.
+template <class T>
+Real<T> largest_of(const T* values, int64_t count) {
+  Real<T> largest = 0;
+  for (int64_t i = 0; i < count; ++i) {
+    const Real<T> size = std::abs(values[i]);
+    if (size > largest || std::isnan(size)) largest = size;
+  }
+  return largest;
+}
+
 // Solves again for what is left of the right-hand sides, as long as that shrinks well.
 template <class T, class I>
 int64_t solve_and_refine(const Context<I>& c, const SolveTask<T, I>& task) {
@@ -93,12 +107,9 @@ int64_t solve_and_refine(const Context<I>& c, const SolveTask<T, I>& task) {
   const Matrix<T> b = part(0), r = part(1), correction = part(2);
   const auto find_size = [&] {
     find_residual<T, I>(c, task.operation, b, x, r);
-    Real<T> size = 0;
-    for (int64_t i = 0; i < count; ++i) size = std::max(size, std::abs(r.data[i]));
-    return size;
+    return largest_of(r.data, count);
   };
-  Real<T> largest = 0;
-  for (int64_t i = 0; i < count; ++i) largest = std::max(largest, std::abs(x.data[i]));
+  const Real<T> largest = largest_of(x.data, count);
   std::copy_n(x.data, count, b.data);
   if (const int64_t error = solve(task)) return error;
   Real<T> size = find_size();

@@ -147,7 +147,8 @@ class PanelUpdater {
     const int64_t inside = locate(f_.rows(source) + first, count);
     const int64_t length = from.l.rows - skipped;
     const Matrix<T> l = from.l.rows_of({skipped, length});
-    const Matrix<T> u = from.u.rows_of({skipped - from.l.columns, kind_.lu() ? length : 0});
+    const Matrix<T> u =
+        kind_.lu() ? from.u.rows_of({skipped - from.l.columns, length}) : Matrix<T>{};
 
     for (int64_t start = 0; start < inside; start += kColumns) {
       const Range columns{start, std::min(kColumns, inside - start)};

@@ -86,6 +86,11 @@ bool wants_schur(const I* vazav) {
   return vazav[kSchur] == 1 || vazav[kSchur] == 2;
 }
 
+template <class I>
+bool wants_part(const I* vazav) {
+  return vazav[kPartial] >= 1 && vazav[kPartial] <= 3;
+}
+
 // Moves the rows that the caller marked with 1 to the end of the order, as they come in the matrix,
 // and joins them to a path, which keeps them together. Returns how many there are.
 template <class I>
@@ -164,9 +169,8 @@ int32_t analyse(const Call<I>& call, std::unique_ptr<Solver<I>>& result) {
   Graph<I> graph = graph_of(pattern);
   Array<I> perm;
   if (!dissect(graph, perm)) return kBadInput;
-  const I partial = call.vazav[kPartial];
   int64_t trailing = 0;
-  if (wants_schur(call.vazav) || (partial >= 1 && partial <= 3)) {
+  if (wants_schur(call.vazav) || wants_part(call.vazav)) {
     if (!call.perm) return kBadInput;
     trailing = move_marked_rows(call.perm, perm, graph);
   }
@@ -235,6 +239,8 @@ int32_t solve(const Call<I>& call, int part, const Solver<I>& solver) {
   if (!factor.complete || !possible || call.nrhs < 0) return kBadInput;
   if (call.nrhs == 0) return kDone;
   if (!call.b || (!call.x && !call.vazav[kInPlace])) return kBadInput;
+  if (part == 0 && factor.perturbed && !call.a) return kBadInput;  // refinement needs it
+  if (wants_part(call.vazav) && solver.context.n_trailing == 0) return kBadInput;
   const Steps<I>& steps = steps_of(solver);
   const int64_t values = call.n * int64_t(call.nrhs);
   const Buffer<char> rhs = allocate<char>(values * steps.size);

@@ -404,6 +404,14 @@ TEST_F(SolverTest, ReportsWhatItCannotSolve) {
   solver.perm.assign(m.n, 1);
   EXPECT_EQ(solver.phase(13, m), -1);
   solver.vazav[35] = 0;
+  solver.vazav[30] = 1;
+  EXPECT_TRUE(works());  // with all rows marked
+  solver.perm.assign(m.n, 0);
+  EXPECT_EQ(solver.phase(11, m), 0);
+  EXPECT_EQ(solver.phase(22, m), 0);
+  std::vector<double> x = b;
+  EXPECT_EQ(solver.call(33, m, 1, x.data(), x.data()), -1);  // with none
+  solver.vazav[30] = 0;
   solver.vazav[59] = 2;
   EXPECT_EQ(solver.phase(22, m), -1);
   solver.vazav[59] = 0;
