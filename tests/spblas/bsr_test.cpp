@@ -1,11 +1,45 @@
 // Products and solves with matrices of blocks, in both orders of their elements, against a plain
 // loop over triplets.
+#include "core/spblas/bsr.hpp"
+
+#include <dlfcn.h>
 #include <dod/serv.h>
 #include <dod/spblas.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <mutex>
+#include <set>
 
 #include "tests/kit/memory.hpp"
 #include "tests/spblas/blocks.hpp"
+
+namespace {
+
+std::mutex workers_lock;
+std::set<pid_t> workers;  // threads that have called the kernels below
+
+template <class Kernel>
+Kernel* noted(const char* name) {
+  std::lock_guard guard(workers_lock);
+  workers.insert(gettid());
+  return reinterpret_cast<Kernel*>(dlsym(RTLD_NEXT, name));
+}
+
+}  // namespace
+
+void dod::dod_spblas_dbsr_gather(const Bsr<double, int64_t>& a, const Variant& variant,
+                                 const Range& block_rows, const double& alpha,
+                                 const Dense<const double>& b, const double& beta,
+                                 const Dense<double>& c) {
+  noted<decltype(dod_spblas_dbsr_gather)>("dod_spblas_dbsr_gather")(a, variant, block_rows, alpha,
+                                                                    b, beta, c);
+}
+
+void dod::dod_spblas_dbsr_solve(const Bsr<double, int64_t>& a, const Variant& variant,
+                                const Dense<double>& x, const BlockFactors<double>& factors) {
+  noted<decltype(dod_spblas_dbsr_solve)>("dod_spblas_dbsr_solve")(a, variant, x, factors);
+}
 
 namespace {
 
@@ -188,6 +222,41 @@ TEST(Bsr, TakesUnknownLettersForWhatItSays) {
                           a.indx.data(), a.pntrb.data(), a.ends(), x.data(), &zero, y.data());
     EXPECT_LE(max_difference(y, plain_product(operand(stored, meaning), 1, one, x, zero, x)), 1e-13)
         << given.transa << given.matdescra;
+  }
+}
+
+TEST(Bsr, SharesBlockRowsAndRightHandSides) {
+  const int64_t lb = 3, m = 1000, n = 8, order = lb * m;
+  const double one = 1, zero = 0;
+  const auto stored = solvable_triplets<double>(order);
+  const Blocks<double, int64_t> a(stored, lb, 1, false);
+  const auto b = random_vector<double>(order * n);
+  std::vector<double> c(order * n);
+  dod_serv_set_dynamic(0);
+  dod_serv_set_num_threads(4);
+  const auto count = [&](const auto& call) {
+    workers.clear();
+    call();
+    return workers.size();
+  };
+  // Parts of the work are drawn, so that a quick thread may do those of others.
+  EXPECT_GT(count([&] {
+              for (int i = 0; i < 100 && workers.size() < 2; ++i) {
+                dod_spblas_dod_dbsrmv("N", &m, &m, &lb, &one, "GLNF", a.val.data(), a.indx.data(),
+                                      a.pntrb.data(), a.ends(), b.data(), &zero, c.data());
+              }
+            }),
+            1);
+  // With a diagonal matrix also one right-hand side.
+  for (const char* letters : {"TLNF", "DLNF"}) {
+    const int64_t columns = letters[0] == 'T' ? n : 1;
+    EXPECT_EQ(count([&] {
+                dod_spblas_dod_dbsrsm("N", &m, &columns, &lb, &one, letters, a.val.data(),
+                                      a.indx.data(), a.pntrb.data(), a.ends(), b.data(), &order,
+                                      c.data(), &order);
+              }),
+              4)
+        << letters;
   }
 }
 
