@@ -22,17 +22,16 @@ int64_t lines_at_a_time(int64_t count, int64_t line_bytes) {
   return std::min(count, std::max(kBlockBytes / line_bytes / kFewest, int64_t(1)) * kFewest);
 }
 
-// Calls body(line, element) for all elements, the closest neighbours one after the other.
+// Calls body(line, element) for a range of elements, the closest neighbours one after the other.
 template <class Body>
-DOD_INLINED inline void each_element(bool side_by_side, int64_t lines, int64_t elements,
-                                     Body body) {
+DOD_INLINED inline void each_element(bool side_by_side, int64_t lines, Range elements, Body body) {
   if (side_by_side) {
-    for (int64_t e = 0; e < elements; ++e) {
+    for (int64_t e = elements.start; e < elements.end(); ++e) {
       for (int64_t l = 0; l < lines; ++l) body(l, e);
     }
   } else {
     for (int64_t l = 0; l < lines; ++l) {
-      for (int64_t e = 0; e < elements; ++e) body(l, e);
+      for (int64_t e = elements.start; e < elements.end(); ++e) body(l, e);
     }
   }
 }
@@ -56,9 +55,10 @@ class RealPlan : public Plan {
 
   explicit RealPlan(int64_t n) : n_(n), complex_(plan_lines<R>(n % 2 ? n : n / 2)) {
     if (n % 2) return;
-    roots_ = allocate<T>(n / 4 + 1);
+    const int64_t roots = std::min(n / 4 + 1, kRoots);
+    roots_ = allocate<T>(roots);
     if (!roots_) return;
-    for (int64_t k = 0; k <= n / 4; ++k) roots_[k] = T(root(k, n));
+    for (int64_t k = 0; k < roots; ++k) roots_[k] = T(root(k, n));
   }
   bool complete() const { return complex_ && (n_ % 2 || roots_); }
 
@@ -70,6 +70,13 @@ class RealPlan : public Plan {
       to.first += lines * to.distance;
       return status;
     });
+  }
+
+  void part_halves(Range twins, const T* from, T* to) const {
+    part_lines(twins, 1, {from, 1, 0}, {to, 1, 0});
+  }
+  void join_halves(Range twins, const T* from, T* to) const {
+    join_lines(twins, 1, {from, 1, 0}, {to, 1, 0});
   }
 
   int32_t to_real(R scale, int64_t count, Lines<const T> from, Lines<R> to) const {
@@ -110,6 +117,33 @@ class RealPlan : public Plan {
     return real.stride == 1 && (real.distance % 2 == 0 || lines == 1);
   }
 
+  // Element k of the transform and its mirror image, n / 2 - k, belong together, and so do those of
+  // a line of half as many complex numbers.
+  struct Twins {
+    T element, mirrored;
+  };
+  DOD_INLINED static Twins part(Twins halves, T root) {
+    const T a = halves.element, b = std::conj(halves.mirrored);
+    const T even = R(0.5) * (a + b), odd = times(root, times_i(R(-0.5) * (a - b)));
+    return {even + odd, std::conj(even - odd)};
+  }
+  DOD_INLINED static Twins join(Twins elements, T root) {
+    const T a = elements.element, b = std::conj(elements.mirrored);
+    const T even = a + b, odd = times_i(times(std::conj(root), a - b));
+    return {even + odd, std::conj(even - odd)};
+  }
+
+  // Calls visit(k, end, turn) for runs that make up the range; the root of each k is turn times
+  // that of the table for k - k / kRoots * kRoots.
+  template <class Visit>
+  void each_run(Range twins, Visit visit) const {
+    for (int64_t k = twins.start; k < twins.end();) {
+      const int64_t first = k / kRoots * kRoots, end = std::min(first + kRoots, twins.end());
+      visit(k, end, T(root(first, n_)));
+      k = end;
+    }
+  }
+
   int32_t halves_from(R scale, int64_t lines, Lines<const R> from, Lines<T> to,
                       Lines<T> work) const {
     const int64_t half = n_ / 2;
@@ -117,41 +151,57 @@ class RealPlan : public Plan {
     if (is_complex(lines, from)) {
       source = {reinterpret_cast<const T*>(from.first), 1, from.distance / 2};
     } else {
-      each_element(work.distance == 1, lines, half, [=](int64_t l, int64_t j) DOD_INLINED {
+      each_element(work.distance == 1, lines, {0, half}, [=](int64_t l, int64_t j) DOD_INLINED {
         at(work, l, j) = {at(from, l, 2 * j), at(from, l, 2 * j + 1)};
       });
     }
     if (core::transform(*complex_, kForward, scale, lines, source, work)) return 1;
-    const T* roots = roots_.get();
-    run_on_processor([=](auto) DOD_INLINED {
-      each_element(work.distance == 1, lines, half / 2 + 1, [=](int64_t l, int64_t k) DOD_INLINED {
-        const T a = at(work, l, k), b = std::conj(at(work, l, k ? half - k : 0));
-        const T even = R(0.5) * (a + b), odd = times(roots[k], times_i(R(-0.5) * (a - b)));
-        at(to, l, k) = even + odd;
-        at(to, l, half - k) = std::conj(even - odd);
+    part_lines({0, half / 2 + 1}, lines, constant(work), to);
+    return 0;
+  }
+
+  void part_lines(Range twins, int64_t lines, Lines<const T> from, Lines<T> to) const {
+    const int64_t half = n_ / 2;
+    each_run(twins, [=, this](int64_t first, int64_t end, T turn) {
+      const T* roots = roots_.get();
+      run_on_processor([=](auto) DOD_INLINED {
+        each_element(to.distance == 1, lines, {first, end - first},
+                     [=](int64_t l, int64_t k) DOD_INLINED {
+                       const Twins halves = {at(from, l, k), at(from, l, k ? half - k : 0)};
+                       const Twins parted = part(halves, times(turn, roots[k % kRoots]));
+                       at(to, l, half - k) = parted.mirrored;
+                       at(to, l, k) = parted.element;
+                     });
       });
     });
-    return 0;
+  }
+
+  void join_lines(Range twins, int64_t lines, Lines<const T> from, Lines<T> to) const {
+    const int64_t half = n_ / 2;
+    each_run(twins, [=, this](int64_t first, int64_t end, T turn) {
+      const T* roots = roots_.get();
+      run_on_processor([=](auto) DOD_INLINED {
+        each_element(to.distance == 1, lines, {first, end - first},
+                     [=](int64_t l, int64_t k) DOD_INLINED {
+                       Twins elements = {at(from, l, k), at(from, l, half - k)};
+                       if (k == 0) elements = {elements.element.real(), elements.mirrored.real()};
+                       const Twins joined = join(elements, times(turn, roots[k % kRoots]));
+                       if (k) at(to, l, half - k) = joined.mirrored;
+                       at(to, l, k) = joined.element;
+                     });
+      });
+    });
   }
 
   int32_t halves_to(R scale, int64_t lines, Lines<const T> from, Lines<R> to, Lines<T> work) const {
     const int64_t half = n_ / 2;
-    const T* roots = roots_.get();
-    run_on_processor([=](auto) DOD_INLINED {
-      each_element(work.distance == 1, lines, half / 2 + 1, [=](int64_t l, int64_t k) DOD_INLINED {
-        T a = at(from, l, k), b = std::conj(at(from, l, half - k));
-        if (k == 0) a = a.real(), b = b.real();
-        const T even = a + b, odd = times_i(times(std::conj(roots[k]), a - b));
-        if (k) at(work, l, half - k) = std::conj(even - odd);
-        at(work, l, k) = even + odd;
-      });
-    });
+    join_lines({0, half / 2 + 1}, lines, from, work);
     if (is_complex(lines, to)) {
       return core::transform(*complex_, kBackward, scale, lines, constant(work),
                              {reinterpret_cast<T*>(to.first), 1, to.distance / 2});
     }
     if (core::transform(*complex_, kBackward, scale, lines, constant(work), work)) return 1;
-    each_element(work.distance == 1, lines, half, [=](int64_t l, int64_t j) DOD_INLINED {
+    each_element(work.distance == 1, lines, {0, half}, [=](int64_t l, int64_t j) DOD_INLINED {
       const T pair = at(work, l, j);
       at(to, l, 2 * j) = pair.real();
       at(to, l, 2 * j + 1) = pair.imag();
@@ -163,16 +213,17 @@ class RealPlan : public Plan {
   int32_t pairs_from(R scale, int64_t lines, Lines<const R> from, Lines<T> to,
                      Lines<T> work) const {
     const int64_t n = n_, pairs = (lines + 1) / 2;
-    each_element(work.distance == 1, pairs, n, [=](int64_t p, int64_t j) DOD_INLINED {
+    each_element(work.distance == 1, pairs, {0, n}, [=](int64_t p, int64_t j) DOD_INLINED {
       at(work, p, j) = {at(from, 2 * p, j), at(from, std::min(2 * p + 1, lines - 1), j)};
     });
     if (core::transform(*complex_, kForward, scale, pairs, constant(work), work)) return 1;
     run_on_processor([=](auto) DOD_INLINED {
-      each_element(work.distance == 1, pairs, n / 2 + 1, [=](int64_t p, int64_t k) DOD_INLINED {
-        const T a = at(work, p, k), b = std::conj(at(work, p, k ? n - k : 0));
-        at(to, 2 * p, k) = R(0.5) * (a + b);
-        at(to, std::min(2 * p + 1, lines - 1), k) = times_i(R(-0.5) * (a - b));
-      });
+      each_element(work.distance == 1, pairs, {0, n / 2 + 1},
+                   [=](int64_t p, int64_t k) DOD_INLINED {
+                     const T a = at(work, p, k), b = std::conj(at(work, p, k ? n - k : 0));
+                     at(to, 2 * p, k) = R(0.5) * (a + b);
+                     at(to, std::min(2 * p + 1, lines - 1), k) = times_i(R(-0.5) * (a - b));
+                   });
     });
     return 0;
   }
@@ -180,15 +231,16 @@ class RealPlan : public Plan {
   int32_t pairs_to(R scale, int64_t lines, Lines<const T> from, Lines<R> to, Lines<T> work) const {
     const int64_t n = n_, pairs = (lines + 1) / 2;
     run_on_processor([=](auto) DOD_INLINED {
-      each_element(work.distance == 1, pairs, n / 2 + 1, [=](int64_t p, int64_t k) DOD_INLINED {
-        T a = at(from, 2 * p, k), b = at(from, std::min(2 * p + 1, lines - 1), k);
-        if (k == 0) a = a.real(), b = b.real();
-        if (k) at(work, p, n - k) = std::conj(a) + times_i(std::conj(b));
-        at(work, p, k) = a + times_i(b);
-      });
+      each_element(work.distance == 1, pairs, {0, n / 2 + 1},
+                   [=](int64_t p, int64_t k) DOD_INLINED {
+                     T a = at(from, 2 * p, k), b = at(from, std::min(2 * p + 1, lines - 1), k);
+                     if (k == 0) a = a.real(), b = b.real();
+                     if (k) at(work, p, n - k) = std::conj(a) + times_i(std::conj(b));
+                     at(work, p, k) = a + times_i(b);
+                   });
     });
     if (core::transform(*complex_, kBackward, scale, pairs, constant(work), work)) return 1;
-    each_element(work.distance == 1, pairs, n, [=](int64_t p, int64_t j) DOD_INLINED {
+    each_element(work.distance == 1, pairs, {0, n}, [=](int64_t p, int64_t j) DOD_INLINED {
       const T pair = at(work, p, j);
       at(to, 2 * p, j) = pair.real();
       at(to, std::min(2 * p + 1, lines - 1), j) = pair.imag();
@@ -198,7 +250,9 @@ class RealPlan : public Plan {
 
   int64_t n_;
   PlanPointer complex_;
-  Buffer<T> roots_;  // up to a quarter turn, for even lengths
+  // The first ones, for even lengths. All roots of a long line would be half as large as the line.
+  static constexpr int64_t kRoots = 1024;
+  Buffer<T> roots_;
 };
 
 // ---- Waves
@@ -362,6 +416,14 @@ const Plan* make_plan(Arguments... arguments) {
                                      const Lines<const std::complex<R>>& from,                 \
                                      const Lines<R>& to) {                                     \
     return static_cast<const RealPlan<R>&>(plan).to_real(scale, count, from, to);              \
+  }                                                                                            \
+  void dod::dod_dft_##p##_part_halves(const Plan& plan, const Range& twins,                    \
+                                      const std::complex<R>* from, std::complex<R>* to) {      \
+    static_cast<const RealPlan<R>&>(plan).part_halves(twins, from, to);                        \
+  }                                                                                            \
+  void dod::dod_dft_##p##_join_halves(const Plan& plan, const Range& twins,                    \
+                                      const std::complex<R>* from, std::complex<R>* to) {      \
+    static_cast<const RealPlan<R>&>(plan).join_halves(twins, from, to);                        \
   }                                                                                            \
   const dod::Plan* dod::dod_dft_##p##_wave_plan(const Wave& wave, const int64_t& n) {          \
     return make_plan<WavePlan<R>>(wave, n);                                                    \

@@ -7,6 +7,7 @@
 #include <complex>
 
 #include "core/dft/plan.hpp"
+#include "core/service/share.hpp"
 
 namespace dod {
 
@@ -25,6 +26,11 @@ enum Wave : int32_t {
 //   first and, for even n, the last one don't count.
 // Both may work in place, where a line's real numbers begin where its complex ones do.
 //
+// part_halves: For threads that share a contiguous line of even length, which is n / 2 complex
+//   numbers as it stands. Makes its transform of that of these, for a range of k from 0 to n / 4
+//   together with n / 2 - k. It may work in place.
+// join_halves: the opposite, before a backward transform of n / 2 complex numbers.
+//
 // wave_plan: for points 0 to n.
 // waves: in place, on the points that the waves have, the first of which is lines.first. Backward,
 //   x[i] becomes the sum of x[k] times the waves; forward is the inverse of that.
@@ -38,6 +44,10 @@ enum Wave : int32_t {
   extern "C" DOD_EXPORT int32_t dod_dft_##p##_to_real(                                            \
       const Plan& plan, const R& scale, const int64_t& count,                                     \
       const Lines<const std::complex<R>>& from, const Lines<R>& to);                              \
+  extern "C" DOD_EXPORT void dod_dft_##p##_part_halves(                                           \
+      const Plan& plan, const Range& twins, const std::complex<R>* from, std::complex<R>* to);    \
+  extern "C" DOD_EXPORT void dod_dft_##p##_join_halves(                                           \
+      const Plan& plan, const Range& twins, const std::complex<R>* from, std::complex<R>* to);    \
   extern "C" DOD_EXPORT const Plan* dod_dft_##p##_wave_plan(const Wave& wave, const int64_t& n);  \
   extern "C" DOD_EXPORT int32_t dod_dft_##p##_waves(const Plan& plan, const Direction& direction, \
                                                     const int64_t& count, const Lines<R>& lines); \
@@ -49,6 +59,14 @@ enum Wave : int32_t {
   inline int32_t to_real(const Plan& plan, R scale, int64_t count,                                \
                          const Lines<const std::complex<R>>& from, const Lines<R>& to) {          \
     return dod_dft_##p##_to_real(plan, scale, count, from, to);                                   \
+  }                                                                                               \
+  inline void part_halves(const Plan& plan, Range twins, const std::complex<R>* from,             \
+                          std::complex<R>* to) {                                                  \
+    dod_dft_##p##_part_halves(plan, twins, from, to);                                             \
+  }                                                                                               \
+  inline void join_halves(const Plan& plan, Range twins, const std::complex<R>* from,             \
+                          std::complex<R>* to) {                                                  \
+    dod_dft_##p##_join_halves(plan, twins, from, to);                                             \
   }                                                                                               \
   inline int32_t waves(const Plan& plan, Direction direction, int64_t count,                      \
                        const Lines<R>& lines) {                                                   \

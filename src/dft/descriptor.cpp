@@ -171,7 +171,7 @@ int32_t commit(dod_dft_node* node, int32_t domain) {
   const double elements = double(node->running_size);
   node->multiplications =
       3 * elements * std::log2(elements + 1) * double(node->number_of_transforms);
-  if (domain == DOD_DFT_COMPLEX) node->fourstep_plan = plan_long_line<R>(*node);
+  node->fourstep_plan = plan_long_line<R>(*node);
   node->committed = 1;
   return DOD_DFT_OK;
 }

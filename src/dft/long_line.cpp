@@ -3,6 +3,7 @@
 #include <new>
 
 #include "core/dft/lines.hpp"
+#include "core/dft/real_lines.hpp"
 #include "core/service/buffer.hpp"
 #include "src/dft/passes.hpp"
 
@@ -41,11 +42,18 @@ int32_t transform(const LongLine& plan, int threads, Direction way, R scale,
   return steps.status();
 }
 
+const LongLine& plan_of(const dod_dft_node& node) {
+  return *static_cast<const LongLine*>(static_cast<const Plan*>(node.fourstep_plan));
+}
+
 }  // namespace
 
 template <class R>
 Plan* plan_long_line(const dod_dft_node& node) {
   if (node.rank != 1) return nullptr;
+  const bool real = node.forward_domain == DOD_DFT_REAL;
+  const int64_t length = node.dims[0].length;
+  if (real && (length % 2 || node.storage_code)) return nullptr;
   const int threads = threads_of(node);
   // With more transforms each thread has some of its own.
   if (threads < 2 || 2 * node.number_of_transforms > threads) return nullptr;
@@ -54,14 +62,14 @@ Plan* plan_long_line(const dod_dft_node& node) {
   }
   std::unique_ptr<LongLine> plan(new (std::nothrow) LongLine);
   if (!plan) return nullptr;
-  plan->line = plan_shared_line<R>(node.dims[0].length, threads);
+  plan->line = plan_shared_line<R>(real ? length / 2 : length, threads);
   return plan->line ? plan.release() : nullptr;
 }
 
 template <class R>
 int32_t transform_long_lines(const dod_dft_node& node, Direction way, const std::complex<R>* input,
                              std::complex<R>* output) {
-  const auto& plan = *static_cast<const LongLine*>(static_cast<const Plan*>(node.fourstep_plan));
+  const LongLine& plan = plan_of(node);
   for (int64_t i = 0; i < node.number_of_transforms; ++i) {
     const int32_t status =
         transform(plan, threads_of(node), way, R(scale_of(node, way)),
@@ -71,12 +79,35 @@ int32_t transform_long_lines(const dod_dft_node& node, Direction way, const std:
   return DOD_DFT_OK;
 }
 
+template <class R>
+int32_t transform_long_real_line(const dod_dft_node& node, Direction way, const void* input,
+                                 void* output) {
+  using T = std::complex<R>;
+  const Plan& real = *static_cast<const Plan*>(node.dims[0].real_plan);
+  const int threads = threads_of(node);
+  const int64_t twins = node.dims[0].length / 4 + 1;
+  const R scale = R(scale_of(node, way));
+  T* to = static_cast<T*>(output);
+  if (way == kForward) {
+    const T* from = static_cast<const T*>(input);
+    if (const int32_t status = transform(plan_of(node), threads, way, scale, from, to)) {
+      return status;
+    }
+    run_team(threads, [&](Member me) { core::part_halves(real, me.share(twins, 8), to, to); });
+    return DOD_DFT_OK;
+  }
+  run_team(threads, [&](Member me) {
+    core::join_halves(real, me.share(twins, 8), static_cast<const T*>(input), to);
+  });
+  return transform<R>(plan_of(node), threads, way, scale, to, to);
+}
+
 namespace {
 
 template <class R>
 int32_t transform_node(const std::complex<R>* input, std::complex<R>* output,
                        const dod_dft_node* node, Direction way) {
-  if (!node->fourstep_plan) return DOD_DFT_BAD_SETTINGS;
+  if (!node->fourstep_plan || node->forward_domain != DOD_DFT_COMPLEX) return DOD_DFT_BAD_SETTINGS;
   if (node->placement == DOD_DFT_IN_PLACE) output = const_cast<std::complex<R>*>(input);
   return transform_long_lines(*node, way, input, output);
 }
@@ -84,13 +115,15 @@ int32_t transform_node(const std::complex<R>* input, std::complex<R>* output,
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(p, T, R)                                                                     \
-  template dod::Plan* dod::plan_long_line<R>(const dod_dft_node&);                          \
-  template int32_t dod::transform_long_lines(const dod_dft_node&, Direction, const T*, T*); \
-  int32_t dod_dft_##p##1d_via_2d_f(const T* input, T* output, const dod_dft_node* node) {   \
-    return dod::transform_node(input, output, node, dod::kForward);                         \
-  }                                                                                         \
-  int32_t dod_dft_##p##1d_via_2d_b(const T* input, T* output, const dod_dft_node* node) {   \
-    return dod::transform_node(input, output, node, dod::kBackward);                        \
+#define EXPORT(p, T, R)                                                                          \
+  template dod::Plan* dod::plan_long_line<R>(const dod_dft_node&);                               \
+  template int32_t dod::transform_long_lines(const dod_dft_node&, Direction, const T*, T*);      \
+  template int32_t dod::transform_long_real_line<R>(const dod_dft_node&, Direction, const void*, \
+                                                    void*);                                      \
+  int32_t dod_dft_##p##1d_via_2d_f(const T* input, T* output, const dod_dft_node* node) {        \
+    return dod::transform_node(input, output, node, dod::kForward);                              \
+  }                                                                                              \
+  int32_t dod_dft_##p##1d_via_2d_b(const T* input, T* output, const dod_dft_node* node) {        \
+    return dod::transform_node(input, output, node, dod::kBackward);                             \
   }
 DOD_FOR_EACH_COMPLEX_AND_REAL(EXPORT)

@@ -1,4 +1,5 @@
-// A single long line of complex numbers that a team transforms together.
+// A single long line that a team transforms together: of complex numbers or, two by two, of real
+// ones.
 #pragma once
 
 #include <dod/dft.h>
@@ -16,5 +17,10 @@ Plan* plan_long_line(const dod_dft_node& node);
 template <class R>
 int32_t transform_long_lines(const dod_dft_node& node, Direction way, const std::complex<R>* input,
                              std::complex<R>* output);
+
+// One line of real numbers and its transform, whichever of them is the input. It may lie in place.
+template <class R>
+int32_t transform_long_real_line(const dod_dft_node& node, Direction way, const void* input,
+                                 void* output);
 
 }  // namespace dod

@@ -5,6 +5,7 @@
 #include "core/dft/lines.hpp"
 #include "core/dft/real_lines.hpp"
 #include "src/dft/batches.hpp"
+#include "src/dft/long_line.hpp"
 
 namespace dod {
 namespace {
@@ -194,6 +195,9 @@ int32_t compute(const dod_dft_descriptor* descriptor, Direction way, const void*
   if (!input || !output) return DOD_DFT_NULL_DATA;
   const dod_dft_node& node = *descriptor->node;
   if (!node.committed || node.storage_code) return DOD_DFT_BAD_SETTINGS;
+  if (node.fourstep_plan && node.number_of_transforms == 1) {
+    return transform_long_real_line<R>(node, way, input, output);
+  }
   const RealTransform<R> transform(node, way, input == output);
   if (input != output || transform.lies_alike()) return transform.run(input, output);
 

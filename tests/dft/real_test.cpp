@@ -256,6 +256,42 @@ TYPED_TEST(DftReal, AgreesWithSumsInPackedNumbers) {
   }
 }
 
+// A wave of which one element is left, and back.
+TYPED_TEST(DftReal, SharesLongLines) {
+  using R = TypeParam;
+  using T = std::complex<R>;
+  for (const int64_t n : {1 << 18, 3 * 5 * 7 * 2048, 2 * 65'537}) {
+    SCOPED_TRACE(n);
+    const int64_t wave = n / 3;
+    std::vector<R> x(n + 2);
+    for (int64_t j = 0; j < n; ++j) {
+      x[j] = R(std::cos(2 * std::numbers::pi * double(wave * j % n) / double(n) + 1));
+    }
+    std::vector<T> expected(n / 2 + 1);
+    expected[wave] = T(std::polar(0.5, 1.0));
+    for (const bool in_place : {false, true}) {
+      const Descriptor<R> d({n}, {.placement = in_place ? 0 : DOD_DFT_OUT_OF_PLACE,
+                                  .forward_scale = 1.0 / double(n)});
+      std::vector<T> waves(n / 2 + 1);
+      std::vector<R> back(n + 2);
+      if (in_place) {
+        std::copy(x.begin(), x.end(), reinterpret_cast<R*>(waves.data()));
+        EXPECT_EQ(dod_dft_dfticomputeforward(d, waves.data()), 0);
+      } else {
+        EXPECT_EQ(dod_dft_dfticomputeforward_out(d, x.data(), waves.data()), 0);
+      }
+      EXPECT_LT(test::max_difference(waves, expected), test::tolerance<R>());
+      if (in_place) {
+        EXPECT_EQ(dod_dft_dfticomputebackward(d, waves.data()), 0);
+        std::copy_n(reinterpret_cast<R*>(waves.data()), n, back.begin());
+      } else {
+        EXPECT_EQ(dod_dft_dfticomputebackward_out(d, waves.data(), back.data()), 0);
+      }
+      EXPECT_LT(test::max_difference(back, x), test::tolerance<R>(100));
+    }
+  }
+}
+
 TYPED_TEST(DftReal, RunsOnThreadsAndTellsWhatIsWrong) {
   using R = TypeParam;
   for (const int32_t code : {0, int32_t(DOD_DFT_PACKED)}) {
