@@ -10,6 +10,10 @@
 
 namespace dod {
 
+inline Range stored_rows(Triangle triangle, int64_t n, int64_t j) {
+  return triangle == Triangle::kUpper ? Range{0, j + 1} : Range{j, n - j};
+}
+
 // One triangle of a square matrix, packed by columns. It owns nothing.
 template <class T>
 struct PackedTriangle {
@@ -18,9 +22,7 @@ struct PackedTriangle {
   int64_t n;
 
   // The rows that column j has, and where it lies: element (i, j) is column(j)[i].
-  Range rows(int64_t j) const {
-    return triangle == Triangle::kUpper ? Range{0, j + 1} : Range{j, n - j};
-  }
+  Range rows(int64_t j) const { return stored_rows(triangle, n, j); }
   T* column(int64_t j) const {
     return data + (triangle == Triangle::kUpper ? j * (j + 1) / 2 : j * (2 * n - j - 1) / 2);
   }

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/blas/kernels.hpp"
 #include "core/blas/magnitude.hpp"
+#include "core/blas/operations.hpp"
 #include "core/service/arithmetic.hpp"
 #include "src/blas/threaded.hpp"
 #include "src/lapack/full_storage.hpp"
@@ -21,9 +21,7 @@ struct StoredTriangle {
   T* data;
   int64_t n, ld;
 
-  Range rows(int64_t j) const {
-    return triangle == Triangle::kUpper ? Range{0, j + 1} : Range{j, n - j};
-  }
+  Range rows(int64_t j) const { return stored_rows(triangle, n, j); }
   T* column(int64_t j) const { return data + j * ld; }
   Matrix<T> block(Range rows, Range columns) const {
     return Matrix<T>{data, n, n, ld}.block(rows, columns);
@@ -58,7 +56,8 @@ class IndefinitePanel {
       : a_(a),
         lower_(a.triangle == Triangle::kLower),
         width_(width),
-        w_(w - (lower_ ? 0 : a.n - width) * ldw),
+        first_(lower_ ? 0 : a.n - width),
+        w_(w),
         ldw_(ldw),
         ipiv_(ipiv) {}
 
@@ -92,7 +91,7 @@ class IndefinitePanel {
   // ---- Places
 
   int64_t step() const { return lower_ ? 1 : -1; }
-  T* w(int64_t j) const { return w_ + j * ldw_; }
+  T* w(int64_t j) const { return w_ + (j - first_) * ldw_; }
   // Rows and columns that are still to be factored, and those that are.
   Range open() const { return lower_ ? Range{done_, a_.n - done_} : Range{0, a_.n - done_}; }
   Range finished() const { return lower_ ? Range{0, done_} : Range{a_.n - done_, done_}; }
@@ -279,8 +278,7 @@ class IndefinitePanel {
       if (!room) {
         for (int64_t j = me.index; j < rest.length; j = me.size + me.next_part()) {
           const int64_t column = rest.start + j;
-          const Range stored = a.rows(column);
-          const Range rows = lower_ ? stored : Range{0, column + 1};
+          const Range rows = a.rows(column);
           subtract_product(a, rows, before, w(before.start) + column, ldw_,
                            a.column(column) + rows.start);
         }
@@ -346,6 +344,7 @@ class IndefinitePanel {
   Stored a_;
   bool lower_;
   int64_t width_;
+  int64_t first_;  // the column to which w's first one belongs
   T* w_;
   int64_t ldw_;
   int64_t* ipiv_;
