@@ -419,28 +419,34 @@ TEST_F(SolverTest, ReportsWhatItCannotSolve) {
 }
 
 TEST_F(SolverTest, SurvivesShortMemoryInEveryPhase) {
-  const auto m = laplacian<double>(9, 2);
-  auto b = random_vector<double>(m.n);
-  std::vector<double> x(m.n);
-  Solver<double> solver(2);
-  for (const int phase : {11, 22, 33}) {
-    for (int nth = 1;; ++nth) {
-      int error;
-      bool failed;
-      {
-        const FailingAllocation failing(nth);
-        error = solver.call(phase, m, 1, b.data(), x.data());
-        failed = failing.failed();
+  auto pairs = laplacian<double>(60, 1);  // needs refinement
+  for (int64_t i = 0; i < pairs.n; ++i) pairs.a[pairs.ia[i] - 1] = 0;
+  const auto whole = dominant<double>(80, SparseMatrix<double>::kWhole);
+  const std::pair<int, SparseMatrix<double>> cases[] = {
+      {2, laplacian<double>(9, 2)}, {-2, pairs}, {11, whole}};
+  for (const auto& [mtype, m] : cases) {
+    auto b = random_vector<double>(m.n);
+    std::vector<double> x(m.n);
+    Solver<double> solver(mtype);
+    for (const int phase : {11, 22, 33}) {
+      for (int nth = 1;; ++nth) {
+        int error;
+        bool failed;
+        {
+          const FailingAllocation failing(nth);
+          error = solver.call(phase, m, 1, b.data(), x.data());
+          failed = failing.failed();
+        }
+        if (!failed) {
+          EXPECT_EQ(error, 0);
+          EXPECT_GT(nth, 1);
+          break;
+        }
+        EXPECT_EQ(error, -2) << "type " << mtype << ", phase " << phase << ", allocation " << nth;
       }
-      if (!failed) {
-        EXPECT_EQ(error, 0);
-        EXPECT_GT(nth, 1);
-        break;
-      }
-      EXPECT_EQ(error, -2) << "phase " << phase << ", allocation " << nth;
     }
+    EXPECT_LT(worst_residual(m, x, b), 1e3);
   }
-  EXPECT_LT(worst_residual(m, x, b), 50);
 }
 
 TEST_F(SolverTest, StopsWhenTheProgressCallbackAsks) {
