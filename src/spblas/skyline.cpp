@@ -1,0 +1,197 @@
+// Products and solves with triangles in skyline storage.
+#include <dod/spblas.h>
+
+#include "core/spblas/divisor.hpp"
+#include "core/spblas/terms.hpp"
+#include "src/spblas/descriptor.hpp"
+#include "src/spblas/solve_columns.hpp"
+
+namespace dod {
+namespace {
+
+// The caller's arrays. Segment i is row i of a lower triangle or column i of an upper one, from its
+// first stored element to the diagonal.
+template <class T, class I>
+struct Skyline {
+  int64_t segments, others;  // rows and columns, or columns and rows
+  const T* val;
+  const I* pntr;
+
+  // Where segment i ends, and the elements before it.
+  int64_t end(int64_t i) const { return int64_t(pntr[i + 1]) - pntr[0]; }
+  int64_t entries() const { return segments > 0 ? end(segments - 1) : 0; }
+  // The places of segment i before the diagonal; their values begin at values(i, places).
+  Range before(int64_t i) const {
+    const int64_t length = std::min(end(i) - (int64_t(pntr[i]) - pntr[0]) - 1, i);
+    const int64_t start = i - std::max<int64_t>(length, 0);
+    return {start, std::max<int64_t>(std::min(i, others) - start, 0)};
+  }
+  const T* values(int64_t i, Range places) const { return val + end(i) - 1 - (i - places.start); }
+  T diagonal(int64_t i) const { return val[end(i) - 1]; }
+
+  // The segments of one worker, so that all have as much to read.
+  Range share(Worker worker) const {
+    const auto first = [&](int64_t index) {
+      const int64_t wanted = entries() / worker.size * index;
+      return index == worker.size
+                 ? segments
+                 : std::lower_bound(pntr, pntr + segments, wanted + pntr[0]) - pntr;
+    };
+    const int64_t start = first(worker.index);
+    return {start, first(worker.index + 1) - start};
+  }
+};
+
+// Several sums side by side, so that no addition waits for the one before.
+template <class T>
+T dot(const T* a, const T* x, int64_t step, int64_t n) {
+  constexpr int kSums = 16;
+  T sums[kSums] = {}, sum{};
+  int64_t i = 0;
+  if (step == 1) {
+    for (; i + kSums <= n; i += kSums) {
+      for (int j = 0; j < kSums; ++j) sums[j] += times(a[i + j], x[i + j]);
+    }
+  }
+  for (; i < n; ++i) sum += times(a[i], x[i * step]);
+  for (const T& part : sums) sum += part;
+  return sum;
+}
+
+template <class T>
+void axpy(T alpha, const T* a, T* y, int64_t step, int64_t n) {
+  if (step == 1) {
+    for (int64_t i = 0; i < n; ++i) y[i] += times(alpha, a[i]);
+  } else {
+    for (int64_t i = 0; i < n; ++i) y[i * step] += times(alpha, a[i]);
+  }
+}
+
+template <class T>
+int64_t row_step(const Dense<T>& x) {
+  return x.by_rows ? x.leading : 1;
+}
+
+// Without conjugates: C reads as T, and a Hermitian matrix as a symmetric one.
+Description without_conjugates(Description given) {
+  if (given.operation == Operation::kConjugated) given.operation = Operation::kTransposed;
+  if (given.type == 'h') given.type = 's';
+  return given;
+}
+
+template <class T, class I>
+Skyline<T, I> matrix(const Description& given, int64_t m, int64_t k, const T* val, const I* pntr) {
+  const bool lower = given.triangle == Triangle::kLower;
+  return {lower ? m : k, lower ? k : m, val, pntr};
+}
+
+// C = alpha op(A) B + beta C. A segment gathers into its own element of the result, scatters into
+// those before it, or both.
+template <class T, class I>
+void multiply_skyline(const Description& letters, int64_t m, int64_t k, const T* val, const I* pntr,
+                      int64_t n, T alpha, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+  if (m <= 0 || k <= 0 || n <= 0) return;
+  const Description given = without_conjugates(letters);
+  const bool plain = given.operation == Operation::kPlain;
+  const Dense<const T> right{b, ldb, false, plain ? k : m, n};
+  const Dense<T> result{c, ldc, false, plain ? m : k, n};
+  auto a = matrix(given, m, k, val, pntr);
+  if (given.type == 'd') a.segments = std::min(m, k);
+  const Resolved op =
+      resolve<T>(given, given.triangle == Triangle::kLower ? Storage::kRows : Storage::kColumns);
+  const Variant& variant = op.variant;
+  const int64_t diagonal_rows = std::min(m, k);
+  if (alpha == T{}) return scale_rows(result, {0, result.rows}, beta);
+  if (op.negative) alpha = -alpha;
+  const T mirrored = variant.type == 'a' ? -alpha : alpha;
+  const bool only_ones = variant.type == 'd' && variant.diagonal == 'u';
+  const int64_t entries = variant.type == 'd' ? diagonal_rows : a.entries();
+  scatter_product({entries}, right, beta, result,
+                  [&](Worker worker, const Dense<const T>& b, const Dense<T>& sum, Range& reach) {
+                    const Range mine = only_ones ? worker.share(diagonal_rows) : a.share(worker);
+                    for (int64_t i = mine.start; i < mine.end(); ++i) {
+                      const Range before = variant.type == 'd' ? Range{i, 0} : a.before(i);
+                      const T* const values = before.length > 0 ? a.values(i, before) : nullptr;
+                      const bool on_diagonal = i < diagonal_rows && variant.diagonal != '_';
+                      if (scatters(variant)) reach = extended(reach, before, sum);
+                      if (gathers(variant) || on_diagonal)
+                        reach = extended(reach, Range{i, 1}, sum);
+                      const T diagonal = !on_diagonal              ? T{}
+                                         : variant.diagonal == 'u' ? alpha
+                                                                   : times(alpha, a.diagonal(i));
+                      for (int64_t column = 0; column < sum.columns; ++column) {
+                        if (gathers(variant) && before.length > 0) {
+                          sum(i, column) += times(alpha, dot(values, &b(before.start, column),
+                                                             row_step(b), before.length));
+                        }
+                        if (scatters(variant) && before.length > 0) {
+                          axpy(times(mirrored, b(i, column)), values, &sum(before.start, column),
+                               row_step(sum), before.length);
+                        }
+                        if (on_diagonal) sum(i, column) += times(diagonal, b(i, column));
+                      }
+                    }
+                  });
+}
+
+// C = alpha op(A)^-1 B.
+template <class T, class I>
+void solve_skyline(const Description& letters, int64_t m, const T* val, const I* pntr, int64_t n,
+                   T alpha, const T* b, int64_t ldb, T* c, int64_t ldc) {
+  if (m <= 0 || n <= 0) return;
+  const Description given = without_conjugates(letters);
+  const auto a = matrix(given, m, m, val, pntr);
+  const bool unit = given.diagonal == Diagonal::kUnit, diagonal = given.type == 'd';
+  const bool gathers =
+      (given.triangle == Triangle::kLower) == (given.operation == Operation::kPlain);
+  const auto solve = [&](const Dense<T>& x) {
+    if (diagonal && unit) return;
+    for (int64_t turn = 0; turn < m; ++turn) {
+      const int64_t i = gathers ? turn : m - 1 - turn;
+      const Range before = diagonal ? Range{i, 0} : a.before(i);
+      const T* const values = a.values(i, before);
+      const Divisor<T> pivot(unit ? T(1) : a.diagonal(i));
+      for (int64_t column = 0; column < x.columns; ++column) {
+        T& own = x(i, column);
+        T* const others = &x(before.start, column);
+        if (gathers) own -= dot(values, others, row_step(x), before.length);
+        if (!unit) own = pivot(own);
+        if (!gathers) axpy(-own, values, others, row_step(x), before.length);
+      }
+    }
+  };
+  const int64_t entries = alpha == T{} || (diagonal && unit) ? 0 : diagonal ? m : a.entries();
+  solve_columns(entries, alpha, Dense<const T>{b, ldb, false, m, n}, Dense<T>{c, ldc, false, m, n},
+                solve);
+}
+
+}  // namespace
+}  // namespace dod
+
+#define EXPORT(w, I, p, T)                                                                        \
+  void dod_spblas_##w##dod_##p##skymm(const char* transa, const I* m, const I* n, const I* k,     \
+                                      const T* alpha, const char* matdescra, const T* val,        \
+                                      const I* pntr, const T* b, const I* ldb, const T* beta,     \
+                                      T* c, const I* ldc) {                                       \
+    dod::multiply_skyline(*dod::describe(*transa, matdescra, dod::kSkylineProduct), *m, *k, val,  \
+                          pntr, *n, *alpha, b, *ldb, *beta, c, *ldc);                             \
+  }                                                                                               \
+  void dod_spblas_##w##dod_##p##skymv(const char* transa, const I* m, const I* k, const T* alpha, \
+                                      const char* matdescra, const T* val, const I* pntr,         \
+                                      const T* x, const T* beta, T* y) {                          \
+    dod::multiply_skyline(*dod::describe(*transa, matdescra, dod::kSkylineProduct), *m, *k, val,  \
+                          pntr, 1, *alpha, x, 1, *beta, y, 1);                                    \
+  }                                                                                               \
+  void dod_spblas_##w##dod_##p##skysm(const char* transa, const I* m, const I* n, const T* alpha, \
+                                      const char* matdescra, const T* val, const I* pntr,         \
+                                      const T* b, const I* ldb, T* c, const I* ldc) {             \
+    dod::solve_skyline(*dod::describe(*transa, matdescra, dod::kBlockSolve), *m, val, pntr, *n,   \
+                       *alpha, b, *ldb, c, *ldc);                                                 \
+  }                                                                                               \
+  void dod_spblas_##w##dod_##p##skysv(const char* transa, const I* m, const T* alpha,             \
+                                      const char* matdescra, const T* val, const I* pntr,         \
+                                      const T* x, T* y) {                                         \
+    dod::solve_skyline(*dod::describe(*transa, matdescra, dod::kBlockSolve), *m, val, pntr, 1,    \
+                       *alpha, x, 1, y, 1);                                                       \
+  }
+DOD_FOR_EACH_TYPE_AND_WIDTH(EXPORT)
