@@ -29,8 +29,9 @@ void solve(const Variant& variant, const Bsr<T, I>& a, T alpha, const Dense<cons
   const bool is_identity = variant.type == 'd' && variant.diagonal == 'u';
   const int64_t elements = is_identity ? 0 : a.blocks.entries() * a.size * a.size;
   if (variant.type != 'd' || is_identity) {
-    return solve_columns(elements, alpha, b, c,
-                         [&](const Dense<T>& x) { core::bsr_solve(a, variant, x, factors); });
+    return solve_columns(
+        elements, alpha, b, c, [&](const Dense<T>& x) { core::bsr_solve(a, variant, x, factors); },
+        Layout::kByRows);
   }
   if (c.rows <= 0 || c.columns <= 0) return;
   run_team(threads_for_entries(double(elements + c.rows) * double(c.columns)), [&](Member member) {
