@@ -132,15 +132,24 @@ void solve_triangle(const Dia<T, I>& a, bool lower, bool unit, bool transposed, 
   const Pivots<T, I> pivots(a, conjugate);
   const bool forward = lower != transposed;
   const auto counts = [&](int64_t d) { return lower ? a.distance[d] < 0 : a.distance[d] > 0; };
-  int64_t near[kBlock], count = 0;
+  struct Near {
+    int64_t reach, first, shift;
+  } near[kBlock];
+  int64_t count = 0;
   for (int64_t d = 0; d < a.diagonals; ++d) {
-    if (!counts(d) || std::abs(int64_t(a.distance[d])) >= kBlock) continue;
-    if (count < kBlock) near[count] = d;
+    const int64_t reach = std::abs(int64_t(a.distance[d]));
+    if (!counts(d) || reach >= kBlock) continue;
+    if (count < kBlock) {
+      const Band band(a, d, transposed);
+      near[count] = {reach, band.first, band.shift};
+    }
     ++count;
   }
   // Only repeated diagonals can be too many; rows are then blocks of their own.
   const int64_t block = count > kBlock ? 1 : kBlock;
   if (block == 1) count = 0;
+  // A row meets those that reach no further than the rows before it in its block.
+  std::sort(near, near + count, [](const Near& a, const Near& b) { return a.reach < b.reach; });
   const int64_t blocks = (a.rows + block - 1) / block;
   for (int64_t turn = 0; turn < blocks; ++turn) {
     const int64_t start = (forward ? turn : blocks - 1 - turn) * block;
@@ -152,14 +161,14 @@ void solve_triangle(const Dia<T, I>& a, bool lower, bool unit, bool transposed, 
       const Range solved{forward ? rows.start : rows.end() - far, far};
       add_band(a.val, band, band.within(solved, a.rows), T(-1), conjugate, x, x);
     }
+    int64_t met = 0;
     for (int64_t i = 0; i < rows.length; ++i) {
       const int64_t row = forward ? rows.start + i : rows.end() - 1 - i;
+      while (met < count && near[met].reach <= i) ++met;
       T value = x[row];
-      for (int64_t d = 0; d < count; ++d) {
-        const int64_t distance = a.distance[near[d]], shift = transposed ? -distance : distance;
-        if (!within(rows, row + shift)) continue;
-        const int64_t at = near[d] * a.leading + (transposed ? row + shift : row);
-        value -= times(read(a.val[at]), x[row + shift]);
+      // The nearest comes last: only it waits for the row just solved.
+      for (int64_t d = met; d-- > 0;) {
+        value -= times(read(a.val[near[d].first + row]), x[row + near[d].shift]);
       }
       x[row] = unit ? value : pivots.quotient(value, row);
     }
