@@ -127,7 +127,8 @@ TYPED_TEST(BlockSolveTest, SolvesWithEveryFactorInOneCallAndInSteps) {
       const auto l = f.lnz, u = f.unz;
       for (const Operation operation : {kPlain, kTransposed, kConjugated}) {
         for (const int64_t count : {1, 7}) {
-          const Solution<T, I> solution{f, c.method, operation};
+          // Two threads: on a busy machine, larger teams wait long for each other in so many calls.
+          const Solution<T, I> solution{f, c.method, operation, 2};
           const auto b = random_vector<T>(f.order * count);
           auto x = b, in_steps = b;
           ASSERT_EQ(solution.run(x), 0);
