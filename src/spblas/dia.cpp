@@ -1,6 +1,7 @@
 // Products and solves with sparse matrices stored by diagonals.
 #include <dod/spblas.h>
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "core/spblas/divisor.hpp"

@@ -45,7 +45,7 @@ struct Skyline {
 // Several sums side by side, so that no addition waits for the one before.
 template <class T>
 T dot(const T* a, const T* x, int64_t step, int64_t n) {
-  constexpr int kSums = 16;
+  constexpr int kSums = 4;  // most segments are short
   T sums[kSums] = {}, sum{};
   int64_t i = 0;
   if (step == 1) {
