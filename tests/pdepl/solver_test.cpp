@@ -1,0 +1,219 @@
+// Whole solvers: on boxes the difference equations hold for all kinds of ends, and on the sphere
+// spherical harmonics come out.
+#include <dod/pdepl.h>
+#include <gtest/gtest.h>
+
+#include <numbers>
+#include <string>
+
+#include "tests/kit/data.hpp"
+
+namespace {
+
+template <class R>
+struct Routines {
+  const char* name;
+  int32_t (*init)(dod_pdepl_solver**, const dod_pdepl_problem*);
+  int32_t (*commit)(dod_pdepl_solver*);
+  int32_t (*solve)(const dod_pdepl_solver*, R*, const R* const*);
+  int32_t (*free)(dod_pdepl_solver**);
+
+  int32_t run(const dod_pdepl_problem& problem, std::vector<R>& f,
+              const R* const* boundary = nullptr) const {
+    dod_pdepl_solver* solver;
+    int32_t status = init(&solver, &problem);
+    if (!status) status = commit(solver);
+    if (!status) status = solve(solver, f.data(), boundary);
+    free(&solver);
+    return status;
+  }
+};
+#define ROUTINES(p, R, name)                                                                       \
+  Routines<R> {                                                                                    \
+#name, dod_pdepl_##p##_##name##_init, dod_pdepl_##p##_##name##_commit, dod_pdepl_##p##_##name, \
+        dod_pdepl_##p##_##name##_free                                                              \
+  }
+
+// Solves with random data, and returns by how much the result misses the equations, relative to the
+// largest terms in them.
+template <class R>
+double miss(const Routines<R>& routines, int dimensions, const std::string& ends, double q,
+            bool uneven) {
+  const int64_t n[3] = {5, 6, dimensions == 3 ? 4 : 0};
+  const double length[3] = {1.5, 1, 2};
+  std::vector<double> x[3];
+  for (int axis = 0; axis < dimensions; ++axis) {
+    for (int64_t i = 0; i <= n[axis]; ++i) {
+      const double place = double(i) / double(n[axis]);
+      x[axis].push_back(length[axis] * (uneven && axis == 0 ? place * (place + 1) / 2 : place));
+    }
+  }
+  const int64_t stride[3] = {1, n[0] + 1, (n[0] + 1) * (n[1] + 1)}, points = stride[2] * (n[2] + 1);
+  const auto position = [&](int64_t i, int axis) { return i / stride[axis] % (n[axis] + 1); };
+  // Random data that repeat where the grid does.
+  const auto data = [&](int seed) {
+    std::vector<R> values = test::random_vector<R>(points, seed);
+    for (int axis = 0; axis < dimensions; ++axis) {
+      for (int64_t i = 0; ends[2 * axis] == 'p' && i < points; ++i) {
+        if (position(i, axis) == n[axis]) values[i] = values[i - n[axis] * stride[axis]];
+      }
+    }
+    return values;
+  };
+  const std::vector<R> f = data(1);
+  std::vector<R> sides[6];
+  const R* boundary[6] = {};
+  // Without q slopes would have to fit f.
+  for (int side = 0; q != 0 && side < 2 * dimensions; ++side) {
+    const std::vector<R> values = data(2 + side);
+    for (int64_t i = 0; i < points; ++i) {
+      if (position(i, side / 2) == 0) sides[side].push_back(values[i]);
+    }
+    boundary[side] = sides[side].data();
+  }
+  std::vector<R> u = f;
+  const dod_pdepl_problem problem = {.to = {length[0], length[1], length[2]},
+                                     .intervals = {n[0], n[1], n[2]},
+                                     .ends = ends.c_str(),
+                                     .q = q,
+                                     .x = x[0].data()};
+  if (const int32_t status = routines.run(problem, u, boundary)) return 100 - status;
+
+  double least = INFINITY, most = -INFINITY, largest = 1;
+  for (int64_t i = 0; i < points; ++i) {
+    double excess = q * u[i] - f[i];
+    bool fixed = false;
+    for (int axis = 0; axis < dimensions; ++axis) {
+      const int64_t at = position(i, axis), far = n[axis] * stride[axis];
+      const int64_t line = i % stride[axis] + i / (stride[axis] * (n[axis] + 1)) * stride[axis];
+      const bool start = at == 0, end = at == n[axis];
+      const bool periodic = ends[2 * axis] == 'p';
+      double before = start ? 0 : x[axis][at] - x[axis][at - 1];
+      double after = end ? 0 : x[axis][at + 1] - x[axis][at];
+      double previous = start ? 0 : u[i - stride[axis]], next = end ? 0 : u[i + stride[axis]];
+      if (periodic && start) {
+        before = x[axis][n[axis]] - x[axis][n[axis] - 1];
+        previous = u[i + far - stride[axis]];
+      } else if (periodic && end) {
+        fixed = true;
+        if (std::abs(u[i] - u[i - far]) > 1e-5 * largest) return 1000;
+      } else if (start || end) {
+        const R given = boundary[2 * axis + end] ? boundary[2 * axis + end][line] : 0;
+        if (ends[2 * axis + end] == 'd') {
+          fixed = true;
+          // On an edge any of its sides may have the word.
+          int sides_here = 0;
+          for (int other = 0; other < dimensions; ++other) {
+            sides_here += position(i, other) == 0 || position(i, other) == n[other];
+          }
+          if (sides_here == 1 && u[i] != given) return 2000;
+        } else if (start) {
+          before = after;
+          previous = next + 2 * after * given;
+        } else {
+          after = before;
+          next = previous + 2 * before * given;
+        }
+      }
+      if (fixed) break;
+      excess += 2 / (before + after) * ((u[i] - previous) / before + (u[i] - next) / after);
+      largest = std::max(largest, 4 * std::abs(double(u[i])) / (before * after));
+    }
+    if (fixed) continue;
+    least = std::min(least, excess);
+    most = std::max(most, excess);
+  }
+  return (q == 0 ? most - least : std::max(most, -least)) / largest;
+}
+
+// All pairs of ends for each axis; without q where constants are free.
+template <class R>
+void expect_equations(const Routines<R>& routines, int dimensions, bool uneven = false) {
+  const std::string pairs[] = {"dd", "dn", "nd", "nn", "pp"};
+  const double tolerance = 50 * std::numeric_limits<R>::epsilon();
+  for (int choice = 0; choice < (dimensions == 3 ? 125 : 25); ++choice) {
+    std::string ends;
+    for (int axis = 0, rest = choice; axis < dimensions; ++axis, rest /= 5) ends += pairs[rest % 5];
+    EXPECT_LT(miss(routines, dimensions, ends, 0.7, uneven), tolerance) << routines.name << ends;
+    if (ends.find('d') != std::string::npos) continue;
+    EXPECT_LT(miss(routines, dimensions, ends, 0, uneven), tolerance)
+        << routines.name << ends << " without q";
+  }
+}
+
+TEST(PdeplSolvers, SatisfyTheEquationsOnBoxes) {
+  expect_equations(ROUTINES(d, double, helmholtz_2d), 2);
+  expect_equations(ROUTINES(s, float, helmholtz_2d), 2);
+  expect_equations(ROUTINES(d, double, helmholtz_3d), 3);
+  expect_equations(ROUTINES(s, float, helmholtz_3d), 3);
+  expect_equations(ROUTINES(s, float, helmholtz_nonuniform_3d), 3, true);
+}
+
+// The real part of a spherical harmonic of degree 3 and order 2, or of degree 2 and order 0.
+double harmonic(int order, double longitude, double angle) {
+  const double s = std::sin(angle), c = std::cos(angle);
+  return order ? s * s * c * std::cos(2 * longitude) : 1.5 * c * c - 0.5;
+}
+
+template <class R>
+void expect_harmonics(const Routines<R>& routines, bool whole) {
+  constexpr int64_t kX = 96, kY = 80;
+  const double pi = std::numbers::pi;
+  const double from[2] = {whole ? 0 : 0.3, whole ? 0 : 0.5},
+               to[2] = {whole ? 2 * pi : 2, whole ? pi : 2};
+  for (const int order : {0, 2}) {
+    for (const double q : {0.0, 2.5}) {
+      std::vector<R> f, expected, sides[4];
+      for (int64_t k = 0; k <= kY; ++k) {
+        for (int64_t i = 0; i <= kX; ++i) {
+          const double u = harmonic(order, from[0] + (to[0] - from[0]) * double(i) / kX,
+                                    from[1] + (to[1] - from[1]) * double(k) / kY);
+          expected.push_back(R(u));
+          f.push_back(R(((order ? 12 : 6) + q) * u));
+          if (i == 0) sides[0].push_back(R(u));
+          if (i == kX) sides[1].push_back(R(u));
+          if (k == 0) sides[2].push_back(R(u));
+          if (k == kY) sides[3].push_back(R(u));
+        }
+      }
+      const R* const boundary[] = {sides[0].data(), sides[1].data(), sides[2].data(),
+                                   sides[3].data()};
+      const dod_pdepl_problem problem = {
+          .from = {from[0], from[1]}, .to = {to[0], to[1]}, .intervals = {kX, kY}, .q = q};
+      ASSERT_EQ(routines.run(problem, f, boundary), 0) << routines.name;
+      // Without q only differences count.
+      const R shift = whole && q == 0 ? expected.back() - f.back() : 0;
+      for (R& u : f) u += shift;
+      EXPECT_LT(test::max_difference(f, expected), 3e-3) << routines.name << order << " " << q;
+    }
+  }
+}
+
+TEST(PdeplSolvers, FindHarmonicsOnTheSphere) {
+  expect_harmonics(ROUTINES(d, double, sph_p), true);
+  expect_harmonics(ROUTINES(s, float, sph_p), true);
+  expect_harmonics(ROUTINES(d, double, sph_np), false);
+  expect_harmonics(ROUTINES(s, float, sph_np), false);
+}
+
+TEST(PdeplSolvers, RefuseWhatTheyCannotSolve) {
+  const auto routines = ROUTINES(d, double, helmholtz_2d);
+  std::vector<double> f(100);
+  const dod_pdepl_problem good = {.to = {1, 1}, .intervals = {4, 4}, .ends = "ddnn"};
+  dod_pdepl_problem letters = good, length = good, period = good;
+  letters.ends = "ddnp";
+  length.to[1] = 0;
+  period.ends = "ddpp";
+  period.intervals[1] = 1;
+  for (const auto& problem : {letters, length, period}) {
+    EXPECT_EQ(routines.run(problem, f), DOD_PDEPL_BAD_ARGUMENTS);
+  }
+  dod_pdepl_solver* solver;
+  ASSERT_EQ(routines.init(&solver, &good), 0);
+  EXPECT_EQ(routines.solve(solver, f.data(), nullptr), DOD_PDEPL_BAD_ARGUMENTS);  // not committed
+  EXPECT_EQ(dod_pdepl_s_helmholtz_2d_commit(solver), DOD_PDEPL_BAD_ARGUMENTS);
+  EXPECT_EQ(routines.free(&solver), 0);
+  EXPECT_EQ(solver, nullptr);
+}
+
+}  // namespace
