@@ -1,12 +1,21 @@
 // Whole solvers: on boxes the difference equations hold for all kinds of ends, and on the sphere
 // spherical harmonics come out.
+#include <dlfcn.h>
 #include <dod/pdepl.h>
 #include <gtest/gtest.h>
 
+#include <array>
 #include <numbers>
 #include <string>
 
-#include "tests/kit/data.hpp"
+#include "core/dft/real_lines.hpp"
+#include "tests/kit/kernels.hpp"
+#include "tests/kit/threaded.hpp"
+
+DOD_COUNT_FUNCTION(int32_t, dod_dft_d_waves, "waves",
+                   (const dod::Plan& plan, const dod::Direction& direction, const int64_t& count,
+                    const dod::Lines<double>& lines),
+                   (plan, direction, count, lines))
 
 namespace {
 
@@ -38,8 +47,8 @@ struct Routines {
 // largest terms in them.
 template <class R>
 double miss(const Routines<R>& routines, int dimensions, const std::string& ends, double q,
-            bool uneven) {
-  const int64_t n[3] = {5, 6, dimensions == 3 ? 4 : 0};
+            bool uneven, std::array<int64_t, 3> n = {5, 6, 4}) {
+  if (dimensions == 2) n[2] = 0;
   const double length[3] = {1.5, 1, 2};
   std::vector<double> x[3];
   for (int axis = 0; axis < dimensions; ++axis) {
@@ -147,6 +156,17 @@ TEST(PdeplSolvers, SatisfyTheEquationsOnBoxes) {
   expect_equations(ROUTINES(d, double, helmholtz_3d), 3);
   expect_equations(ROUTINES(s, float, helmholtz_3d), 3);
   expect_equations(ROUTINES(s, float, helmholtz_nonuniform_3d), 3, true);
+}
+
+class PdeplThreads : public test::ThreadedTest {};
+
+TEST_F(PdeplThreads, SolveLargeBoxesTogether) {
+  const auto routines = ROUTINES(d, double, helmholtz_3d);
+  for (const char* ends : {"dnnddd", "nnppnn", "nddnpp"}) {
+    test::reset_kernel_calls();
+    EXPECT_LT(miss(routines, 3, ends, 0.7, false, {70, 45, 50}), 1e-13) << ends;
+    EXPECT_GT(test::kernel_calls("waves").threads, 1);
+  }
 }
 
 // The real part of a spherical harmonic of degree 3 and order 2, or of degree 2 and order 0.
