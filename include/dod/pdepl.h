@@ -18,9 +18,9 @@ DOD_BEGIN_C
 typedef struct {
   double from[3], to[3]; /* the box */
   int64_t intervals[3];  /* a grid has one point more along each axis, x fastest */
-  const char*
-      ends; /* for each axis the letters of its two ends: d for a given value, n for a given
-               derivative, outwards; pp for a periodic axis, whose last point repeats the first */
+  /* For each axis the letters of its two ends: d for a given value, n for a given derivative,
+     outwards; pp for a periodic axis, whose last point repeats the first. */
+  const char* ends;
   double q;
   const double* x; /* helmholtz_nonuniform_3d: the points of the first axis */
 } dod_pdepl_problem;
@@ -39,11 +39,14 @@ typedef struct dod_pdepl_solver dod_pdepl_solver;
    Where nothing fixes a constant in u, u is 0 on average on the last side of the last axis (for the
    non-uniform grid the first axis; on the sphere at the last pole), and of f the constant is left
    out that no u can have. */
-#define DOD_PDEPL_FOR_EACH_SOLVER(M)                                                  \
-  M(s, float, helmholtz_2d)                                                           \
-  M(d, double, helmholtz_2d) M(s, float, helmholtz_3d) M(d, double, helmholtz_3d)     \
-      M(s, float, sph_p) M(d, double, sph_p) M(s, float, sph_np) M(d, double, sph_np) \
-          M(s, float, helmholtz_nonuniform_3d)
+/* clang-format off */
+#define DOD_PDEPL_FOR_EACH_SOLVER(M)                   \
+  M(s, float, helmholtz_2d) M(d, double, helmholtz_2d) \
+  M(s, float, helmholtz_3d) M(d, double, helmholtz_3d) \
+  M(s, float, sph_p) M(d, double, sph_p)               \
+  M(s, float, sph_np) M(d, double, sph_np)             \
+  M(s, float, helmholtz_nonuniform_3d)
+/* clang-format on */
 
 #define DOD_PDEPL_DECLARE(p, R, name)                                                 \
   DOD_EXPORT int32_t dod_pdepl_##p##_##name##_init(dod_pdepl_solver** solver,         \

@@ -34,7 +34,7 @@ typedef struct {
   const double* diag_b_d;
   const float* diag_b_s;
   const int64_t* int_params;   /* non-uniform: [3] is 1 for the negated solution, and [120] tells
-                                  where in   real_params_s the reciprocals of the intervals begin */
+                                  where in real_params_s the reciprocals of the intervals begin */
   const double* sph_weights_d; /* for each y the sine of its angle from the pole */
   const float* sph_weights_s;
   double sph_shift_d;
@@ -82,9 +82,11 @@ typedef struct {
   DOD_PDEPL_FOR_EACH_ENDS(M, s, float, lu_nonuniform_3d)
 
 /* On the sphere, along y: dd between two circles, pp from pole to pole. */
-#define DOD_PDEPL_FOR_EACH_SPHERE(M) \
-  M(s, float, lu_sph_2d, dd)         \
-  M(s, float, lu_sph_2d, pp) M(d, double, lu_sph_2d, dd) M(d, double, lu_sph_2d, pp)
+/* clang-format off */
+#define DOD_PDEPL_FOR_EACH_SPHERE(M)                    \
+  M(s, float, lu_sph_2d, dd) M(s, float, lu_sph_2d, pp) \
+  M(d, double, lu_sph_2d, dd) M(d, double, lu_sph_2d, pp)
+/* clang-format on */
 
 #define DOD_PDEPL_DECLARE(p, R, pass, ends) \
   DOD_EXPORT void dod_pdepl_##p##_##pass##_##ends(dod_pdepl_block* block);
