@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "core/service/simd.hpp"
 #include "core/spblas/divisor.hpp"
 #include "core/spblas/terms.hpp"
 #include "src/spblas/descriptor.hpp"
@@ -81,6 +82,82 @@ void add_band(const T* val, const Band& band, Range rows, T alpha, bool conjugat
   }
 }
 
+// Diagonals to add to a piece of y. Real ones wait for each other, so that y is read and written
+// once for several of them.
+template <class T>
+class Bands {
+ public:
+  Bands(const T* val, const T* x, T* y) : val_(val), x_(x), y_(y) {}
+
+  void add(const Band& band, Range rows, T alpha, bool conjugate) {
+    if constexpr (kParts<T> == 1) {
+      if (rows.length <= 0) return;
+      waiting_[count_++] = {band.first, band.shift, rows, alpha};
+      if (count_ == kMost) finish();
+    } else {
+      add_band(val_, band, rows, alpha, conjugate, x_, y_);
+    }
+  }
+  void finish() {
+    if constexpr (kParts<T> == 1) {
+      run_on_processor([this](auto bytes) DOD_INLINED {
+        each_run<kMost>(0, count_, [&](auto bands, int64_t from) DOD_INLINED {
+          add_together<bytes, bands>(waiting_ + from);
+        });
+      });
+      count_ = 0;
+    }
+  }
+
+ private:
+  static constexpr int kMost = 8;
+  struct Waiting {
+    int64_t first, shift;
+    Range rows;
+    T alpha;
+  };
+
+  // All of them in the rows that they share, and each alone in those before and after.
+  template <int kBytes, int kBands>
+  DOD_INLINED void add_together(const Waiting* bands) const {
+    int64_t start = bands[0].rows.start, end = bands[0].rows.end();
+    for (int d = 1; d < kBands; ++d) {
+      start = std::max(start, bands[d].rows.start);
+      end = std::min(end, bands[d].rows.end());
+    }
+    end = std::max(start, end);
+    add_rows<kBytes, kBands>(bands, start, end);
+    if constexpr (kBands > 1) {
+      for (int d = 0; d < kBands; ++d) {
+        const Range rows = bands[d].rows;
+        add_rows<kBytes, 1>(bands + d, rows.start, std::min(start, rows.end()));
+        add_rows<kBytes, 1>(bands + d, std::max(end, rows.start), rows.end());
+      }
+    }
+  }
+  template <int kBytes, int kBands>
+  DOD_INLINED void add_rows(const Waiting* bands, int64_t start, int64_t end) const {
+    using Some = Lanes<T, kBytes>;
+    each_run<Some::kCount>(start, end, [&](auto run, int64_t i) DOD_INLINED {
+      Some sum, value, x;
+      sum.template load<run>(y_ + i);
+#pragma unroll
+      for (int d = 0; d < kBands; ++d) {
+        value.template load<run>(val_ + (bands[d].first + i));
+        x.template load<run>(x_ + (bands[d].shift + i));
+        sum.lanes += bands[d].alpha * value.lanes * x.lanes;
+      }
+      sum.template store<run>(y_ + i);
+    });
+  }
+
+  const T* const val_;
+  const T* const x_;
+  T* const y_;
+  Waiting waiting_[kMost];
+  int count_ = 0;
+};
+
 // C = alpha op(A) B + beta C. Every row gathers, also from the triangle that mirrors the stored
 // one. Without a description A is 0.
 template <class T, class I>
@@ -106,9 +183,10 @@ void multiply_dia(const std::optional<Description>& given, bool plain, const Dia
         T* const y = c + column * ldc;
         for (int64_t i = part.start; i < std::min(part.end(), ones); ++i)
           y[i] += times(alpha, x[i]);
+        Bands<T> bands(a.val, x, y);
         const auto add = [&](int64_t d, bool transposed, T factor, bool conjugate) {
           const Band band(a, d, transposed);
-          add_band(a.val, band, band.within(part, inner), factor, conjugate, x, y);
+          bands.add(band, band.within(part, inner), factor, conjugate);
         };
         for (int64_t d = 0; d < diagonals; ++d) {
           const int64_t distance = a.distance[d];
@@ -118,6 +196,7 @@ void multiply_dia(const std::optional<Description>& given, bool plain, const Dia
             add(d, true, terms.scattered_negative ? -alpha : alpha, terms.scattered_conjugate);
           }
         }
+        bands.finish();
       }
     }
   });
