@@ -1,0 +1,50 @@
+// y = alpha op(A)^-1 x for a handle.
+#include <dod/sparse_solve.h>
+
+#include "src/sparse/convert.hpp"
+#include "src/sparse/diagonal.hpp"
+#include "src/sparse/use.hpp"
+#include "src/spblas/csr_solve.hpp"
+
+namespace dod::sparse {
+namespace {
+
+// What can be told from the descriptor alone.
+Status check(const sparse_descr& descr) {
+  if (descr.type == 20) return kUnsupported;
+  return is_valid(descr) && descr.fill != 42 ? kDone : kInvalid;
+}
+
+template <class T, class I>
+Status trsv(int32_t operation, T alpha, const Matrix<T, I>& a, const sparse_descr& descr,
+            const T* x, T* y) {
+  if (a.rows != a.columns) return kInvalid;
+  if (a.format == Format::kBsr || is_symmetric(descr) || !a.has_values()) return kUnsupported;
+  if (a.rows == 0) return kDone;
+  if (a.format == Format::kCsr && descr.diag == 50) {
+    const StoredDiagonal<T>* const diagonal = diagonal_of(a);
+    if (!diagonal) return kNoMemory;
+    if (!diagonal->is_regular()) return kInvalid;
+  }
+  const Matrix<T, I>* const lines = a.format == Format::kCoo ? csr_copy(a) : &a;
+  if (!lines) return kNoMemory;
+  const Variant variant = use_of<T>(lines->format, operation, descr).variant;
+  solve<T, I>(variant, lines->csr(), alpha, {x, 1, false, a.rows, 1}, {y, 1, false, a.rows, 1});
+  return kDone;
+}
+
+}  // namespace
+}  // namespace dod::sparse
+
+#define EXPORT(w, I, p, T)                                                              \
+  int32_t dod_sparse_##p##_trsv_##w(int32_t operation, T alpha, const sparse_handle* a, \
+                                    sparse_descr descr, const T* x, T* y) {             \
+    using namespace dod::sparse;                                                        \
+    if (!a || !x || !y) return kMissing;                                                \
+    if (!is_operation(operation)) return kInvalid;                                      \
+    if (const Status status = check(descr)) return status;                              \
+    return with_handle<T, I>(a, [&](auto& handle) {                                     \
+      return trsv<T, I>(operation, alpha, handle.matrix, descr, x, y);                  \
+    });                                                                                 \
+  }
+DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT)
