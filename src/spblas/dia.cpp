@@ -173,7 +173,7 @@ void multiply_dia(const std::optional<Description>& given, bool plain, const Dia
   const int64_t diagonals = given ? a.diagonals : 0;
   const int threads = threads_for_entries(double(diagonals + 1) * double(rows) * double(n));
   run_team(threads, [&](Member member) {
-    constexpr int64_t kRows = 1024;  // of C stay in the cache from one diagonal to the next
+    constexpr int64_t kRows = 2048;  // of C stay in the cache from one diagonal to the next
     const Range mine = member.share(rows);
     for (int64_t start = mine.start; start < mine.end(); start += kRows) {
       const Range part{start, std::min(kRows, mine.end() - start)};
