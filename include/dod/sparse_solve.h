@@ -8,11 +8,25 @@ DOD_BEGIN_C
 
 /* y = alpha op(A)^-1 x for a square matrix, of which the descriptor names a triangle (types 23 and 25) or
    the diagonal (24 and 26). x and y may be the same vector. Returns 3, and leaves y alone, when a stored
-   diagonal of a CSR matrix has zeros or gaps. General and symmetric types, and BSR matrices, return 6. */
+   diagonal of a CSR matrix has zeros or gaps. General types and BSR matrices return 6, and
+   so do symmetric types (21, 22), unless the same call was announced and analysed: then the named triangle
+   is solved with. */
 #define DOD_DECLARE(w, I, p, T)                                                                       \
   DOD_EXPORT int32_t dod_sparse_##p##_trsv_##w(int32_t operation, T alpha, const sparse_handle* a,    \
                                                sparse_descr descr, const T* x, T* y);
 DOD_FOR_EACH_TYPE_AND_INDEX(DOD_DECLARE)
+#undef DOD_DECLARE
+
+/* set_sv_hint announces hint_count solves, for optimize. With more than three, several threads, and where a
+   second copy of the matrix is allowed, later solves run on all threads. optimize_csr_trsv does for one
+   hint, that the handle need not have, what optimize does; request is not read. Both return 3 when a stored
+   diagonal that is needed has zeros or gaps, and 6 for fill 42. */
+#define DOD_DECLARE(w, I)                                                                             \
+  DOD_EXPORT int32_t dod_sparse_set_sv_hint_##w(sparse_handle* a, int32_t operation,                  \
+                                                sparse_descr descr, I hint_count);                    \
+  DOD_EXPORT int32_t dod_sparse_optimize_csr_trsv_##w(sparse_handle* a, const sparse_hint* hint,      \
+                                                      void* request);
+DOD_FOR_EACH_INDEX(DOD_DECLARE)
 #undef DOD_DECLARE
 
 DOD_END_C

@@ -1,10 +1,12 @@
 // y = alpha op(A)^-1 x for a handle.
+#include "src/sparse/solve.hpp"
+
 #include <dod/sparse_solve.h>
 
 #include "src/sparse/convert.hpp"
 #include "src/sparse/diagonal.hpp"
-#include "src/sparse/use.hpp"
 #include "src/spblas/csr_solve.hpp"
+#include "src/spblas/threads.hpp"
 
 namespace dod::sparse {
 namespace {
@@ -19,7 +21,11 @@ template <class T, class I>
 Status trsv(int32_t operation, T alpha, const Matrix<T, I>& a, const sparse_descr& descr,
             const T* x, T* y) {
   if (a.rows != a.columns) return kInvalid;
-  if (a.format == Format::kBsr || is_symmetric(descr) || !a.has_values()) return kUnsupported;
+  if (a.format == Format::kBsr || !a.has_values()) return kUnsupported;
+  if (is_symmetric(descr) &&
+      !a.derived.template find<NamedTriangle>(named_triangle(operation, descr))) {
+    return kUnsupported;
+  }
   if (a.rows == 0) return kDone;
   if (a.format == Format::kCsr && descr.diag == 50) {
     const StoredDiagonal<T>* const diagonal = diagonal_of(a);
@@ -28,7 +34,17 @@ Status trsv(int32_t operation, T alpha, const Matrix<T, I>& a, const sparse_desc
   }
   const Matrix<T, I>* const lines = a.format == Format::kCoo ? csr_copy(a) : &a;
   if (!lines) return kNoMemory;
-  const Variant variant = use_of<T>(lines->format, operation, descr).variant;
+  const Variant variant = use_of<T>(lines->format, operation, as_triangle(descr)).variant;
+  // Its rows lie scattered, which only pays with several threads.
+  constexpr int kFewThreads = 2;
+  const auto* const schedule = lines->derived.template find<Schedule<T, I>>({variant});
+  if (schedule && schedule->is_worthwhile()) {
+    const int threads = threads_for_entries(double(lines->csr().entries() + a.rows));
+    if (threads > kFewThreads) {
+      schedule->solve(alpha, x, y, threads);
+      return kDone;
+    }
+  }
   solve<T, I>(variant, lines->csr(), alpha, {x, 1, false, a.rows, 1}, {y, 1, false, a.rows, 1});
   return kDone;
 }

@@ -2,6 +2,7 @@
 #include <dod/serv.h>
 #include <dod/sparse_solve.h>
 
+#include "src/sparse/schedule.hpp"
 #include "tests/sparse/handle.hpp"
 
 namespace {
@@ -16,6 +17,16 @@ struct Routines;
     static constexpr auto trsv = dod_sparse_##p##_trsv_##w; \
   };
 DOD_FOR_EACH_TYPE_AND_INDEX(ROUTINES)
+
+template <class I>
+struct Analysis;
+#define ANALYSIS(w, I)                                            \
+  template <>                                                     \
+  struct Analysis<I> {                                            \
+    static constexpr auto set_sv = dod_sparse_set_sv_hint_##w;    \
+    static constexpr auto one = dod_sparse_optimize_csr_trsv_##w; \
+  };
+DOD_FOR_EACH_INDEX(ANALYSIS)
 
 template <class K>
 class SparseSolveTest : public testing::Test {};
@@ -52,6 +63,78 @@ TYPED_TEST(SparseSolveTest, ReturnsWhatTheProductWasMadeOf) {
   }
 }
 
+// Rows that read some of those a while before and after them, so that levels are wide.
+template <class T>
+Triplets<T> layered(int64_t rows) {
+  std::mt19937_64 random(7);
+  Triplets<T> made{rows, rows, {}};
+  for (int64_t row = 0; row < rows; ++row) {
+    made.entries.push_back({row, row, T(4) + random_value<T>(random)});
+    for (const int64_t offset : {-1511, -1400, 1400, 1523}) {
+      const int64_t column = row + offset;
+      if (column < 0 || column >= rows) continue;
+      made.entries.push_back({row, column, random_value<T>(random)});
+    }
+  }
+  return made;
+}
+
+// Analysed on 8 threads, solved on 8, on 3, on 1 and inside a parallel region.
+TYPED_TEST(SparseSolveTest, SolvesOnAnyNumberOfThreadsOnceAnalysed) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  constexpr int64_t kRows = 20000;
+  const auto stored = layered<T>(kRows);
+  const auto x = random_vector<T>(kRows, 3);
+  std::vector<T> expected = x;
+  for (T& element : expected) element *= T(2);
+  dod_serv_set_dynamic(0);
+  for (char format : {'r', 'c', 'o'}) {
+    for (const sparse_descr& descr :
+         {sparse_descr{23, 40, 50}, {23, 41, 50}, {25, 40, 51}, {22, 41, 50}}) {
+      for (int32_t operation : {10, 11, 12}) {
+        SCOPED_TRACE(testing::Message() << format << ' ' << descr.type << ' ' << operation);
+        const Stored<T, I> a(stored, format, 1);
+        dod_serv_set_num_threads(8);
+        ASSERT_EQ(Analysis<I>::set_sv(a, operation, descr, 100), 0);
+        ASSERT_EQ(ForAll<I>::optimize(a), 0);
+        const auto op = operand(stored, operation, {23, descr.fill, descr.diag});
+        const auto product = plain_product(op, 1, T(1), x, T(), x);
+        const std::vector<T> b(product.begin(), product.end());
+        const auto solve = [&] {
+          std::vector<T> y = b;  // in place
+          EXPECT_EQ((Routines<T, I>::trsv(operation, T(2), a, descr, y.data(), y.data())), 0);
+          EXPECT_LT(max_difference(y, expected), 100 * tolerance<T>(kRows));
+        };
+        for (int threads : {8, 3, 1}) {
+          dod_serv_set_num_threads(threads);
+          solve();
+        }
+        dod_serv_set_num_threads(8);
+#pragma omp parallel num_threads(2)
+        solve();
+      }
+    }
+  }
+}
+
+// The shares of a schedule, and a chain, which has nothing to share out.
+TEST(ScheduleTest, IsKeptWhereThreadsCanShareTheWork) {
+  const Stored<double, int32_t> wide(layered<double>(20000), 'r', 0);
+  Triplets<double> chain{20000, 20000, {}};
+  for (int64_t row = 1; row < chain.rows; ++row) chain.entries.push_back({row, row - 1, 1.0});
+  const Stored<double, int32_t> narrow(chain, 'r', 0);
+  const auto is_worthwhile = [](const Stored<double, int32_t>& a) {
+    const auto& arrays = a.arrays;
+    const dod::Csr<double, int32_t> rows{
+        20000, 20000, arrays.val.data(), arrays.indx.data(), arrays.pntrb.data(), arrays.ends(),
+        0,     0};
+    return dod::sparse::Schedule<double, int32_t>(rows, true, false, nullptr, 8).is_worthwhile();
+  };
+  EXPECT_TRUE(is_worthwhile(wide));
+  EXPECT_FALSE(is_worthwhile(narrow));
+}
+
 TYPED_TEST(SparseSolveTest, RefusesWhatItCannotSolve) {
   using T = typename TypeParam::T;
   using I = typename TypeParam::I;
@@ -74,6 +157,14 @@ TYPED_TEST(SparseSolveTest, RefusesWhatItCannotSolve) {
   EXPECT_EQ(run(zero, 10, {23, 40, 50}), 3);
   EXPECT_EQ(run(missing, 10, {24, 40, 50}), 3);
   EXPECT_EQ(y, std::vector<T>(2, T(7)));
+  const auto analyse = [&](const Triplets<T>& stored, char format, sparse_descr descr) {
+    const sparse_hint hint{10, descr, 100, 102, 1};
+    return Analysis<I>::one(Stored<T, I>(stored, format, 1), &hint, nullptr);
+  };
+  EXPECT_EQ(analyse(regular, 'r', {23, 40, 50}), 0);
+  EXPECT_EQ(analyse(regular, 'r', {23, 42, 50}), 6);
+  EXPECT_EQ(analyse(regular, 'c', {23, 40, 50}), 6);
+  EXPECT_EQ(analyse(zero, 'r', {23, 40, 50}), 3);
   EXPECT_EQ(run(missing, 10, {23, 40, 51}), 0);
   EXPECT_EQ(y, (std::vector<T>{T(1), T(0)}));
 }
