@@ -18,6 +18,7 @@ Status prepare_sv(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_cop
     return kUnsupported;
   }
   if (a.rows != a.columns) return kInvalid;
+  if (a.rows == 0) return kDone;
   const Matrix<T, I>* const lines = a.format == Format::kCoo ? csr_copy(a) : &a;
   if (!lines) return kNoMemory;
   const StoredDiagonal<T>* diagonal = nullptr;

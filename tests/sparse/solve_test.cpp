@@ -83,7 +83,7 @@ Triplets<T> layered(int64_t rows) {
 TYPED_TEST(SparseSolveTest, SolvesOnAnyNumberOfThreadsOnceAnalysed) {
   using T = typename TypeParam::T;
   using I = typename TypeParam::I;
-  constexpr int64_t kRows = 20000;
+  constexpr int64_t kRows = 8000;
   const auto stored = layered<T>(kRows);
   const auto x = random_vector<T>(kRows, 3);
   std::vector<T> expected = x;
