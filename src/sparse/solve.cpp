@@ -5,6 +5,7 @@
 
 #include "src/sparse/convert.hpp"
 #include "src/sparse/diagonal.hpp"
+#include "src/spblas/bsr_solve.hpp"
 #include "src/spblas/csr_solve.hpp"
 #include "src/spblas/threads.hpp"
 
@@ -21,13 +22,13 @@ template <class T, class I>
 Status trsv(int32_t operation, T alpha, const Matrix<T, I>& a, const sparse_descr& descr,
             const T* x, T* y) {
   if (a.rows != a.columns) return kInvalid;
-  if (a.format == Format::kBsr || !a.has_values()) return kUnsupported;
+  if ((a.format == Format::kBsr && descr.type > 24) || !a.has_values()) return kUnsupported;
   if (is_symmetric(descr) &&
       !a.derived.template find<NamedTriangle>(named_triangle(operation, descr))) {
     return kUnsupported;
   }
   if (a.rows == 0) return kDone;
-  if (a.format == Format::kCsr && descr.diag == 50) {
+  if ((a.format == Format::kCsr || a.format == Format::kBsr) && descr.diag == 50) {
     const StoredDiagonal<T>* const diagonal = diagonal_of(a);
     if (!diagonal) return kNoMemory;
     if (!diagonal->is_regular()) return kInvalid;
@@ -35,6 +36,11 @@ Status trsv(int32_t operation, T alpha, const Matrix<T, I>& a, const sparse_desc
   const Matrix<T, I>* const lines = a.format == Format::kCoo ? csr_copy(a) : &a;
   if (!lines) return kNoMemory;
   const Variant variant = use_of<T>(lines->format, operation, as_triangle(descr)).variant;
+  if (a.format == Format::kBsr) {
+    const int64_t order = a.rows * a.block_size;
+    solve<T, I>(variant, a.bsr(), alpha, {x, 1, false, order, 1}, {y, 1, false, order, 1}, {});
+    return kDone;
+  }
   // Its rows lie scattered, which only pays with several threads.
   constexpr int kFewThreads = 2;
   const auto* const schedule = lines->derived.template find<Schedule<T, I>>({variant});

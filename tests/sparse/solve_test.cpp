@@ -25,6 +25,7 @@ struct Analysis;
   struct Analysis<I> {                                            \
     static constexpr auto set_sv = dod_sparse_set_sv_hint_##w;    \
     static constexpr auto one = dod_sparse_optimize_csr_trsv_##w; \
+    static constexpr auto to_blocks = dod_sparse_convert_bsr_##w; \
   };
 DOD_FOR_EACH_INDEX(ANALYSIS)
 
@@ -133,6 +134,31 @@ TEST(ScheduleTest, IsKeptWhereThreadsCanShareTheWork) {
   };
   EXPECT_TRUE(is_worthwhile(wide));
   EXPECT_FALSE(is_worthwhile(narrow));
+}
+
+TYPED_TEST(SparseSolveTest, SolvesWithElementsOfBlocks) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const auto stored = solvable_triplets<T>(150);
+  const auto x = random_vector<T>(150, 3);
+  const Stored<T, I> a(stored, 'r', 1);
+  for (int32_t layout : {101, 102}) {
+    sparse_handle* made = nullptr;
+    ASSERT_EQ(Analysis<I>::to_blocks(a, 3, layout, 10, &made), 0);
+    const OwnedHandle<I> blocks(made);
+    for (const sparse_descr& descr :
+         {sparse_descr{23, 40, 50}, {23, 41, 51}, {24, 40, 50}, {24, 40, 51}}) {
+      for (int32_t operation : {10, 11, 12}) {
+        SCOPED_TRACE(testing::Message() << layout << ' ' << descr.type << ' ' << operation);
+        const auto product = plain_product(operand(stored, operation, descr), 1, T(1), x, T(), x);
+        std::vector<T> y(product.begin(), product.end());
+        ASSERT_EQ((Routines<T, I>::trsv(operation, T(1), made, descr, y.data(), y.data())), 0);
+        ASSERT_LT(max_difference(y, x), 10 * tolerance<T>(150));
+      }
+    }
+    std::vector<T> y = x;
+    EXPECT_EQ((Routines<T, I>::trsv(10, T(1), made, {25, 40, 50}, x.data(), y.data())), 6);
+  }
 }
 
 TYPED_TEST(SparseSolveTest, RefusesWhatItCannotSolve) {
