@@ -8,9 +8,9 @@ DOD_BEGIN_C
 
 /* y = alpha op(A)^-1 x for a square matrix, of which the descriptor names a triangle (types 23 and 25) or
    the diagonal (24 and 26). x and y may be the same vector. Returns 3, and leaves y alone, when a stored
-   diagonal of a CSR or BSR matrix has zeros or gaps. General types, and block types (25, 26) of BSR matrices, return 6, and
-   so do symmetric types (21, 22), unless the same call was announced and analysed: then the named triangle
-   is solved with. */
+   diagonal of a CSR or BSR matrix has zeros or gaps. General types return 6, and so do block types (25, 26)
+   of BSR matrices, and symmetric types (21, 22) unless the same call was announced and analysed: then the
+   named triangle is solved with. */
 #define DOD_DECLARE(w, I, p, T)                                                                       \
   DOD_EXPORT int32_t dod_sparse_##p##_trsv_##w(int32_t operation, T alpha, const sparse_handle* a,    \
                                                sparse_descr descr, const T* x, T* y);

@@ -3,6 +3,7 @@
 #include <dod/sparse_solve.h>
 
 #include "src/sparse/schedule.hpp"
+#include "tests/kit/memory.hpp"
 #include "tests/sparse/handle.hpp"
 
 namespace {
@@ -158,6 +159,31 @@ TYPED_TEST(SparseSolveTest, SolvesWithElementsOfBlocks) {
     }
     std::vector<T> y = x;
     EXPECT_EQ((Routines<T, I>::trsv(10, T(1), made, {25, 40, 50}, x.data(), y.data())), 6);
+  }
+}
+
+// optimize says so, and the solves do without.
+TYPED_TEST(SparseSolveTest, WorksWhenNothingCouldBePrepared) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const auto stored = solvable_triplets<T>(150);
+  const auto x = random_vector<T>(150, 3);
+  const sparse_descr descr{23, 40, 50};
+  const auto product = plain_product(operand(stored, 11, descr), 1, T(1), x, T(), x);
+  dod_serv_set_num_threads(8);
+  bool failed = true;
+  for (int n = 1; failed; ++n) {
+    const Stored<T, I> a(stored, 'r', 0);
+    ASSERT_EQ(Analysis<I>::set_sv(a, 11, descr, 100), 0);
+    {
+      const FailingAllocation failing(n);
+      const int32_t status = ForAll<I>::optimize(a);
+      failed = failing.failed();
+      ASSERT_EQ(status, failed ? 2 : 0) << n;
+    }
+    std::vector<T> y(product.begin(), product.end());
+    ASSERT_EQ((Routines<T, I>::trsv(11, T(1), a, descr, y.data(), y.data())), 0);
+    ASSERT_LT(max_difference(y, x), 10 * tolerance<T>(150)) << n;
   }
 }
 
