@@ -119,15 +119,22 @@ void split(int64_t n, int threads, const Work& work) {
 // matrix products do them in double precision, and bytes that are read or written once.
 struct Cost {
   double multiplications = 0, bytes = 0;
+
+  // In portions of work that make up for waking a thread.
+  double portions() const {
+    constexpr double kMultiplications = 40 * 40 * 40, kBytes = 16 << 10;
+    return multiplications / kMultiplications + bytes / kBytes;
+  }
 };
 
-// The threads that a call deserves: one for each portion of work that makes up for waking it, from
-// two portions on. domain is the one whose setting limits them.
-inline int threads_for(Cost cost, int32_t domain = DOD_DOMAIN_ALL) {
-  constexpr double kMultiplications = 40 * 40 * 40, kBytes = 16 << 10;
-  const double portions = cost.multiplications / kMultiplications + cost.bytes / kBytes;
+// The threads that so many portions deserve: one for each, from two on. domain is the one whose
+// setting limits them.
+inline int threads_for_portions(double portions, int32_t domain) {
   if (portions < 2) return 1;
   return int(std::min<double>(std::ceil(portions), dod_serv_domain_get_max_threads(domain)));
+}
+inline int threads_for(Cost cost, int32_t domain = DOD_DOMAIN_ALL) {
+  return threads_for_portions(cost.portions(), domain);
 }
 
 // The same for a BLAS routine on vectors of n. price is less than 1 where an element takes less
