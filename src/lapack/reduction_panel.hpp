@@ -7,7 +7,7 @@
 #include "core/blas/matrix.hpp"
 #include "core/lapack/kernels.hpp"
 #include "core/service/arithmetic.hpp"
-#include "core/service/buffer.hpp"
+#include "src/lapack/work_space.hpp"
 
 namespace dod {
 
@@ -40,30 +40,5 @@ Real<T> make_reflector(int64_t n, T* x, int64_t kept, T* tau) {
   x[kept] = T(1);
   return std::real(beta);
 }
-
-// The length of a work array as its first element tells it: never less than the length.
-template <class T>
-T as_work_size(int64_t length) {
-  if constexpr (std::is_same_v<Real<T>, float>) {
-    return T(dod_serv_int2f_ceil(&length));
-  } else {
-    return T(dod_serv_int2d_ceil(&length));
-  }
-}
-
-// The caller's work array where it is long enough, otherwise memory of our own; null when that is
-// short.
-template <class T>
-class WorkSpace {
- public:
-  WorkSpace(T* work, int64_t length, int64_t needed)
-      : own_(length < needed ? allocate<T>(needed) : nullptr),
-        data_(length < needed ? own_.get() : work) {}
-  T* get() const { return data_; }
-
- private:
-  Buffer<T> own_;
-  T* data_;
-};
 
 }  // namespace dod
