@@ -85,7 +85,7 @@ struct BlockReflector {
   }
 };
 
-// All reflectors of a factorization: QR and QL keep them by columns, LQ and RQ by rows.
+// The reflectors of a factorization: QR and QL keep them by columns, LQ and RQ by rows.
 template <class T>
 struct Reflectors {
   Direction direction;
@@ -93,32 +93,63 @@ struct Reflectors {
   Matrix<const T> stored;
   const T* tau;
 
+  bool forward() const { return direction == Direction::kForward; }
+  bool by_columns() const { return storage == Storage::kByColumns; }
   int64_t count() const { return by_columns() ? stored.columns : stored.rows; }
   int64_t order() const { return by_columns() ? stored.rows : stored.columns; }
-  bool by_columns() const { return storage == Storage::kByColumns; }
 
-  // The elements that meet the units of some reflectors, and the rest that they touch.
-  Range units(Range some) const {
-    return {direction == Direction::kForward ? some.start : order() - count() + some.start,
-            some.length};
+  // The elements where some of them are not zero.
+  Range touched(Range some) const {
+    return forward() ? Range{some.start, order() - some.start}
+                     : Range{0, order() - count() + some.end()};
   }
-  Range rest(Range some) const {
-    const Range at = units(some);
-    return direction == Direction::kForward ? Range{at.end(), order() - at.end()}
-                                            : Range{0, at.start};
+  // Some of them, as a factorization of no more than these elements would leave them.
+  Reflectors part(Range some) const {
+    const Range elements = touched(some);
+    return {direction, storage,
+            by_columns() ? stored.block(elements, some) : stored.block(some, elements),
+            tau + some.start};
   }
 
-  // Some reflectors as one, whose T lies at factor.
-  BlockReflector<T> block(Range some, T* factor, int64_t ld) const {
-    const bool lower = by_columns() == (direction == Direction::kForward);
-    const auto part = [&](Range elements) {
-      return by_columns() ? Operand<T>(stored.block(elements, some))
-                          : Operand<T>(stored.block(some, elements), kAdjoint<T>);
-    };
+  // The elements that meet the units, and the others.
+  Range units() const { return {forward() ? 0 : order() - count(), count()}; }
+  Range rest() const { return {forward() ? count() : 0, order() - count()}; }
+
+  // All of them as one, with room for its T.
+  BlockReflector<T> together(T* factor, int64_t ld) const {
+    const Operand<T> v(stored, by_columns() ? Operation::kPlain : kAdjoint<T>);
     return {direction,
-            {part(units(some)), lower ? Triangle::kLower : Triangle::kUpper},
-            part(rest(some)),
-            {factor, some.length, some.length, ld}};
+            {v.rows_of(units()), by_columns() == forward() ? Triangle::kLower : Triangle::kUpper},
+            v.rows_of(rest()),
+            {factor, count(), count(), ld}};
+  }
+};
+
+// The reflectors cut into blocks of a width, whose factors lie side by side.
+template <class T>
+struct ReflectorBlocks {
+  Reflectors<T> all;
+  int64_t width;
+  T* factors;  // width * all.count() elements
+
+  int64_t count() const { return (all.count() + width - 1) / width; }
+  Range range(int64_t block) const {
+    return {block * width, std::min(width, all.count() - block * width)};
+  }
+  // Reflectors of a block as one, also when they are not where they were.
+  BlockReflector<T> together(int64_t block, const Reflectors<T>& part) const {
+    return part.together(factors + block * width * width, width);
+  }
+  void form_factor(int64_t block) const {
+    const Reflectors<T> part = all.part(range(block));
+    together(block, part).form_factor(part.tau);
+  }
+
+  // C = H C or C H with one block, or with H^H. C has the elements that the block touches.
+  void apply(int64_t block, const Reflectors<T>& part, Side side, Operation operation,
+             const Matrix<T>& c, T* work) const {
+    together(block, part).apply(side, operation, elements_of(side, c, part.units()),
+                                elements_of(side, c, part.rest()), work);
   }
 };
 

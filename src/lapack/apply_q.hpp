@@ -1,0 +1,87 @@
+// Products with the Q of a factorization on all cores, for drivers that build on them.
+#pragma once
+
+#include <algorithm>
+
+#include "src/lapack/reflectors.hpp"
+#include "src/service/team.hpp"
+
+namespace dod {
+
+// Runs work(part) for each part of a number of them, on whichever member of a team is free. All
+// members call this, between two meetings.
+template <class Work>
+void share_parts(Member me, int64_t parts, const Work& work) {
+  for (int64_t part = me.index; part < parts; part = me.size + me.next_part()) work(part);
+}
+
+// The runs in which a team takes vectors through the blocks of reflectors: as long as a cache holds
+// them, and as many for each member.
+class Runs {
+ public:
+  static constexpr int64_t kLongest = 256;
+
+  Runs(int64_t vectors, int threads)
+      : vectors_(vectors),
+        count_(std::min(vectors, (vectors + kLongest * threads - 1) / (kLongest * threads) * threads)) {}
+
+  int64_t count() const { return count_; }
+  Range operator[](int64_t run) const { return balanced_range(vectors_, run, count_); }
+
+ private:
+  int64_t vectors_, count_;
+};
+
+// C = op(H) C or C op(H), where H is the product of all reflectors, width of which are applied at a
+// time.
+template <class T>
+class ReflectorProduct {
+ public:
+  ReflectorProduct(const Reflectors<T>& h, Side side, Operation operation, const Matrix<T>& c,
+                   int64_t width)
+      : h_(h),
+        side_(side),
+        operation_(operation),
+        c_(c),
+        width_(std::min(width, h.count())),
+        threads_(threads_for(
+            {.multiplications = 2. * double(h.order()) * double(h.count()) * double(vectors())})) {}
+
+  // The elements of memory that run() needs.
+  int64_t room() const { return width_ * (h_.count() + threads_ * run_length()); }
+
+  void run(T* memory) const {
+    const ReflectorBlocks<T> blocks{h_, width_, memory};
+    const int64_t count = blocks.count();
+    const bool ascending =
+        (side_ == Side::kLeft) == ((operation_ != Operation::kPlain) == h_.forward());
+    run_team(threads_, [&](Member me) {
+      share_parts(me, count, [&](int64_t block) { blocks.form_factor(block); });
+      me.meet();
+      T* const work = memory + width_ * (h_.count() + me.index * run_length());
+      const Runs runs(vectors(), me.size);
+      share_parts(me, runs.count(), [&](int64_t run) {
+        const Matrix<T> c = vectors_of(side_, c_, runs[run]);
+        for (int64_t step = 0; step < count; ++step) {
+          const int64_t block = ascending ? step : count - 1 - step;
+          const Range some = blocks.range(block);
+          blocks.apply(block, h_.part(some), side_, operation_,
+                       elements_of(side_, c, h_.touched(some)), work);
+        }
+      });
+    });
+  }
+
+ private:
+  int64_t vectors() const { return count_vectors(side_, c_); }
+  int64_t run_length() const { return std::min(Runs::kLongest, vectors()); }
+
+  Reflectors<T> h_;
+  Side side_;
+  Operation operation_;
+  Matrix<T> c_;
+  int64_t width_;
+  int threads_;
+};
+
+}  // namespace dod
