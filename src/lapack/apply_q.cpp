@@ -32,15 +32,15 @@ int64_t apply_q(const RoutineName& name, Direction direction, Storage storage, K
   const bool by_columns = storage == Storage::kByColumns;
   const auto& [side, trans, k, a, lda, tau, c, work, lwork] = call;
   const int64_t order = call.order();
-  const int64_t info = check_arguments(
-      name, {{1, is_one_of("LR", side)},
-             {2, is_one_of(kParts<T> == 2 ? "NC" : "NT", trans)},
-             {3, c.rows >= 0},
-             {4, c.columns >= 0},
-             {5, 0 <= k && k <= order},
-             {7, lda >= std::max<int64_t>(1, by_columns ? order : k)},
-             {10, c.ld >= std::max<int64_t>(1, c.rows)},
-             {12, lwork >= std::max<int64_t>(1, call.vectors()) || lwork == -1}});
+  const int64_t info =
+      check_arguments(name, {{1, is_one_of("LR", side)},
+                             {2, is_one_of(kParts<T> == 2 ? "NC" : "NT", trans)},
+                             {3, c.rows >= 0},
+                             {4, c.columns >= 0},
+                             {5, 0 <= k && k <= order},
+                             {7, lda >= std::max<int64_t>(1, by_columns ? order : k)},
+                             {10, c.ld >= std::max<int64_t>(1, c.rows)},
+                             {12, lwork >= std::max<int64_t>(1, call.vectors()) || lwork == -1}});
   if (info) return info;
   if (c.empty() || k == 0) {
     *work = T(1);
@@ -75,14 +75,14 @@ int64_t apply_q(const RoutineName& name, Direction direction, Storage storage, K
                                const int64_t* n, const int64_t* k, const T* a, const int64_t* lda, \
                                const T* tau, T* c, const int64_t* ldc, T* work,                    \
                                const int64_t* lwork, int64_t* info) {                              \
-    *info = dod::apply_q<T>(                                                                       \
-        #p #routine, dod::Direction::direction, dod::Storage::storage, dod::Lapack<T>::routine,    \
-        {*side, *trans, *k, a, *lda, tau, {c, *m, *n, *ldc}, work, *lwork});                       \
+    *info = dod::apply_q<T>(#p #routine, dod::Direction::direction, dod::Storage::storage,         \
+                            dod::Lapack<T>::routine,                                               \
+                            {*side, *trans, *k, a, *lda, tau, {c, *m, *n, *ldc}, work, *lwork});   \
   }
-#define EXPORT_SHAPES(p, T, orm)                    \
-  EXPORT(p, T, orm##qr, kForward, kByColumns)       \
-  EXPORT(p, T, orm##lq, kForward, kByRows)          \
-  EXPORT(p, T, orm##ql, kBackward, kByColumns)      \
+#define EXPORT_SHAPES(p, T, orm)               \
+  EXPORT(p, T, orm##qr, kForward, kByColumns)  \
+  EXPORT(p, T, orm##lq, kForward, kByRows)     \
+  EXPORT(p, T, orm##ql, kBackward, kByColumns) \
   EXPORT(p, T, orm##rq, kBackward, kByRows)
 EXPORT_SHAPES(s, float, orm)
 EXPORT_SHAPES(d, double, orm)

@@ -23,7 +23,8 @@ class Runs {
 
   Runs(int64_t vectors, int threads)
       : vectors_(vectors),
-        count_(std::min(vectors, (vectors + kLongest * threads - 1) / (kLongest * threads) * threads)) {}
+        count_(std::min(vectors,
+                        (vectors + kLongest * threads - 1) / (kLongest * threads) * threads)) {}
 
   int64_t count() const { return count_; }
   Range operator[](int64_t run) const { return balanced_range(vectors_, run, count_); }

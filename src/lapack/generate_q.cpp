@@ -23,9 +23,9 @@ class GeneratedQ {
                     vectors_of(side_, a, {direction == Direction::kForward ? 0 : vectors_ - k, k}),
                     tau},
         width_(std::max<int64_t>(1, std::min(width, k))),
-        threads_(threads_for({.multiplications = 2. * double(a.rows) * double(a.columns) *
-                                                 double(k),
-                              .bytes = double(a.rows) * double(a.columns) * sizeof(T)})) {}
+        threads_(
+            threads_for({.multiplications = 2. * double(a.rows) * double(a.columns) * double(k),
+                         .bytes = double(a.rows) * double(a.columns) * sizeof(T)})) {}
 
   // The elements of memory that run() needs.
   int64_t room() const {
@@ -40,8 +40,7 @@ class GeneratedQ {
       T* const work = copies + width_ * (2 * order() + me.index * run_length());
       share_parts(me, count, [&](int64_t block) { blocks.form_factor(block); });
       me.meet();
-      clear(me, {reflectors_.forward() ? reflectors_.count() : 0,
-                 vectors_ - reflectors_.count()});
+      clear(me, {reflectors_.forward() ? reflectors_.count() : 0, vectors_ - reflectors_.count()});
       // While one block is applied, the next one's reflectors are set aside.
       for (int64_t step = 0; step <= count; ++step) {
         const auto at = [&](int64_t s) { return reflectors_.forward() ? count - 1 - s : s; };
@@ -62,7 +61,9 @@ class GeneratedQ {
   Range own(Range some) const {
     return {(reflectors_.forward() ? 0 : vectors_ - reflectors_.count()) + some.start, some.length};
   }
-  Matrix<T> as_copy(const Matrix<T>& own, T* copy) const { return {copy, own.rows, own.columns, own.rows}; }
+  Matrix<T> as_copy(const Matrix<T>& own, T* copy) const {
+    return {copy, own.rows, own.columns, own.rows};
+  }
 
   void set_aside(Member me, Range some, T* copy) const {
     const Matrix<T> from = vectors_of(side_, a_, own(some)), to = as_copy(from, copy);
@@ -139,17 +140,16 @@ int64_t generate_q(const RoutineName& name, Direction direction, Storage storage
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(p, T, routine, direction, storage)                                               \
-  void dod_lapack_##p##routine(const int64_t* m, const int64_t* n, const int64_t* k, T* a,      \
-                               const int64_t* lda, const T* tau, T* work, const int64_t* lwork, \
-                               int64_t* info) {                                                 \
-    *info = dod::generate_q<T>(#p #routine, dod::Direction::direction, dod::Storage::storage,   \
-                               dod::Lapack<T>::routine, *k, {a, *m, *n, *lda}, tau, work,       \
-                               *lwork);                                                         \
+#define EXPORT(p, T, routine, direction, storage)                                                  \
+  void dod_lapack_##p##routine(const int64_t* m, const int64_t* n, const int64_t* k, T* a,         \
+                               const int64_t* lda, const T* tau, T* work, const int64_t* lwork,    \
+                               int64_t* info) {                                                    \
+    *info = dod::generate_q<T>(#p #routine, dod::Direction::direction, dod::Storage::storage,      \
+                               dod::Lapack<T>::routine, *k, {a, *m, *n, *lda}, tau, work, *lwork); \
   }
-#define EXPORT_SHAPES(p, T, org)              \
-  EXPORT(p, T, org##qr, kForward, kByColumns) \
-  EXPORT(p, T, org##lq, kForward, kByRows)    \
+#define EXPORT_SHAPES(p, T, org)               \
+  EXPORT(p, T, org##qr, kForward, kByColumns)  \
+  EXPORT(p, T, org##lq, kForward, kByRows)     \
   EXPORT(p, T, org##ql, kBackward, kByColumns) \
   EXPORT(p, T, org##rq, kBackward, kByRows)
 EXPORT_SHAPES(s, float, org)

@@ -148,8 +148,9 @@ struct ReflectorBlocks {
   // C = H C or C H with one block, or with H^H. C has the elements that the block touches.
   void apply(int64_t block, const Reflectors<T>& part, Side side, Operation operation,
              const Matrix<T>& c, T* work) const {
-    together(block, part).apply(side, operation, elements_of(side, c, part.units()),
-                                elements_of(side, c, part.rest()), work);
+    together(block, part)
+        .apply(side, operation, elements_of(side, c, part.units()),
+               elements_of(side, c, part.rest()), work);
   }
 };
 

@@ -8,11 +8,11 @@
 namespace dod {
 namespace {
 
-// How the rows are cut. Each block is factored in steps that a cache holds: the first takes `height`
-// rows, each later one fewer, which are stacked under the triangle of the step before. At last the
-// triangles of all blocks are stacked and factored. The array t has a head of five elements, the
-// scalar factors of the stacked triangles and those of all steps, for each block as many as the
-// longest may need.
+// How the rows are cut. Each block is factored in steps that a cache holds: the first takes
+// `height` rows, each later one fewer, which are stacked under the triangle of the step before. At
+// last the triangles of all blocks are stacked and factored. The array t has a head of five
+// elements, the scalar factors of the stacked triangles and those of all steps, for each block as
+// many as the longest may need.
 struct TallShape {
   static constexpr int64_t kHead = 5;
 
@@ -230,8 +230,8 @@ class TallProduct {
 
   Matrix<T> stacked_c(T* memory) const {
     const int64_t rows = side_ == Side::kLeft ? stacked_rows() : c_.rows;
-    return {memory + stacked_rows() * k(), rows,
-            side_ == Side::kLeft ? c_.columns : stacked_rows(), rows};
+    return {memory + stacked_rows() * k(), rows, side_ == Side::kLeft ? c_.columns : stacked_rows(),
+            rows};
   }
   ReflectorProduct<T> stacked(T* memory) const {
     const Matrix<const T> v{memory, stacked_rows(), k(), stacked_rows()};
@@ -304,18 +304,17 @@ int64_t gemtsqr(const RoutineName& name, char side, char trans, int64_t k, const
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(p, T)                                                                              \
-  void dod_lapack_##p##getsqr(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* t, \
-                              const int64_t* tsize, T* work, const int64_t* lwork,                \
-                              int64_t* info) {                                                    \
-    *info = dod::getsqr<T>(#p "getsqr", {a, *m, *n, *lda}, t, *tsize, work, *lwork);              \
-  }                                                                                               \
-  void dod_lapack_##p##gemtsqr(const char* side, const char* trans, const int64_t* m,             \
-                               const int64_t* n, const int64_t* k, const T* a,                    \
-                               const int64_t* lda, const T* t, const int64_t*, T* c,              \
-                               const int64_t* ldc, T* work, const int64_t* lwork,                 \
-                               int64_t* info) {                                                   \
-    *info = dod::gemtsqr<T>(#p "gemtsqr", *side, *trans, *k, a, *lda, t, {c, *m, *n, *ldc}, work, \
-                            *lwork);                                                              \
+#define EXPORT(p, T)                                                                               \
+  void dod_lapack_##p##getsqr(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* t,  \
+                              const int64_t* tsize, T* work, const int64_t* lwork,                 \
+                              int64_t* info) {                                                     \
+    *info = dod::getsqr<T>(#p "getsqr", {a, *m, *n, *lda}, t, *tsize, work, *lwork);               \
+  }                                                                                                \
+  void dod_lapack_##p##gemtsqr(const char* side, const char* trans, const int64_t* m,              \
+                               const int64_t* n, const int64_t* k, const T* a, const int64_t* lda, \
+                               const T* t, const int64_t*, T* c, const int64_t* ldc, T* work,      \
+                               const int64_t* lwork, int64_t* info) {                              \
+    *info = dod::gemtsqr<T>(#p "gemtsqr", *side, *trans, *k, a, *lda, t, {c, *m, *n, *ldc}, work,  \
+                            *lwork);                                                               \
   }
 DOD_FOR_EACH_TYPE(EXPORT)

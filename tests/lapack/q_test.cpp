@@ -1,5 +1,5 @@
-// Products with the Q of a factorization, and Q itself, equal reflections one by one in a wider type;
-// the pair for tall matrices takes a matrix to its triangle and back.
+// Products with the Q of a factorization, and Q itself, equal reflections one by one in a wider
+// type; the pair for tall matrices takes a matrix to its triangle and back.
 #include <dod/lapack.h>
 #include <gtest/gtest.h>
 
@@ -22,18 +22,18 @@ constexpr Shape kShapes[] = {
 
 template <class T>
 struct Routines;
-#define ROUTINES(p, T, org, orm)                                                                   \
-  template <>                                                                                      \
-  struct Routines<T> {                                                                             \
-    static constexpr decltype(&dod_lapack_##p##orm##qr) kMultiply[] = {                            \
-        dod_lapack_##p##orm##qr, dod_lapack_##p##orm##lq, dod_lapack_##p##orm##ql,                 \
-        dod_lapack_##p##orm##rq};                                                                  \
-    static constexpr decltype(&dod_lapack_##p##org##qr) kGenerate[] = {                            \
-        dod_lapack_##p##org##qr, dod_lapack_##p##org##lq, dod_lapack_##p##org##ql,                 \
-        dod_lapack_##p##org##rq};                                                                  \
-    static constexpr auto* factor_tall = dod_lapack_##p##getsqr;                                   \
-    static constexpr auto* multiply_tall = dod_lapack_##p##gemtsqr;                                \
-    static constexpr const char* gemm = #p "gemm";                                                 \
+#define ROUTINES(p, T, org, orm)                                                   \
+  template <>                                                                      \
+  struct Routines<T> {                                                             \
+    static constexpr decltype(&dod_lapack_##p##orm##qr) kMultiply[] = {            \
+        dod_lapack_##p##orm##qr, dod_lapack_##p##orm##lq, dod_lapack_##p##orm##ql, \
+        dod_lapack_##p##orm##rq};                                                  \
+    static constexpr decltype(&dod_lapack_##p##org##qr) kGenerate[] = {            \
+        dod_lapack_##p##org##qr, dod_lapack_##p##org##lq, dod_lapack_##p##org##ql, \
+        dod_lapack_##p##org##rq};                                                  \
+    static constexpr auto* factor_tall = dod_lapack_##p##getsqr;                   \
+    static constexpr auto* multiply_tall = dod_lapack_##p##gemtsqr;                \
+    static constexpr const char* gemm = #p "gemm";                                 \
   };
 ROUTINES(s, float, org, orm)
 ROUTINES(d, double, org, orm)
