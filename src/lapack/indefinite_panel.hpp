@@ -80,14 +80,6 @@ class IndefinitePanel {
   // The elements in front of a column that are worth a call of the others.
   static constexpr int64_t kShared = 1 << 15;
 
-  // A crew of one.
-  struct OneWorker {
-    template <class Work>
-    void each(const Work& work) const {
-      work(Worker{0, 1});
-    }
-  };
-
   // ---- Places
 
   int64_t step() const { return lower_ ? 1 : -1; }

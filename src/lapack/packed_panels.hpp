@@ -14,6 +14,19 @@
 
 namespace dod {
 
+// Writes past the caches. Other cores hold what lay here before, and a processor takes each line
+// from them one by one before it writes to it: that would last ten times as long. Whole groups of
+// 16 bytes are written; a fence has to follow.
+template <class T>
+void stream(const T* from, int64_t count, T* to) {
+  typedef float Vec __attribute__((vector_size(16)));
+  const auto* source = reinterpret_cast<const Vec*>(from);
+  auto* target = reinterpret_cast<Vec*>(to);
+  for (int64_t i = 0; i < count * int64_t(sizeof(T)) / 16; ++i) {
+    __builtin_nontemporal_store(source[i], target + i);
+  }
+}
+
 template <class T>
 class PackedPanels {
  public:
@@ -50,17 +63,6 @@ class PackedPanels {
  private:
   static Matrix<T> panels(T* memory, int64_t depth, int64_t length) {
     return {memory, depth, length, depth};
-  }
-
-  // Writes past the caches. Other cores hold what lay here before, and a processor takes each line
-  // from them one by one before it writes to it: that would last ten times as long.
-  static void stream(const T* from, int64_t count, T* to) {
-    typedef float Vec __attribute__((vector_size(16)));
-    const auto* source = reinterpret_cast<const Vec*>(from);
-    auto* target = reinterpret_cast<Vec*>(to);
-    for (int64_t i = 0; i < count * int64_t(sizeof(T)) / 16; ++i) {
-      __builtin_nontemporal_store(source[i], target + i);
-    }
   }
 
   T* place_of(int64_t panel) const {

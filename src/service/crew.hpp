@@ -86,4 +86,14 @@ class Crew {
   alignas(64) std::atomic<uint32_t> call_{0};
 };
 
+// A crew of one, which needs no memory.
+struct OneWorker {
+  int size() const { return 1; }
+
+  template <class Work>
+  void each(const Work& work) const {
+    work(Worker{0, 1});
+  }
+};
+
 }  // namespace dod

@@ -1,0 +1,132 @@
+#include "core/lapack/qr_panel.hpp"
+
+#include "core/service/arithmetic.hpp"
+#include "core/service/simd.hpp"
+
+namespace dod::core {
+namespace {
+
+#define UNROLL _Pragma("unroll")
+
+template <class T, int kBytes, bool kUpdate>
+class Pass {
+ public:
+  DOD_INLINED explicit Pass(const PanelStep<T>& step) : s_(step) {}
+
+  DOD_INLINED void run() {
+    constexpr int kVectors = kComplex ? 2 : 4;
+    const int64_t m = s_.rows.rows;
+    int64_t i = 0;
+    for (; i + kVectors * kRows <= m; i += kVectors * kRows) do_rows<kVectors, kRows>(i);
+    each_run<kRows>(i, m, [&](auto rows, int64_t first) DOD_INLINED { do_rows<1, rows>(first); });
+    for (int64_t c = 0; c < s_.rows.columns; ++c) s_.products[c] = product(c);
+  }
+
+ private:
+  using Vector = Lanes<Real<T>, kBytes>;
+  static constexpr bool kComplex = kParts<T> == 2;
+  static constexpr int kRows = kBytes / sizeof(T);
+
+  // kVectors registers, each with kRun rows.
+  template <int kVectors, int kRun>
+  DOD_INLINED void do_rows(int64_t first) {
+    constexpr int kLanes = kRun * kParts<T>;
+    using Rows = Vector[kVectors];
+    const auto place = [&](int64_t column, int v) DOD_INLINED {
+      return reinterpret_cast<Real<T>*>(s_.rows.at(first + v * kRun, column));
+    };
+    const auto load = [&](int64_t column, Rows& to) DOD_INLINED {
+      UNROLL for (int v = 0; v < kVectors; ++v) to[v].template load<kLanes>(place(column, v));
+    };
+    const auto store = [&](int64_t column, const Rows& from) DOD_INLINED {
+      UNROLL for (int v = 0; v < kVectors; ++v) from[v].template store<kLanes>(place(column, v));
+    };
+
+    Rows reflector, turned, x, swapped;
+    const auto update = [&](int64_t column, Rows& a) DOD_INLINED {
+      const T taken = s_.taken[column];
+      UNROLL for (int v = 0; v < kVectors; ++v) {
+        if constexpr (kComplex) {
+          a[v].lanes -= taken.real() * reflector[v].lanes + taken.imag() * turned[v].lanes;
+        } else {
+          a[v].lanes -= taken * reflector[v].lanes;
+        }
+      }
+      store(column, a);
+    };
+    const auto multiply = [&](int64_t column, const Rows& a) DOD_INLINED {
+      Vector sum = sums_[column], swapped_sum = swapped_sums_[column];
+      UNROLL for (int v = 0; v < kVectors; ++v) {
+        sum.lanes += a[v].lanes * x[v].lanes;
+        if constexpr (kComplex) swapped_sum.lanes += a[v].lanes * swapped[v].lanes;
+      }
+      sums_[column] = sum;
+      if constexpr (kComplex) swapped_sums_[column] = swapped_sum;
+    };
+
+    if constexpr (kUpdate) {
+      load(s_.column - 1, reflector);
+      UNROLL for (int v = 0; v < kVectors; ++v) {
+        Vector& of = reflector[v];
+        if constexpr (kComplex) {
+          of.lanes = s_.scale.real() * of.lanes + s_.scale.imag() * of.turned().lanes;
+          turned[v] = of.turned();
+        } else {
+          of.lanes *= s_.scale;
+        }
+      }
+      store(s_.column - 1, reflector);
+    }
+    load(s_.column, x);
+    if constexpr (kUpdate) update(s_.column, x);
+    if constexpr (kComplex) {
+      UNROLL for (int v = 0; v < kVectors; ++v) swapped[v] = x[v].swapped();
+    }
+    for (int64_t c = 0; c < s_.column; ++c) {
+      Rows a;
+      load(c, a);
+      multiply(c, a);
+    }
+    multiply(s_.column, x);
+    for (int64_t c = s_.column + 1; c < s_.rows.columns; ++c) {
+      Rows a;
+      load(c, a);
+      if constexpr (kUpdate) update(c, a);
+      multiply(c, a);
+    }
+  }
+
+  DOD_INLINED T product(int64_t column) const {
+    Real<T> sums[kParts<T>];
+    sums_[column].add_up(sums);
+    if constexpr (kComplex) {
+      Real<T> swapped[2];
+      swapped_sums_[column].add_up(swapped);
+      return {sums[0] + sums[1], swapped[0] - swapped[1]};
+    } else {
+      return sums[0];
+    }
+  }
+
+  const PanelStep<T>& s_;
+  // Of products with the column, and with its real and imaginary parts exchanged.
+  Vector sums_[kNarrowPanel], swapped_sums_[kComplex ? kNarrowPanel : 1];
+};
+
+template <class T>
+void run_step(const PanelStep<T>& step) {
+  run_on_processor([&](auto bytes) DOD_INLINED {
+    if (step.taken) {
+      Pass<T, bytes, true>(step).run();
+    } else {
+      Pass<T, bytes, false>(step).run();
+    }
+  });
+}
+
+}  // namespace
+}  // namespace dod::core
+
+#define EXPORT(p, T) \
+  void dod_lapack_x##p##geqrf_column(const dod::PanelStep<T>* step) { dod::core::run_step(*step); }
+DOD_FOR_EACH_TYPE(EXPORT)

@@ -1,0 +1,110 @@
+// QR and LQ factorizations. A matrix with many columns is cut into blocks that the threads take one
+// by one; a tall and narrow one is a single panel, whose rows the whole team shares.
+#include <dod/lapack.h>
+
+#include "src/lapack/arguments.hpp"
+#include "src/lapack/packed_reflectors.hpp"
+#include "src/lapack/qr_panels.hpp"
+#include "src/lapack/work_space.hpp"
+
+namespace dod {
+namespace {
+
+constexpr int64_t kStopped = -1002;
+
+// stop(thread, column) is asked after every panel but the first, with its first column. Returns
+// whether the matrix is factored, with its info; without memory nothing is done.
+template <class T, class Stop>
+bool factor_by_blocks(const RoutineName& name, const Matrix<T>& a, T* tau, int threads, Stop stop) {
+  const int64_t m = a.rows, n = a.columns, count = std::min(m, n);
+  BlockColumns blocks(n, count, tuning(2, name, m, n), tuning(1, name, m, n), threads);
+  if (!blocks) return false;
+  const PackedReflectors<T> packed(m, blocks, threads);
+  if (!packed) return false;
+  const PanelBuffer<T> memory(blocks.most_width(), blocks.most_width(), 1);
+  if (!memory) return false;
+  run_team(threads, [&](Member me) {
+    const auto below = [&](int64_t panel, int64_t block) {
+      const int64_t start = blocks.columns(panel).start;
+      return a.block({start, m - start}, blocks.columns(block));
+    };
+    const auto apply = [&](int64_t panel, int64_t block) {
+      packed.apply(panel, below(panel, block), me.index);
+    };
+    const auto factor = [&](int64_t block) {
+      const int64_t start = blocks.columns(block).start;
+      const Matrix<T> panel = below(block, block);
+      const OneWorker alone;
+      QrPanel(panel, tau + start, alone, memory.get()).factor(packed.factor(block));
+      packed.pack(block, panel, me.index);
+      if (block > 0 && stop(me.index, start + 1)) blocks.stop();
+    };
+    blocks.run(me, apply, factor, [](int64_t) {});
+  });
+  return true;
+}
+
+template <class T, class Stop>
+void geqrf(const RoutineName& name, const Matrix<T>& a, T* tau, Stop stop) {
+  const double elements = double(a.rows) * double(a.columns);
+  const int64_t crossover = tuning(3, name, a.rows, a.columns);
+  // With so many bytes in a column, one thread would take too long for each panel.
+  const bool tall = a.rows * int64_t(sizeof(T)) >= 200 * a.columns;
+  const int threads =
+      threads_for({.multiplications = elements * double(std::min(a.rows, a.columns))});
+  if (tall || std::min(a.rows, a.columns) < crossover ||
+      !factor_by_blocks(name, a, tau, threads, stop)) {
+    factor_panel(a, tau);
+  }
+}
+
+template <class T>
+int64_t geqrf(const RoutineName& name, const Matrix<T>& a, T* tau) {
+  std::atomic<bool> stopped = false;
+  geqrf(name, a, tau, [&](int64_t thread, int64_t column) {
+    const bool stops = dod_serv_progress(&thread, &column, name.text, name.length) != 0;
+    if (stops) stopped = true;
+    return stops;
+  });
+  return stopped ? kStopped : 0;
+}
+
+template <class T>
+int64_t gelqf(const RoutineName& name, const Matrix<T>& a, T* tau, T* work, int64_t lwork) {
+  const auto never = [](int64_t, int64_t) { return false; };
+  const auto factor = [&](const Matrix<T>& b) { geqrf(name, b, tau, never); };
+  if (factor_adjoint(a, factor)) return 0;
+  return Lapack<T>::gelqf(a.rows, a.columns, a.data, a.ld, tau, work, lwork);
+}
+
+// info for the arguments; work tells the least length that LAPACK knows. True when there is
+// something to factor.
+template <class T>
+bool begin(const RoutineName& name, const Matrix<T>& a, int64_t length, T* work, int64_t lwork,
+           int64_t* info) {
+  *info = check_arguments(name, {{1, a.rows >= 0},
+                                 {2, a.columns >= 0},
+                                 {4, a.ld >= std::max<int64_t>(1, a.rows)},
+                                 {7, lwork == -1 || lwork >= std::max<int64_t>(1, length)}});
+  if (*info) return false;
+  *work = as_work_size<T>(a.empty() ? 1 : length);
+  return lwork != -1 && !a.empty();
+}
+
+}  // namespace
+}  // namespace dod
+
+#define EXPORT(p, T)                                                                               \
+  void dod_lapack_##p##geqrf(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* tau, \
+                             T* work, const int64_t* lwork, int64_t* info) {                       \
+    const dod::Matrix<T> matrix{a, *m, *n, *lda};                                                  \
+    if (!dod::begin(#p "geqrf", matrix, *n, work, *lwork, info)) return;                           \
+    *info = dod::geqrf(#p "geqrf", matrix, tau);                                                   \
+  }                                                                                                \
+  void dod_lapack_##p##gelqf(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* tau, \
+                             T* work, const int64_t* lwork, int64_t* info) {                       \
+    const dod::Matrix<T> matrix{a, *m, *n, *lda};                                                  \
+    if (!dod::begin(#p "gelqf", matrix, *m, work, *lwork, info)) return;                           \
+    *info = dod::gelqf(#p "geqrf", matrix, tau, work, *lwork);                                     \
+  }
+DOD_FOR_EACH_TYPE(EXPORT)
