@@ -33,13 +33,14 @@ void dgmm(bool left, int64_t m, Slice columns, const T* a, int64_t lda, const T*
   }
 }
 
-template <class T, class A, class X, class C>
-void dgmm_batch(const char* side, Integers m, Integers n, A a, Integers lda, X x, Integers incx,
-                C c, Integers ldc, const Groups& groups) {
-  run_groups<T>(groups, [=](int64_t g) {
+template <class T>
+void dgmm_batch(const char* side, Integers m, Integers n, Batched<const T> a, Integers lda,
+                Batched<const T> x, Integers incx, Batched<T> c, Integers ldc,
+                const Groups& groups) {
+  share_in_order(groups, DOD_DOMAIN_BLAS, [=](int64_t g) {
     const bool left = side_of(side[g]) == Side::kLeft;
     const int64_t rows = m[g], columns = n[g], ld_a = lda[g], step = incx[g], ld_c = ldc[g];
-    return Task{rows > 0 ? columns : 0, rows * columns + kCall, false,
+    return Task{vector_cost<T>(rows * columns), Pieces{rows > 0 ? columns : 0},
                 [=](int64_t problem, Slice s) {
                   dgmm(left, rows, s, a[problem], ld_a, x[problem], step, c[problem], ld_c);
                 }};
@@ -61,7 +62,7 @@ void dgmm_batch(const char* side, Integers m, Integers n, A a, Integers lda, X x
       const char* side, const int64_t* m, const int64_t* n, const T* a, const int64_t* lda,        \
       const int64_t* stridea, const T* x, const int64_t* incx, const int64_t* stridex, T* c,       \
       const int64_t* ldc, const int64_t* stridec, const int64_t* batch_size) {                     \
-    dod::dgmm_batch<T>(side, m, n, dod::Strided{a, *stridea}, lda, dod::Strided{x, *stridex},      \
-                       incx, dod::Strided{c, *stridec}, ldc, dod::Groups(batch_size));             \
+    dod::dgmm_batch<T>(side, m, n, {a, *stridea}, lda, {x, *stridex}, incx, {c, *stridec}, ldc,    \
+                       dod::Groups(batch_size));                                                   \
   }
 DOD_FOR_EACH_TYPE(EXPORT)

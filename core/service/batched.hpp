@@ -1,0 +1,25 @@
+// One operand of every problem in a batch.
+#pragma once
+
+#include <cstdint>
+
+namespace dod {
+
+// Found by the number of its problem: through an array of addresses, or at equal distances.
+template <class T>
+class Batched {
+ public:
+  Batched(T* const* addresses) : addresses_(addresses) {}
+  Batched(T* first, int64_t stride) : first_(first), stride_(stride) {}
+
+  T* operator[](int64_t problem) const {
+    return addresses_ ? addresses_[problem] : first_ + problem * stride_;
+  }
+
+ private:
+  T* const* addresses_ = nullptr;
+  T* first_ = nullptr;
+  int64_t stride_ = 0;
+};
+
+}  // namespace dod
