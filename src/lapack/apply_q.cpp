@@ -25,9 +25,8 @@ struct Call {
   int64_t vectors() const { return is_letter(side, 'L') ? c.columns : c.rows; }
 };
 
-// kernel is the sequential routine of the same name.
-template <class T, class Kernel>
-int64_t apply_q(const RoutineName& name, Direction direction, Storage storage, Kernel kernel,
+template <class T>
+int64_t apply_q(const RoutineName& name, Direction direction, Storage storage,
                 const Call<T>& call) {
   const bool by_columns = storage == Storage::kByColumns;
   const auto& [side, trans, k, a, lda, tau, c, work, lwork] = call;
@@ -59,8 +58,7 @@ int64_t apply_q(const RoutineName& name, Direction direction, Storage storage, K
     if (memory.get()) {
       product.run(memory.get());
     } else {
-      kernel(side, trans, c.rows, c.columns, k, const_cast<T*>(a), lda, tau, c.data, c.ld, work,
-             lwork);
+      product.run_one_by_one(work);
     }
   }
   *work = as_work_size<T>(room);
@@ -76,7 +74,6 @@ int64_t apply_q(const RoutineName& name, Direction direction, Storage storage, K
                                const T* tau, T* c, const int64_t* ldc, T* work,                    \
                                const int64_t* lwork, int64_t* info) {                              \
     *info = dod::apply_q<T>(#p #routine, dod::Direction::direction, dod::Storage::storage,         \
-                            dod::Lapack<T>::routine,                                               \
                             {*side, *trans, *k, a, *lda, tau, {c, *m, *n, *ldc}, work, *lwork});   \
   }
 #define EXPORT_SHAPES(p, T, orm)               \

@@ -33,8 +33,15 @@ class Runs {
   int64_t vectors_, count_;
 };
 
-// C = op(H) C or C op(H), where H is the product of all reflectors, width of which are applied at a
-// time.
+// How many reflectors are applied at a time. With few vectors the products among the reflectors are
+// most of the work, and narrow blocks need fewer of them.
+inline int64_t block_width(int64_t usual, int64_t reflectors, int64_t vectors) {
+  constexpr int64_t kFew = 64, kNarrow = 16;
+  return std::min(vectors < kFew ? kNarrow : usual, reflectors);
+}
+
+// C = op(H) C or C op(H), where H is the product of all reflectors; width is the usual one of a
+// block.
 template <class T>
 class ReflectorProduct {
  public:
@@ -44,7 +51,7 @@ class ReflectorProduct {
         side_(side),
         operation_(operation),
         c_(c),
-        width_(std::min(width, h.count())),
+        width_(block_width(width, h.count(), vectors())),
         threads_(threads_for(
             {.multiplications = 2. * double(h.order()) * double(h.count()) * double(vectors())})) {}
 
@@ -53,29 +60,34 @@ class ReflectorProduct {
 
   void run(T* memory) const {
     const ReflectorBlocks<T> blocks{h_, width_, memory};
-    const int64_t count = blocks.count();
-    const bool ascending =
-        (side_ == Side::kLeft) == ((operation_ != Operation::kPlain) == h_.forward());
     run_team(threads_, [&](Member me) {
-      share_parts(me, count, [&](int64_t block) { blocks.form_factor(block); });
+      share_parts(me, blocks.count(), [&](int64_t block) { blocks.form_factor(block); });
       me.meet();
       T* const work = memory + width_ * (h_.count() + me.index * run_length());
       const Runs runs(vectors(), me.size);
-      share_parts(me, runs.count(), [&](int64_t run) {
-        const Matrix<T> c = vectors_of(side_, c_, runs[run]);
-        for (int64_t step = 0; step < count; ++step) {
-          const int64_t block = ascending ? step : count - 1 - step;
-          const Range some = blocks.range(block);
-          blocks.apply(block, h_.part(some), side_, operation_,
-                       elements_of(side_, c, h_.touched(some)), work);
-        }
-      });
+      share_parts(me, runs.count(),
+                  [&](int64_t run) { apply(blocks, vectors_of(side_, c_, runs[run]), work); });
     });
   }
+
+  // The same on the calling thread and one by one, for which an element for each vector is enough:
+  // the factor of a single reflector is its tau.
+  void run_one_by_one(T* work) const { apply({h_, 1, const_cast<T*>(h_.tau)}, c_, work); }
 
  private:
   int64_t vectors() const { return count_vectors(side_, c_); }
   int64_t run_length() const { return std::min(Runs::kLongest, vectors()); }
+
+  void apply(const ReflectorBlocks<T>& blocks, const Matrix<T>& c, T* work) const {
+    const bool ascending =
+        (side_ == Side::kLeft) == ((operation_ != Operation::kPlain) == h_.forward());
+    for (int64_t step = 0; step < blocks.count(); ++step) {
+      const int64_t block = ascending ? step : blocks.count() - 1 - step;
+      const Range some = blocks.range(block);
+      blocks.apply(block, h_.part(some), side_, operation_, elements_of(side_, c, h_.touched(some)),
+                   work);
+    }
+  }
 
   Reflectors<T> h_;
   Side side_;

@@ -3,6 +3,7 @@
 
 #include "src/lapack/apply_q.hpp"
 #include "src/lapack/arguments.hpp"
+#include "src/lapack/qr_panels.hpp"
 #include "src/lapack/work_space.hpp"
 
 namespace dod {
@@ -66,37 +67,46 @@ void copy_triangle(const Matrix<const Plain<T>>& from, const Matrix<T>& to) {
 
 // ---- Factorization
 
+#define GEQRF(p, T)                                                    \
+  int64_t geqrf(const Matrix<T>& a, T* tau, T* work) {                 \
+    constexpr ByValue run{dod_lapack_##p##geqrf};                      \
+    return run(a.rows, a.columns, a.data, a.ld, tau, work, a.columns); \
+  }
+DOD_FOR_EACH_TYPE(GEQRF)
+#undef GEQRF
+
 template <class T>
 class TallQr {
  public:
-  TallQr(const TallShape& shape, const Matrix<T>& a, T* t) : shape_(shape), a_(a), t_(t) {
-    T size;
-    Lapack<T>::geqrf(std::max(shape.height, shape.blocks * shape.columns), shape.columns, nullptr,
-                     std::max(shape.height, shape.blocks * shape.columns), nullptr, &size, -1);
-    kernel_room_ = int64_t(std::real(size));
-  }
+  TallQr(const TallShape& shape, const Matrix<T>& a, T* t) : shape_(shape), a_(a), t_(t) {}
 
   int64_t room() const {
-    return stacked_rows() * shape_.columns + shape_.blocks * (step_room() + kernel_room_);
+    return (stacked_rows() + 1) * shape_.columns + shape_.blocks * step_room();
   }
 
-  void run(T* memory) const {
+  int64_t run(T* memory) const {
     const int64_t n = shape_.columns;
+    T* const factors = t_ + TallShape::kHead;
+    std::fill_n(factors, n, T(0));
+    if (shape_.blocks == 1 && shape_.steps(0) == 1) {
+      return geqrf(a_, t_ + shape_.factors(0, 0), memory);
+    }
     const Matrix<T> stack{memory, stacked_rows(), n, stacked_rows()};
     T* const work = memory + stack.rows * n;
     run_parts(shape_.blocks, int(shape_.blocks), [&](int64_t j) {
-      T* const own = work + j * (step_room() + kernel_room_);
-      factor_block(j, {own, shape_.height, n, shape_.height}, own + step_room());
+      dod_lapack_omp_parallel_enter();
+      factor_block(j, {work + n + j * step_room(), shape_.height, n, shape_.height});
+      dod_lapack_omp_parallel_exit();
     });
-    std::fill_n(t_ + TallShape::kHead, n, T(0));
-    if (shape_.blocks == 1) return;
+    if (shape_.blocks == 1) return 0;
     for (int64_t j = 0; j < shape_.blocks; ++j) {
       copy_triangle<T>(a_.rows_of(shape_.triangle(j)), stack.rows_of(shape_.stacked(j)));
     }
-    factor(stack, t_ + TallShape::kHead, work);
+    const int64_t info = geqrf(stack, factors, work);
     for (int64_t j = 0; j < shape_.blocks; ++j) {
       copy<T>(Part::kUpper, stack.rows_of(shape_.stacked(j)), a_.rows_of(shape_.triangle(j)));
     }
+    return info;
   }
 
  private:
@@ -104,13 +114,9 @@ class TallQr {
   // What a block needs to stack rows under a triangle; the first one is as long as any.
   int64_t step_room() const { return shape_.steps(0) > 1 ? shape_.height * shape_.columns : 0; }
 
-  void factor(const Matrix<T>& a, T* tau, T* work) const {
-    Lapack<T>::geqrf(a.rows, a.columns, a.data, a.ld, tau, work, kernel_room_);
-  }
-
   // stack has room for a step.
-  void factor_block(int64_t j, const Matrix<T>& stack, T* work) const {
-    factor(a_.rows_of(shape_.step(j, 0)), t_ + shape_.factors(j, 0), work);
+  void factor_block(int64_t j, const Matrix<T>& stack) const {
+    factor_panel(a_.rows_of(shape_.step(j, 0)), t_ + shape_.factors(j, 0));
     if (shape_.steps(j) == 1) return;
     const Matrix<T> triangle = a_.rows_of(shape_.triangle(j));
     const Matrix<T> top = stack.rows_of({0, shape_.columns});
@@ -119,7 +125,7 @@ class TallQr {
       const Matrix<T> rows = a_.rows_of(shape_.step(j, i));
       const Matrix<T> below = stack.rows_of({shape_.columns, rows.rows});
       copy<T>(Part::kAll, rows, below);
-      factor(stack.rows_of({0, shape_.columns + rows.rows}), t_ + shape_.factors(j, i), work);
+      factor_panel(stack.rows_of({0, shape_.columns + rows.rows}), t_ + shape_.factors(j, i));
       copy<T>(Part::kAll, below, rows);
     }
     copy<T>(Part::kUpper, top, triangle);
@@ -128,7 +134,6 @@ class TallQr {
   TallShape shape_;
   Matrix<T> a_;
   T* t_;
-  int64_t kernel_room_;
 };
 
 template <class T>
@@ -150,9 +155,9 @@ int64_t getsqr(const RoutineName& name, const Matrix<T>& a, T* t, int64_t tsize,
   if (tsize < shape.length()) return -6;
   const WorkSpace<T> memory(work, lwork, room);
   if (!memory.get()) return -8;
-  if (a.columns > 0) qr.run(memory.get());
+  const int64_t info = a.columns > 0 ? qr.run(memory.get()) : 0;
   *work = as_work_size<T>(room);
-  return 0;
+  return info;
 }
 
 // ---- Products
@@ -170,7 +175,7 @@ class TallProduct {
         side_(side),
         operation_(operation),
         c_(c),
-        width_(std::min(width, k)),
+        width_(block_width(width, k, vectors())),
         threads_(threads_for({.multiplications = 2. * double(a.rows) * double(k) *
                                                  double(count_vectors(side, c))})) {}
 
