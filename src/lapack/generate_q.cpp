@@ -19,9 +19,8 @@ class GeneratedQ {
       : side_(storage == Storage::kByColumns ? Side::kLeft : Side::kRight),
         a_(a),
         vectors_(count_vectors(side_, a)),
-        reflectors_{direction, storage,
-                    vectors_of(side_, a, {direction == Direction::kForward ? 0 : vectors_ - k, k}),
-                    tau},
+        first_(direction == Direction::kForward ? 0 : vectors_ - k),
+        reflectors_{direction, storage, vectors_of(side_, a, {first_, k}), tau},
         width_(std::max<int64_t>(1, std::min(width, k))),
         threads_(
             threads_for({.multiplications = 2. * double(a.rows) * double(a.columns) * double(k),
@@ -58,9 +57,7 @@ class GeneratedQ {
   // How far the vectors of the identity stand from its first ones.
   int64_t shift() const { return reflectors_.forward() ? 0 : order() - vectors_; }
   // The vectors with the reflectors of a block.
-  Range own(Range some) const {
-    return {(reflectors_.forward() ? 0 : vectors_ - reflectors_.count()) + some.start, some.length};
-  }
+  Range own(Range some) const { return {first_ + some.start, some.length}; }
   Matrix<T> as_copy(const Matrix<T>& own, T* copy) const {
     return {copy, own.rows, own.columns, own.rows};
   }
@@ -100,7 +97,7 @@ class GeneratedQ {
 
   Side side_;
   Matrix<T> a_;
-  int64_t vectors_;
+  int64_t vectors_, first_;  // the first vector that has a reflector
   Reflectors<T> reflectors_;
   int64_t width_;
   int threads_;

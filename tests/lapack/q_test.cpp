@@ -299,11 +299,16 @@ TYPED_TEST(QTest, SharesTheWork) {
 
 TYPED_TEST(QTest, WorksInsideAParallelRegionAndWithoutMemory) {
   for (int shape = 0; shape < 4; ++shape) {
+    // All threads use the same reflectors.
     const Product<TypeParam> product(shape, {90, 70, 40}, 'L', 'N');
     const Generated<TypeParam> q(shape, {90, 70, 80});
-    std::vector<double> errors(6);
+    std::vector<double> errors(5);
 #pragma omp parallel for num_threads(3)
-    for (int i = 0; i < 3; ++i) errors[i] = std::max(product.error(), q.error());
+    for (int i = 0; i < 3; ++i) {
+      Tall<TypeParam> tall(900, 11);
+      tall.factor();
+      errors[i] = std::max({product.error(), q.error(), tall.error('L', 'N')});
+    }
     FailingAllocation failing(1, true);
     errors[3] = product.error();
     errors[4] = q.error();
@@ -312,17 +317,21 @@ TYPED_TEST(QTest, WorksInsideAParallelRegionAndWithoutMemory) {
   }
 }
 
-TYPED_TEST(QTest, TallMatricesStayWhenMemoryIsShort) {
-  Tall<TypeParam> tall(2000, 10);
-  ASSERT_EQ(tall.factor(), 0);
-  const auto factored = tall.after;
-  {
-    FailingAllocation failing(1, true);
-    EXPECT_EQ(tall.factor(), -8);
-    EXPECT_EQ(tall.after, tall.before);
-    EXPECT_EQ(tall.error('L', 'N'), 13e9);
+TYPED_TEST(QTest, TallMatricesAreFactoredOrStayWhenMemoryIsShort) {
+  Tall<TypeParam> tall(30000, 3);
+  for (int n = 1;; ++n) {
+    FailingAllocation failing(n);
+    const int64_t info = tall.factor();
+    if (!failing.failed()) break;
+    if (info == 0) {
+      EXPECT_LT(tall.error('L', 'N'), 1) << n;
+    } else {
+      EXPECT_EQ(info, -8);
+      EXPECT_EQ(tall.after, tall.before);
+    }
   }
-  tall.after = factored;
+  FailingAllocation failing(1, true);
+  EXPECT_EQ(tall.error('L', 'N'), 13e9);
 }
 
 // What a query answers is enough, and never less than LAPACK asks for.
