@@ -12,8 +12,8 @@ namespace {
 
 constexpr int64_t kStopped = -1002;
 
-// stop(thread, column) is asked after every panel but the first, with its first column. Returns
-// whether the matrix is factored, with its info; without memory nothing is done.
+// stop(thread, column) is asked after every panel but the first, with its first column. False, with
+// nothing done, when memory is short.
 template <class T, class Stop>
 bool factor_by_blocks(const RoutineName& name, const Matrix<T>& a, T* tau, int threads, Stop stop) {
   const int64_t m = a.rows, n = a.columns, count = std::min(m, n);
@@ -46,14 +46,13 @@ bool factor_by_blocks(const RoutineName& name, const Matrix<T>& a, T* tau, int t
 
 template <class T, class Stop>
 void geqrf(const RoutineName& name, const Matrix<T>& a, T* tau, Stop stop) {
-  const double elements = double(a.rows) * double(a.columns);
-  const int64_t crossover = tuning(3, name, a.rows, a.columns);
+  const int64_t m = a.rows, n = a.columns, count = std::min(m, n);
+  const auto factor_square = [&](const Matrix<T>& square) { geqrf(name, square, tau, stop); };
+  if (n >= 32 * m && factor_wide(a, tau, factor_square)) return;
   // With so many bytes in a column, one thread would take too long for each panel.
-  const bool tall = a.rows * int64_t(sizeof(T)) >= 200 * a.columns;
-  const int threads =
-      threads_for({.multiplications = elements * double(std::min(a.rows, a.columns))});
-  if (tall || std::min(a.rows, a.columns) < crossover ||
-      !factor_by_blocks(name, a, tau, threads, stop)) {
+  const bool tall = m * int64_t(sizeof(T)) >= 200 * n;
+  const int threads = threads_for({.multiplications = double(m) * double(n) * double(count)});
+  if (tall || count < tuning(3, name, m, n) || !factor_by_blocks(name, a, tau, threads, stop)) {
     factor_panel(a, tau);
   }
 }

@@ -39,6 +39,8 @@ void copy_adjoint(const Matrix<T>& a, const Matrix<T>& b) {
 
 template <class T>
 void factor_panel(const Matrix<T>& a, T* tau, T* t, int64_t ldt) {
+  const auto factor_square = [&](const Matrix<T>& square) { factor_panel(square, tau, t, ldt); };
+  if (a.columns > 2 * a.rows && factor_wide(a, tau, factor_square)) return;
   const int64_t count = std::min(a.rows, a.columns);
   const auto factor = [&](auto& team, const PanelMemory<T>& memory) {
     QrPanel panel(a, tau, team, memory);

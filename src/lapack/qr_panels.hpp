@@ -12,7 +12,8 @@
 #include "core/lapack/kernels.hpp"
 #include "core/lapack/qr_panel.hpp"
 #include "core/service/buffer.hpp"
-#include "src/lapack/reflectors.hpp"
+#include "src/lapack/apply_q.hpp"
+#include "src/lapack/arguments.hpp"
 #include "src/service/crew.hpp"
 
 namespace dod {
@@ -304,6 +305,21 @@ void copy_adjoint(const Matrix<T>& a, const Matrix<T>& b);
 // triangular factor of the reflectors.
 template <class T>
 void factor_panel(const Matrix<T>& a, T* tau, T* t = nullptr, int64_t ldt = 0);
+
+// For a matrix that consists mostly of columns beside a square: factor(square) comes first, and
+// then its reflectors go to the others. False, with nothing done, when memory is short.
+template <class T, class Factor>
+bool factor_wide(const Matrix<T>& a, const T* tau, Factor factor) {
+  const Matrix<T> square = a.columns_of({0, a.rows});
+  const ReflectorProduct<T> product(
+      {Direction::kForward, Storage::kByColumns, square, tau}, Side::kLeft, kAdjoint<T>,
+      a.columns_of({a.rows, a.columns - a.rows}), tuning(1, "dormqr", a.rows, a.rows));
+  const Buffer<T> memory = allocate<T>(product.room());
+  if (!memory) return false;
+  factor(square);
+  product.run(memory.get());
+  return true;
+}
 
 // Calls factor(A^H), of which the factors Q and R are those of the LQ factorization of A, and
 // returns their adjoints to A. False, with nothing done, when memory is short.

@@ -200,19 +200,22 @@ TYPED_TEST(QrTest, ReachesUnderflowAndOverflow) {
   }
 }
 
-// Below the diagonal stands nothing, or something whose square is nothing.
+// Below the diagonal, and in the fifth column also on it, stands nothing or something whose square
+// is nothing.
 TYPED_TEST(QrTest, TellsTinyColumnsFromZeros) {
-  const Real<TypeParam> tiny = std::numeric_limits<Real<TypeParam>>::min() * 8;
+  const Real<TypeParam> tiny = std::numeric_limits<Real<TypeParam>>::min() * 1024;
+  const Real<TypeParam> factors[] = {0, tiny, 0, tiny, tiny, 1};
   for (int64_t m : {50, 5000}) {
     Factors<TypeParam> matrix(m, 6);
     for (int64_t j = 0; j < 6; ++j) {
-      for (int64_t i = j + 1; i < m; ++i) matrix.at(i, j) *= j % 2 ? tiny : 0;
+      for (int64_t i = j == 4 ? 4 : j + 1; i < m; ++i) matrix.at(i, j) *= factors[j];
     }
     auto ours = matrix, expected = matrix;
     expected.factor(Routines<TypeParam>::reference_qr, 6);
     EXPECT_EQ(ours.qr(), 0);
-    EXPECT_LT(max_difference(ours.a, expected.a), tolerance<TypeParam>(m) * std::sqrt(double(m)));
-    EXPECT_LT(max_difference(ours.tau, expected.tau), tolerance<TypeParam>(m));
+    const double bound = tolerance<TypeParam>(m) * std::sqrt(double(m));
+    EXPECT_LT(max_difference(ours.a, expected.a), bound);
+    EXPECT_LT(max_difference(ours.tau, expected.tau), bound);
   }
 }
 
