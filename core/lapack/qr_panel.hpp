@@ -35,7 +35,7 @@ DOD_END_C
 namespace dod {
 
 #define DOD_KERNEL(p, T) \
-  inline void run(const PanelStep<T>& step) { dod_lapack_x##p##geqrf_column(&step); }
+  inline void do_step(const PanelStep<T>& step) { dod_lapack_x##p##geqrf_column(&step); }
 DOD_FOR_EACH_TYPE(DOD_KERNEL)
 #undef DOD_KERNEL
 

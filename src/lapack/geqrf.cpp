@@ -12,6 +12,12 @@ namespace {
 
 constexpr int64_t kStopped = -1002;
 
+// So few elements are factored sooner than a panel is prepared.
+template <class T>
+bool is_tiny(const Matrix<T>& a) {
+  return a.rows * a.columns <= 40 * 40;
+}
+
 // stop(thread, column) is asked after every panel but the first, with its first column. False, with
 // nothing done, when memory is short.
 template <class T, class Stop>
@@ -58,12 +64,11 @@ void geqrf(const RoutineName& name, const Matrix<T>& a, T* tau, Stop stop) {
 }
 
 template <class T>
-int64_t geqrf(const RoutineName& name, const Matrix<T>& a, T* tau) {
-  std::atomic<bool> stopped = false;
+int64_t geqrf(const RoutineName& name, const Matrix<T>& a, T* tau, T* work, int64_t lwork) {
+  if (is_tiny(a)) return Lapack<T>::geqrf(a.rows, a.columns, a.data, a.ld, tau, work, lwork);
+  bool stopped = false;  // panels come one after the other
   geqrf(name, a, tau, [&](int64_t thread, int64_t column) {
-    const bool stops = dod_serv_progress(&thread, &column, name.text, name.length) != 0;
-    if (stops) stopped = true;
-    return stops;
+    return stopped = dod_serv_progress(&thread, &column, name.text, name.length) != 0;
   });
   return stopped ? kStopped : 0;
 }
@@ -72,7 +77,7 @@ template <class T>
 int64_t gelqf(const RoutineName& name, const Matrix<T>& a, T* tau, T* work, int64_t lwork) {
   const auto never = [](int64_t, int64_t) { return false; };
   const auto factor = [&](const Matrix<T>& b) { geqrf(name, b, tau, never); };
-  if (factor_adjoint(a, factor)) return 0;
+  if (!is_tiny(a) && factor_adjoint(a, factor)) return 0;
   return Lapack<T>::gelqf(a.rows, a.columns, a.data, a.ld, tau, work, lwork);
 }
 
@@ -98,7 +103,7 @@ bool begin(const RoutineName& name, const Matrix<T>& a, int64_t length, T* work,
                              T* work, const int64_t* lwork, int64_t* info) {                       \
     const dod::Matrix<T> matrix{a, *m, *n, *lda};                                                  \
     if (!dod::begin(#p "geqrf", matrix, *n, work, *lwork, info)) return;                           \
-    *info = dod::geqrf(#p "geqrf", matrix, tau);                                                   \
+    *info = dod::geqrf(#p "geqrf", matrix, tau, work, *lwork);                                     \
   }                                                                                                \
   void dod_lapack_##p##gelqf(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* tau, \
                              T* work, const int64_t* lwork, int64_t* info) {                       \

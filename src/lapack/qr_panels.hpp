@@ -177,8 +177,8 @@ class QrPanel {
   const T* multiply_column(Range columns, int64_t c, const Pending* last) {
     team_.each([&](Worker me) {
       const Range rows = rows_below(columns.start + c + 1, me);
-      run(PanelStep<T>{a_.block(rows, columns), c, last ? last->taken : nullptr,
-                       last ? last->scale : T(1), products(me.index)});
+      do_step(PanelStep<T>{a_.block(rows, columns), c, last ? last->taken : nullptr,
+                           last ? last->scale : T(1), products(me.index)});
     });
     T* const sums = products(0);
     for (int worker = 1; worker < team_.size(); ++worker) {
