@@ -151,6 +151,7 @@
     (const char* compz, const int64_t* n, T* d, T* e, T* z, const int64_t* ldz, T* work,           \
      const int64_t* lwork, int64_t* iwork, const int64_t* liwork, int64_t* info),                  \
     (compz, n, d, e, z, ldz, work, lwork, iwork, liwork, info), 1)                                 \
+  K(x, p, sterf, (const int64_t* n, T* d, T* e, int64_t* info), (n, d, e, info), 0)                \
   /* One root of the secular equation, and the order that merges two sorted lists. */              \
   K(x, p, laed4,                                                                                   \
     (const int64_t* n, const int64_t* i, const T* d, const T* z, T* delta, const T* rho, T* dlam,  \
