@@ -31,8 +31,8 @@ struct BlockFactors {
 
 // The kernels do for BSR what those of the same name do for CSR, but both dense matrices lie alike.
 // gather and scatter take a range of block rows; reach and the dense matrices count single rows. A
-// solve with whole diagonal blocks takes their factors, or factors them itself; without memory for
-// that it leaves NaN.
+// solve with whole diagonal blocks takes their factors, or factors them itself; there a diagonal
+// matrix has transposes too. Without memory it leaves NaN and returns false.
 #define DOD_DECLARE(w, I, p, T)                                                            \
   extern "C" DOD_EXPORT void dod_spblas_##w##p##bsr_gather(                                \
       const Bsr<T, I>& a, const Variant& variant, const Range& block_rows, const T& alpha, \
@@ -40,7 +40,7 @@ struct BlockFactors {
   extern "C" DOD_EXPORT void dod_spblas_##w##p##bsr_scatter(                               \
       const Bsr<T, I>& a, const Variant& variant, const Range& block_rows, const T& alpha, \
       const Dense<const T>& b, const Dense<T>& c, Range& reach);                           \
-  extern "C" DOD_EXPORT void dod_spblas_##w##p##bsr_solve(                                 \
+  extern "C" DOD_EXPORT bool dod_spblas_##w##p##bsr_solve(                                 \
       const Bsr<T, I>& a, const Variant& variant, const Dense<T>& x,                       \
       const BlockFactors<T>& factors);                                                     \
   DOD_BSR_KERNEL(w, I, p, T, gather)                                                       \
@@ -48,8 +48,8 @@ struct BlockFactors {
   DOD_BSR_KERNEL(w, I, p, T, solve)
 #define DOD_BSR_KERNEL(w, I, p, T, kernel)                \
   namespace core {                                        \
-  void bsr_##kernel(const Bsr<T, I>& a, auto&&... rest) { \
-    dod_spblas_##w##p##bsr_##kernel(a, rest...);          \
+  auto bsr_##kernel(const Bsr<T, I>& a, auto&&... rest) { \
+    return dod_spblas_##w##p##bsr_##kernel(a, rest...);          \
   }                                                       \
   }
 DOD_FOR_EACH_TYPE_AND_WIDTH(DOD_DECLARE)

@@ -281,7 +281,7 @@ struct DiagonalBlock {
   // Some columns of X, from the block's first row on.
   template <int kWidth, bool kByRows>
   DOD_INLINED void solve(const Block<T, kWidth, kByRows>& x, int64_t first) const {
-    const bool transposed = !gathers(variant);
+    const bool transposed = is_transposed();
     const auto exchange = [&](int64_t i) DOD_INLINED {
       const int64_t row = first + i, other = first + pivots[i] - 1;
       const Elements<T, kWidth> kept = x[row];
@@ -299,10 +299,15 @@ struct DiagonalBlock {
   }
 
  private:
+  // Unlike single elements, whole blocks differ from their transposes.
+  DOD_INLINED bool is_transposed() const {
+    return pivots ? variant.operation == 't' || variant.operation == 'c' : !gathers(variant);
+  }
+
   template <int kWidth, bool kByRows>
   DOD_INLINED void substitute(const Block<T, kWidth, kByRows>& x, int64_t first, bool lower,
                               bool unit) const {
-    const bool transposed = !gathers(variant), forward = lower != transposed;
+    const bool transposed = is_transposed(), forward = lower != transposed;
     const Conjugation<T> conjugated(variant.operation == 'c' || variant.operation == 's');
     const int64_t row_step = transposed ? size : 1, column_step = transposed ? 1 : size;
     const bool triangular = pivots || variant.type == 't';
@@ -371,18 +376,20 @@ void solve(const Variant& variant, Bsr<T, I> a, const Dense<T>& x, const BlockFa
 }
 
 template <class T, class I>
-void solve_variant(const Variant& variant, const Bsr<T, I>& a, const Dense<T>& x,
+bool solve_variant(const Variant& variant, const Bsr<T, I>& a, const Dense<T>& x,
                    const BlockFactors<T>& factors) {
-  if (variant.type == 'd' && variant.diagonal == 'u') return;
+  if (variant.type == 'd' && variant.diagonal == 'u') return true;
   const auto values = allocate<T>(a.size * a.size);
   const auto pivots = allocate<int64_t>(a.size);
   if (!values || !pivots) {
-    return x.for_runs({0, x.rows}, [&](int64_t row, int64_t column, int64_t length) {
+    x.for_runs({0, x.rows}, [&](int64_t row, int64_t column, int64_t length) {
       std::fill_n(&x(row, column), length, T(NAN));
     });
+    return false;
   }
   fixed(x.by_rows,
         [&](auto by_rows) { solve<by_rows>(variant, a, x, factors, values.get(), pivots.get()); });
+  return true;
 }
 
 }  // namespace
@@ -398,9 +405,9 @@ void solve_variant(const Variant& variant, const Bsr<T, I>& a, const Dense<T>& x
                                       const Dense<const T>& b, const Dense<T>& c, Range& reach) {  \
     scatter_variant(variant, a, block_rows, alpha, b, c, reach);                                   \
   }                                                                                                \
-  void dod_spblas_##w##p##bsr_solve(const Bsr<T, I>& a, const Variant& variant, const Dense<T>& x, \
+  bool dod_spblas_##w##p##bsr_solve(const Bsr<T, I>& a, const Variant& variant, const Dense<T>& x, \
                                     const BlockFactors<T>& factors) {                              \
-    solve_variant(variant, a, x, factors);                                                         \
+    return solve_variant(variant, a, x, factors);                                                         \
   }
 
 }  // namespace dod

@@ -19,7 +19,9 @@ Status announce(sparse_handle& handle, Hint::Call call, const sparse_hint& hint)
 // the calls work without it.
 template <class T, class I>
 Status prepare(const Handle<T, I>& handle, const Hint& hint) {
-  if (hint.call == Hint::kSv) return prepare_sv(handle.matrix, hint.said, handle.keeps_copies);
+  if (hint.call == Hint::kSolve) {
+    return prepare_solve(handle.matrix, hint.said, handle.keeps_copies);
+  }
   const bool by_mm = hint.call == Hint::kMm || handle.matrix.format == Format::kBsr;
   const auto prepare_call = by_mm ? prepare_mm<T, I> : prepare_mv<T, I>;
   return prepare_call(handle.matrix, hint.said, handle.keeps_copies);
@@ -62,7 +64,14 @@ Status prepare(const Handle<T, I>& handle, const Hint& hint) {
                                      I hint_count) {                                             \
     using namespace dod::sparse;                                                                 \
     return with_handle<I>(a, [&](auto& handle) {                                                 \
-      return announce(handle, Hint::kSv, {operation, descr, hint_count, 102, 1});                \
+      return announce(handle, Hint::kSolve, {operation, descr, hint_count, 102, 1});             \
+    });                                                                                          \
+  }                                                                                              \
+  int32_t dod_sparse_set_sm_hint_##w(sparse_handle* a, int32_t operation, sparse_descr descr,    \
+                                     int32_t layout, I columns, I hint_count) {                  \
+    using namespace dod::sparse;                                                                 \
+    return with_handle<I>(a, [&](auto& handle) {                                                 \
+      return announce(handle, Hint::kSolve, {operation, descr, hint_count, layout, columns});    \
     });                                                                                          \
   }                                                                                              \
   int32_t dod_sparse_optimize_##w(sparse_handle* a) {                                            \

@@ -14,8 +14,8 @@ Status prepare_mv(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_cop
 template <class T, class I>
 Status prepare_mm(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies);
 
-// The same for solves with a vector. kInvalid when a stored diagonal has zeros or gaps.
+// The same for solves. kInvalid when a stored diagonal that is needed can't be divided by.
 template <class T, class I>
-Status prepare_sv(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies);
+Status prepare_solve(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies);
 
 }  // namespace dod::sparse

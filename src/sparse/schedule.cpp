@@ -10,22 +10,36 @@
 #include "src/sparse/transpose.hpp"
 
 namespace dod::sparse {
+namespace {
+
+// Nothing without memory.
+template <class T, class I>
+std::optional<Schedule<T, I>> schedule_for(const Matrix<T, I>& lines, const Use& use, int threads) {
+  const Variant& variant = use.variant;
+  const bool is_identity = variant.diagonal == 'u' && (use.whole_diagonal || lines.block_size == 1);
+  const Buffer<T> inverses = is_identity ? nullptr : inverse_diagonal(lines, use);
+  if (!is_identity && !inverses) return std::nullopt;
+  const bool turned = !gathers(variant), lower = variant.triangle == 'l';
+  const bool conjugated = variant.operation == 'c' || variant.operation == 's';
+  const auto across = turned ? transpose(lines) : std::nullopt;
+  if (turned && !across) return std::nullopt;
+  return Schedule<T, I>((turned ? *across : lines).bsr(), lower != turned, conjugated,
+                        inverses.get(), threads);
+}
+
+}  // namespace
 
 template <class T, class I>
-Status prepare_sv(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
+Status prepare_solve(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
   const sparse_descr& descr = hint.descr;
-  if (descr.type == 20 || descr.fill == 42 || a.format == Format::kBsr || !a.has_values()) {
-    return kUnsupported;
-  }
+  if (descr.type == 20 || descr.fill == 42 || !a.has_values()) return kUnsupported;
   if (a.rows != a.columns) return kInvalid;
   if (a.rows == 0) return kDone;
   const Matrix<T, I>* const lines = a.format == Format::kCoo ? csr_copy(a) : &a;
   if (!lines) return kNoMemory;
-  const StoredDiagonal<T>* diagonal = nullptr;
+  const Use use = solve_use<T>(lines->format, hint.operation, descr);
   if (descr.diag == 50) {
-    diagonal = diagonal_of(*lines);
-    if (!diagonal) return kNoMemory;
-    if (!diagonal->is_regular()) return kInvalid;
+    if (const Status status = check_diagonal(*lines, use)) return status;
   }
   if (is_symmetric(descr)) {
     const Use named = named_triangle(hint.operation, descr);
@@ -36,39 +50,35 @@ Status prepare_sv(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_cop
 
   constexpr int64_t kFewCalls = 3;
   const int threads = dod_serv_domain_get_max_threads(DOD_DOMAIN_ALL);
-  const Variant variant = use_of<T>(lines->format, hint.operation, as_triangle(descr)).variant;
-  if (variant.type != 't' || !keeps_copies || hint.hint_count <= kFewCalls || threads == 1) {
+  const Dense<T> y{nullptr, 1, hint.layout == 101 && hint.columns > 1, 0, hint.columns};
+  if (use.variant.type != 't' || !keeps_copies || hint.hint_count <= kFewCalls ||
+      !shares_rows(threads, y)) {
     return kDone;
   }
-  const auto* schedule = lines->derived.template get<Schedule<T, I>>({variant}, [&] {
-    std::optional<Schedule<T, I>> made;
-    const bool conjugated = variant.operation == 'c' || variant.operation == 's';
-    const T* const values = diagonal ? diagonal->values.get() : nullptr;
-    const bool lower = variant.triangle == 'l';
-    if (gathers(variant)) {
-      made.emplace(lines->csr(), lower, conjugated, values, threads);
-    } else if (const auto across = transpose(*lines)) {
-      made.emplace(across->csr(), !lower, conjugated, values, threads);
-    }
-    return made;
-  });
-  return schedule ? kDone : kNoMemory;
+  const auto make = [&] { return schedule_for(*lines, use, threads); };
+  return lines->derived.template get<Schedule<T, I>>(use, make) ? kDone : kNoMemory;
 }
 
 #define INSTANTIATE(w, I, p, T) \
-  template Status prepare_sv<T, I>(const Matrix<T, I>&, const sparse_hint&, bool);
+  template Status prepare_solve<T, I>(const Matrix<T, I>&, const sparse_hint&, bool);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 
 }  // namespace dod::sparse
 
-#define EXPORT(w, I)                                                                           \
-  int32_t dod_sparse_optimize_csr_trsv_##w(sparse_handle* a, const sparse_hint* hint, void*) { \
-    using namespace dod::sparse;                                                               \
-    if (!hint) return kMissing;                                                                \
-    return with_handle<I>(a, [&](auto& handle) {                                               \
-      if (handle.matrix.format != Format::kCsr) return kUnsupported;                           \
-      if (!is_operation(hint->operation) || !is_valid(hint->descr)) return kInvalid;           \
-      return prepare_sv(handle.matrix, *hint, handle.keeps_copies);                            \
-    });                                                                                        \
+// What optimize does for one hint; the hints of the handle stay as they are.
+#define EXPORT_HINT(w, I, name, stored, ...)                                         \
+  int32_t dod_sparse_optimize_##name##_##w(sparse_handle* a,                         \
+                                           const sparse_hint* hint __VA_ARGS__) {    \
+    using namespace dod::sparse;                                                     \
+    if (!hint) return kMissing;                                                      \
+    return with_handle<I>(a, [&](auto& handle) {                                     \
+      if (handle.matrix.format != stored) return kUnsupported;                       \
+      if (!is_operation(hint->operation) || !is_valid(hint->descr)) return kInvalid; \
+      return prepare_solve(handle.matrix, *hint, handle.keeps_copies);               \
+    });                                                                              \
   }
-DOD_FOR_EACH_INDEX(EXPORT)
+#define EXPORT_HINTS(w, I)                           \
+  EXPORT_HINT(w, I, csr_trsv, Format::kCsr, , void*) \
+  EXPORT_HINT(w, I, bsr_trsv, Format::kBsr, , void*) \
+  EXPORT_HINT(w, I, bsr_trsm, Format::kBsr)
+DOD_FOR_EACH_INDEX(EXPORT_HINTS)

@@ -4,125 +4,80 @@
 #include <atomic>
 #include <vector>
 
-#include "core/service/arithmetic.hpp"
-#include "core/spblas/csr.hpp"
+#include "core/service/buffer.hpp"
+#include "core/spblas/bsr.hpp"
+#include "core/spblas/columns.hpp"
 #include "src/service/team.hpp"
 
 namespace dod::sparse {
 
-// A row's level is one more than the highest level of the rows that it reads. The rows are taken in
-// steps: a level with much work is one, cut into shares of equal work; small levels in a row are
-// another, all in the first share. Each share has its rows packed in the order of its steps, and
-// before each step waits only for the shares that it reads from.
-template <class T, class I>
-class Schedule {
- public:
-  // For the rows of `a` and their entries below the diagonal, or above it. Without the diagonal's
-  // values it is one of ones. Throws without memory.
-  Schedule(const Csr<T, I>& a, bool lower, bool conjugated, const T* diagonal, int shares)
-      : shares_(shares) {
-    const Conjugation<T> conj(conjugated);
-    const auto for_columns = [&](int64_t row, auto visit) {
-      for (int64_t entry = a.begin(row); entry < a.end(row); ++entry) {
-        const int64_t column = a.column(entry);
-        if (lower ? column < row : column > row) visit(column, entry);
-      }
-    };
+// The rows of a triangle by levels. A row's level is one more than the highest level of the rows
+// that it reads.
+struct Levels {
+  std::vector<int64_t> rows, end;         // level by level, and where each ends, from 0 on
+  std::vector<int64_t> work, level_work;  // of each row and each level: entries, and one for itself
 
-    // The rows by levels.
-    std::vector<int64_t> level(a.rows), work(a.rows), level_work;
-    std::vector<int64_t> level_end(1);
-    for (int64_t i = 0; i < a.rows; ++i) {
-      const int64_t row = lower ? i : a.rows - 1 - i;
-      work[row] = 1;
+  // for_columns(row, visit) calls visit(column, entry) for what the row reads.
+  template <class ForColumns>
+  Levels(int64_t count, bool lower, const ForColumns& for_columns)
+      : rows(count), end(1), work(count, 1) {
+    std::vector<int64_t> level(count);
+    for (int64_t i = 0; i < count; ++i) {
+      const int64_t row = lower ? i : count - 1 - i;
       for_columns(row, [&](int64_t column, int64_t) {
         level[row] = std::max(level[row], level[column] + 1);
         ++work[row];
       });
       if (level[row] == int64_t(level_work.size())) {
         level_work.push_back(0);
-        level_end.push_back(0);
+        end.push_back(0);
       }
       level_work[level[row]] += work[row];
-      ++level_end[level[row] + 1];
+      ++end[level[row] + 1];
     }
-    const auto levels = int64_t(level_work.size());
-    for (int64_t i = 0; i < levels; ++i) level_end[i + 1] += level_end[i];
-    std::vector<int64_t> order(a.rows), next(level_end.begin(), level_end.end());
-    for (int64_t row = 0; row < a.rows; ++row) order[next[level[row]]++] = row;
+    for (size_t i = 1; i < end.size(); ++i) end[i] += end[i - 1];
+    std::vector<int64_t> next(end);
+    for (int64_t row = 0; row < count; ++row) rows[next[level[row]]++] = row;
+  }
+};
 
-    // Their steps and shares.
-    constexpr int64_t kWorthWaiting = 128;  // entries for each share
-    std::vector<int64_t> step(a.rows);
-    std::vector<int> share(a.rows);
-    int64_t shared_work = 0, all_work = 0;
-    bool was_small = false;
-    for (int64_t i = 0; i < levels; ++i) {
-      const bool small = level_work[i] < kWorthWaiting * shares;
-      if (!small || !was_small) ++steps_;
-      was_small = small;
-      all_work += level_work[i];
-      if (!small) shared_work += level_work[i];
-      int64_t done = 0;
-      for (int64_t place = level_end[i]; place < level_end[i + 1]; ++place) {
-        const int64_t row = order[place];
-        step[row] = steps_ - 1;
-        share[row] = small ? 0 : int(done * shares / level_work[i]);
-        done += work[row];
+// The rows are taken in steps: a level with much work is one, cut into shares of equal work; small
+// levels in a row are another, all in the first share. Each share has its rows packed in the order
+// of its steps, and before each step waits only for the shares that it reads from. A row, a column
+// and an entry are those of the blocks.
+template <class T, class I>
+class Schedule {
+ public:
+  // For the rows of `a` and what they have below the diagonal, or above it. inverses are those of
+  // the blocks on the diagonal, by rows; null where these are identities. Throws without memory.
+  Schedule(const Bsr<T, I>& a, bool lower, bool conjugated, const T* inverses, int shares)
+      : shares_(shares), size_(a.size) {
+    const auto for_columns = [&blocks = a.blocks, lower](int64_t row, auto visit) {
+      for (int64_t entry = blocks.begin(row); entry < blocks.end(row); ++entry) {
+        const int64_t column = blocks.column(entry);
+        if (lower ? column < row : column > row) visit(column, entry);
       }
-    }
-    if (2 * shared_work < all_work) {
-      steps_ = 0;
-      return;
-    }
-
-    // The packed rows; a part is one step of one share.
-    const auto part_of = [&](int64_t row) { return share[row] * steps_ + step[row]; };
-    part_end_.resize(shares * steps_ + 1);
-    for (int64_t row = 0; row < a.rows; ++row) ++part_end_[part_of(row) + 1];
-    for (size_t i = 1; i < part_end_.size(); ++i) part_end_[i] += part_end_[i - 1];
-    next.assign(part_end_.begin(), part_end_.end());
-    rows_.resize(a.rows);
-    for (const int64_t row : order) rows_[next[part_of(row)]++] = I(row);
-    entry_end_.reserve(a.rows + 1);
-    entry_end_.push_back(0);
-    columns_.reserve(all_work - a.rows);
-    values_.reserve(all_work - a.rows);
-    if (diagonal) inverses_.reserve(a.rows);
-    wait_end_.push_back(0);
-    for (int own = 0; own < shares; ++own) {
-      std::vector<int64_t> awaited(shares), needed(shares);
-      for (int64_t part = own * steps_; part < (own + 1) * steps_; ++part) {
-        for (int64_t place = part_end_[part]; place < part_end_[part + 1]; ++place) {
-          const int64_t row = rows_[place];
-          for_columns(row, [&](int64_t column, int64_t entry) {
-            columns_.push_back(I(column));
-            values_.push_back(conj(a.val[entry]));
-            needed[share[column]] = std::max(needed[share[column]], step[column] + 1);
-          });
-          entry_end_.push_back(int64_t(columns_.size()));
-          if (diagonal) inverses_.push_back(T(1) / conj(diagonal[row]));
-        }
-        for (int other = 0; other < shares; ++other) {
-          if (other == own || needed[other] <= awaited[other]) continue;
-          awaited[other] = needed[other];
-          waits_.push_back({other, needed[other]});
-        }
-        wait_end_.push_back(int64_t(waits_.size()));
-      }
-    }
+    };
+    const Levels levels(a.blocks.rows, lower, for_columns);
+    const std::vector<Place> places = take_steps(levels);
+    if (is_worthwhile()) pack(a, levels, places, for_columns, Conjugation<T>(conjugated), inverses);
   }
 
   // Else natural order on one thread is as good, and nothing is kept here.
   bool is_worthwhile() const { return steps_ > 0; }
 
-  // y = alpha M^-1 x, on any number of threads; x may be y. Throws without memory.
-  void solve(T alpha, const T* x, T* y, int threads) const {
+  // Y = alpha M^-1 X for a few columns, on any number of threads. Both lie alike, and X may be Y.
+  // Throws without memory.
+  void solve(T alpha, const Dense<const T>& x, const Dense<T>& y, int threads) const {
     struct alignas(64) Steps {
       std::atomic<int64_t> done{0};
     };
     std::vector<Steps> finished(shares_);
-    run_team(std::min(threads, shares_), [&](Member me) {
+    threads = std::min(threads, shares_);
+    const int64_t room_size = size_ > kSmall ? size_ * kWidest : 0;
+    const Buffer<T> room = allocate<T>(threads * room_size);
+    if (!room) throw std::bad_alloc();
+    run_team(threads, [&](Member me) {
       // Members of a smaller team have several shares each. As they take them step by step, what
       // anyone waits for is always under way.
       for (int64_t step = 0; step < steps_; ++step) {
@@ -134,7 +89,7 @@ class Schedule {
               return finished[wait.share].done.load(std::memory_order_acquire) >= wait.steps;
             });
           }
-          solve_part(part, alpha, x, y);
+          solve_part(part, alpha, x, y, room.get() + me.index * room_size);
           finished[share].done.store(step + 1, std::memory_order_release);
         }
       }
@@ -142,27 +97,168 @@ class Schedule {
   }
 
  private:
+  struct Place {
+    int share;
+    int64_t step;
+  };
   struct Wait {
     int share;
     int64_t steps;  // that it must have finished
   };
+  static constexpr int kWidest = 8;     // columns that one walk through the entries serves
+  static constexpr int64_t kSmall = 3;  // blocks up to here stay in registers
 
-  void solve_part(int64_t part, T alpha, const T* x, T* y) const {
-    for (int64_t place = part_end_[part]; place < part_end_[part + 1]; ++place) {
-      const int64_t row = rows_[place];
-      T sum = scaled(alpha, x[row]);
-      for (int64_t entry = entry_end_[place]; entry < entry_end_[place + 1]; ++entry) {
-        sum -= times(values_[entry], y[columns_[entry]]);
+  // Gives each row its place, and counts the steps; none where little is left to share out.
+  std::vector<Place> take_steps(const Levels& levels) {
+    // Entries for each share that make up for waiting.
+    const int64_t worth_waiting = std::max<int64_t>(128 / (size_ * size_), 1);
+    std::vector<Place> places(levels.rows.size());
+    int64_t shared_work = 0, all_work = 0;
+    bool was_small = false;
+    for (size_t i = 0; i < levels.level_work.size(); ++i) {
+      const int64_t level_work = levels.level_work[i];
+      const bool small = level_work < worth_waiting * shares_;
+      if (!small || !was_small) ++steps_;
+      was_small = small;
+      all_work += level_work;
+      if (!small) shared_work += level_work;
+      int64_t done = 0;
+      for (int64_t at = levels.end[i]; at < levels.end[i + 1]; ++at) {
+        const int64_t row = levels.rows[at];
+        places[row] = {small ? 0 : int(done * shares_ / level_work), steps_ - 1};
+        done += levels.work[row];
       }
-      y[row] = inverses_.empty() ? sum : times(sum, inverses_[place]);
+    }
+    if (2 * shared_work < all_work) steps_ = 0;
+    return places;
+  }
+
+  // Lays the rows out part by part; a part is one step of one share.
+  template <class ForColumns>
+  void pack(const Bsr<T, I>& a, const Levels& levels, const std::vector<Place>& places,
+            const ForColumns& for_columns, const Conjugation<T>& conj, const T* inverses) {
+    const int64_t rows = a.blocks.rows, elements = size_ * size_, parts = shares_ * steps_;
+    const auto part_of = [&](int64_t row) { return places[row].share * steps_ + places[row].step; };
+    part_end_.resize(parts + 1);
+    for (int64_t row = 0; row < rows; ++row) ++part_end_[part_of(row) + 1];
+    for (int64_t i = 0; i < parts; ++i) part_end_[i + 1] += part_end_[i];
+    std::vector<int64_t> next(part_end_);
+    rows_.resize(rows);
+    for (const int64_t row : levels.rows) rows_[next[part_of(row)]++] = I(row);
+    entry_end_.resize(rows + 1);
+    for (int64_t i = 0; i < rows; ++i) {
+      entry_end_[i + 1] = entry_end_[i] + levels.work[rows_[i]] - 1;
+    }
+
+    columns_.resize(entry_end_[rows]);
+    values_.resize(entry_end_[rows] * elements);
+    if (inverses) inverses_.resize(rows * elements);
+    std::vector<int64_t> needed(parts * shares_);  // the steps of each share that a part reads
+    run_parts(parts, shares_, [&](int64_t part) {
+      int64_t* const steps = &needed[part * shares_];
+      for (int64_t place = part_end_[part]; place < part_end_[part + 1]; ++place) {
+        const int64_t row = rows_[place];
+        int64_t to = entry_end_[place];
+        for_columns(row, [&](int64_t column, int64_t entry) {
+          const Place& read = places[column];
+          steps[read.share] = std::max(steps[read.share], read.step + 1);
+          columns_[to] = I(column);
+          T* const packed = &values_[to++ * elements];
+          for (int64_t i = 0; i < size_; ++i) {
+            for (int64_t j = 0; j < size_; ++j) {
+              packed[i * size_ + j] = -conj(a.block(entry)[a.place(i, j)]);
+            }
+          }
+        });
+        if (inverses) {
+          std::copy_n(inverses + row * elements, elements, &inverses_[place * elements]);
+        }
+      }
+    });
+
+    wait_end_.push_back(0);
+    for (int own = 0; own < shares_; ++own) {
+      std::vector<int64_t> awaited(shares_);
+      for (int64_t part = own * steps_; part < (own + 1) * steps_; ++part) {
+        for (int other = 0; other < shares_; ++other) {
+          const int64_t steps = needed[part * shares_ + other];
+          if (other == own || steps <= awaited[other]) continue;
+          awaited[other] = steps;
+          waits_.push_back({other, steps});
+        }
+        wait_end_.push_back(int64_t(waits_.size()));
+      }
+    }
+  }
+
+  // room is for the rows of one block, where these are large.
+  void solve_part(int64_t part, T alpha, const Dense<const T>& x, const Dense<T>& y,
+                  T* room) const {
+    const Range places{part_end_[part], part_end_[part + 1] - part_end_[part]};
+    run_on_processor([=, this](auto) DOD_INLINED {
+      fixed(y.by_rows, [=, this](auto by_rows) DOD_INLINED {
+        constexpr int kWidth = by_rows ? kWidest : kWidest / 2;
+        for_widths<kWidth>(places, 0, y.columns,
+                           [=, this](const Range& places, int64_t column, auto width) DOD_INLINED {
+                             const Block<const T, width, by_rows> from(x, column);
+                             const Block<T, width, by_rows> to(y, column);
+                             if (size_ == 1) {
+                               solve_places<1>(places, alpha, from, to, room);
+                             } else if (size_ == kSmall) {
+                               solve_places<kSmall>(places, alpha, from, to, room);
+                             } else {
+                               solve_places<0>(places, alpha, from, to, room);
+                             }
+                           });
+      });
+    });
+  }
+
+  // With the size of the blocks, or 0 for any.
+  template <int64_t kSize, int kWidth, bool kByRows>
+  DOD_INLINED void solve_places(const Range& places, T alpha,
+                                const Block<const T, kWidth, kByRows>& x,
+                                const Block<T, kWidth, kByRows>& y, T* room) const {
+    using Some = Elements<T, kWidth>;
+    const int64_t size = kSize ? kSize : size_, elements = size * size;
+    Some own[kSmall];
+    Some* const left = size <= kSmall ? own : reinterpret_cast<Some*>(room);
+    for (int64_t place = places.start; place < places.end(); ++place) {
+      const int64_t first = rows_[place] * size;
+      each_run<kSize ? int(kSize) : 4>(0, size, [&](auto rows, int64_t start) DOD_INLINED {
+        Sum<T, kWidth> sums[rows];
+#pragma unroll
+        for (int i = 0; i < rows; ++i) sums[i].add(alpha, x[first + start + i]);
+        for (int64_t entry = entry_end_[place]; entry < entry_end_[place + 1]; ++entry) {
+          const T* const block = &values_[entry * elements + start * size];
+          const int64_t column = columns_[entry] * size;
+          for (int64_t j = 0; j < size; ++j) {
+            const Some other = y[column + j];
+#pragma unroll
+            for (int i = 0; i < rows; ++i) sums[i].add(block[i * size + j], other);
+          }
+        }
+#pragma unroll
+        for (int i = 0; i < rows; ++i) left[start + i] = sums[i].total();
+      });
+      for (int64_t i = 0; i < size; ++i) {
+        if (inverses_.empty()) {
+          y.put(first + i, left[i]);
+          continue;
+        }
+        Sum<T, kWidth> sum;
+        const T* const inverse = &inverses_[place * elements + i * size];
+        for (int64_t j = 0; j < size; ++j) sum.add(inverse[j], left[j]);
+        y.put(first + i, sum.total());
+      }
     }
   }
 
   int shares_;
-  int64_t steps_ = 0;
+  int64_t size_, steps_ = 0;
   std::vector<int64_t> part_end_, entry_end_, wait_end_;  // each from 0 on
   std::vector<I> rows_, columns_;
-  std::vector<T> values_, inverses_;
+  std::vector<T> values_, inverses_;  // blocks by rows; the values as they are added
   std::vector<Wait> waits_;
 };
 

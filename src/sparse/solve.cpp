@@ -1,72 +1,87 @@
-// y = alpha op(A)^-1 x for a handle.
+// Y = alpha op(A)^-1 X for a handle, with one column or many.
 #include "src/sparse/solve.hpp"
 
 #include <dod/sparse_solve.h>
 
 #include "src/sparse/convert.hpp"
 #include "src/sparse/diagonal.hpp"
+#include "src/sparse/schedule.hpp"
 #include "src/spblas/bsr_solve.hpp"
 #include "src/spblas/csr_solve.hpp"
-#include "src/spblas/threads.hpp"
 
 namespace dod::sparse {
-namespace {
-
-// What can be told from the descriptor alone.
-Status check(const sparse_descr& descr) {
-  if (descr.type == 20) return kUnsupported;
-  return is_valid(descr) && descr.fill != 42 ? kDone : kInvalid;
-}
 
 template <class T, class I>
-Status trsv(int32_t operation, T alpha, const Matrix<T, I>& a, const sparse_descr& descr,
-            const T* x, T* y) {
+Status solve(const Matrix<T, I>& a, int32_t operation, const sparse_descr& descr, T alpha,
+             const Dense<const T>& x, const Dense<T>& y) {
   if (a.rows != a.columns) return kInvalid;
-  if ((a.format == Format::kBsr && descr.type > 24) || !a.has_values()) return kUnsupported;
+  if (!a.has_values()) return kUnsupported;
   if (is_symmetric(descr) &&
       !a.derived.template find<NamedTriangle>(named_triangle(operation, descr))) {
     return kUnsupported;
   }
   if (a.rows == 0) return kDone;
-  if ((a.format == Format::kCsr || a.format == Format::kBsr) && descr.diag == 50) {
-    const StoredDiagonal<T>* const diagonal = diagonal_of(a);
-    if (!diagonal) return kNoMemory;
-    if (!diagonal->is_regular()) return kInvalid;
-  }
+  const Use use = solve_use<T>(a.format, operation, descr);
+  const bool has_rows = a.format == Format::kCsr || a.format == Format::kBsr;
+  const bool divides = has_rows && use.variant.diagonal == 'n';
+  if (const Status status = divides ? check_diagonal(a, use) : kDone) return status;
   const Matrix<T, I>* const lines = a.format == Format::kCoo ? csr_copy(a) : &a;
   if (!lines) return kNoMemory;
-  const Variant variant = use_of<T>(lines->format, operation, as_triangle(descr)).variant;
-  if (a.format == Format::kBsr) {
-    const int64_t order = a.rows * a.block_size;
-    solve<T, I>(variant, a.bsr(), alpha, {x, 1, false, order, 1}, {y, 1, false, order, 1}, {});
-    return kDone;
-  }
-  // Its rows lie scattered, which only pays with several threads.
-  constexpr int kFewThreads = 2;
-  const auto* const schedule = lines->derived.template find<Schedule<T, I>>({variant});
+
+  const auto* const schedule = lines->derived.template find<Schedule<T, I>>(use);
   if (schedule && schedule->is_worthwhile()) {
-    const int threads = threads_for_entries(double(lines->csr().entries() + a.rows));
-    if (threads > kFewThreads) {
+    const double work = double(lines->entries()) * double(lines->elements()) + double(y.rows);
+    const int threads = threads_for_entries(work * double(y.columns));
+    if (shares_rows(threads, y)) {
       schedule->solve(alpha, x, y, threads);
       return kDone;
     }
   }
-  solve<T, I>(variant, lines->csr(), alpha, {x, 1, false, a.rows, 1}, {y, 1, false, a.rows, 1});
-  return kDone;
+  if (a.format != Format::kBsr) {
+    dod::solve<T, I>(use.variant, lines->csr(), alpha, x, y);
+    return kDone;
+  }
+  Bsr<T, I> blocks = a.bsr();
+  blocks.whole_diagonal = use.whole_diagonal;
+  const auto factors =
+      divides && use.whole_diagonal ? factored_diagonal_of(a)->factors() : BlockFactors<T>{};
+  return dod::solve<T, I>(use.variant, blocks, alpha, x, y, factors) ? kDone : kNoMemory;
 }
 
-}  // namespace
+#define INSTANTIATE(w, I, p, T)                                               \
+  template Status solve(const Matrix<T, I>&, int32_t, const sparse_descr&, T, \
+                        const Dense<const T>&, const Dense<T>&);
+DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
+
 }  // namespace dod::sparse
 
-#define EXPORT(w, I, p, T)                                                              \
-  int32_t dod_sparse_##p##_trsv_##w(int32_t operation, T alpha, const sparse_handle* a, \
-                                    sparse_descr descr, const T* x, T* y) {             \
-    using namespace dod::sparse;                                                        \
-    if (!a || !x || !y) return kMissing;                                                \
-    if (!is_operation(operation)) return kInvalid;                                      \
-    if (const Status status = check(descr)) return status;                              \
-    return with_handle<T, I>(a, [&](auto& handle) {                                     \
-      return trsv<T, I>(operation, alpha, handle.matrix, descr, x, y);                  \
-    });                                                                                 \
+#define EXPORT(w, I, p, T)                                                                      \
+  int32_t dod_sparse_##p##_trsv_##w(int32_t operation, T alpha, const sparse_handle* a,         \
+                                    sparse_descr descr, const T* x, T* y) {                     \
+    using namespace dod::sparse;                                                                \
+    if (!a || !x || !y) return kMissing;                                                        \
+    if (!is_operation(operation)) return kInvalid;                                              \
+    if (const Status status = check_solve(descr)) return status;                                \
+    return with_handle<T, I>(a, [&](auto& handle) {                                             \
+      const int64_t order = handle.matrix.rows * handle.matrix.block_size;                      \
+      return solve<T, I>(handle.matrix, operation, descr, alpha, {x, 1, false, order, 1},       \
+                         {y, 1, false, order, 1});                                              \
+    });                                                                                         \
+  }                                                                                             \
+  int32_t dod_sparse_##p##_trsm_##w(int32_t operation, T alpha, const sparse_handle* a,         \
+                                    sparse_descr descr, int32_t layout, const T* x, I columns,  \
+                                    I ldx, T* y, I ldy) {                                       \
+    using namespace dod::sparse;                                                                \
+    if (!a || !x || !y) return kMissing;                                                        \
+    if (!is_operation(operation) || !is_valid(descr)) return kInvalid;                          \
+    if ((layout != 101 && layout != 102) || columns < 1 || ldx < 0 || ldy < 0) return kInvalid; \
+    if (const Status status = check_solve(descr)) return status;                                \
+    return with_handle<T, I>(a, [&](auto& handle) {                                             \
+      const int64_t order = handle.matrix.rows * handle.matrix.block_size;                      \
+      /* A vector lies the same either way; by columns is the faster kernel. */                 \
+      const bool by_rows = layout == 101 && (columns > 1 || ldx > 1 || ldy > 1);                \
+      return solve<T, I>(handle.matrix, operation, descr, alpha,                                \
+                         {x, ldx, by_rows, order, columns}, {y, ldy, by_rows, order, columns}); \
+    });                                                                                         \
   }
 DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT)

@@ -1,10 +1,32 @@
-// What analyses leave for solves.
+// Solves with a handle, and what analyses leave for them.
 #pragma once
 
-#include "src/sparse/schedule.hpp"
 #include "src/sparse/use.hpp"
+#include "src/spblas/partial_sums.hpp"
 
 namespace dod::sparse {
+
+// What can be told of a solve from its descriptor alone.
+inline Status check_solve(const sparse_descr& descr) {
+  if (descr.type == 20) return kUnsupported;
+  return is_valid(descr) && descr.fill != 42 ? kDone : kInvalid;
+}
+
+// Y = alpha op(A)^-1 X for a descriptor that is checked. X and Y lie alike, and may be the same.
+// kNoMemory may leave Y without a meaning.
+template <class T, class I>
+Status solve(const Matrix<T, I>& a, int32_t operation, const sparse_descr& descr, T alpha,
+             const Dense<const T>& x, const Dense<T>& y);
+
+// Whether threads that go through the rows together are faster with Y than some with columns of
+// their own.
+template <class T>
+bool shares_rows(int threads, const Dense<T>& y) {
+  // Rows lie scattered in the schedule, which only pays with several threads.
+  constexpr int kFewThreads = 2;
+  const int64_t blocks = (y.columns + column_block(y) - 1) / column_block(y);
+  return threads > kFewThreads && 2 * blocks <= threads;
+}
 
 // Says that a symmetric matrix was analysed for solves with the triangle that its descriptor names.
 struct NamedTriangle {};
@@ -15,10 +37,14 @@ inline Use named_triangle(int32_t operation, const sparse_descr& descr) {
            descr.diag == 50 ? 'n' : 'u'}};
 }
 
-// The same triangle, or the diagonal, of a matrix that is not symmetric.
-inline sparse_descr as_triangle(sparse_descr descr) {
+// What a solve makes of the stored lines of a matrix; of a symmetric one it takes a triangle. Only
+// in BSR matrices there are blocks to count as a whole.
+template <class T>
+Use solve_use(Format format, int32_t operation, sparse_descr descr) {
   if (is_symmetric(descr)) descr.type = 23;
-  return descr;
+  Use use = use_of<T>(format, operation, descr);
+  use.whole_diagonal &= format == Format::kBsr;
+  return use;
 }
 
 }  // namespace dod::sparse

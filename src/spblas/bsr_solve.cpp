@@ -3,6 +3,8 @@
 
 #include <dod/spblas.h>
 
+#include <atomic>
+
 #include "src/spblas/descriptor.hpp"
 #include "src/spblas/solve_columns.hpp"
 
@@ -23,17 +25,23 @@ Bsr<T, I> part_of_diagonal(Bsr<T, I> a, const Range& block_rows) {
 }  // namespace
 
 template <class T, class I>
-void solve(const Variant& variant, const Bsr<T, I>& a, T alpha, const Dense<const T>& b,
+bool solve(const Variant& variant, const Bsr<T, I>& a, T alpha, const Dense<const T>& b,
            const Dense<T>& c, const BlockFactors<T>& factors) {
+  std::atomic<bool> has_memory = true;
+  const auto solve_part = [&](const Bsr<T, I>& part, const Dense<T>& x,
+                              const BlockFactors<T>& own) {
+    if (!core::bsr_solve(part, variant, x, own)) has_memory = false;
+  };
   // Callers need not have the arrays of an identity.
   const bool is_identity = variant.type == 'd' && variant.diagonal == 'u';
   const int64_t elements = is_identity ? 0 : a.blocks.entries() * a.size * a.size;
   if (variant.type != 'd' || is_identity) {
-    return solve_columns(
-        elements, alpha, b, c, [&](const Dense<T>& x) { core::bsr_solve(a, variant, x, factors); },
+    solve_columns(
+        elements, alpha, b, c, [&](const Dense<T>& x) { solve_part(a, x, factors); },
         Layout::kByRows);
+    return has_memory;
   }
-  if (c.rows <= 0 || c.columns <= 0) return;
+  if (c.rows <= 0 || c.columns <= 0) return true;
   run_team(threads_for_entries(double(elements + c.rows) * double(c.columns)), [&](Member member) {
     const Range block_rows = member.share(a.blocks.rows);
     const Range rows{block_rows.start * a.size, block_rows.length * a.size};
@@ -42,13 +50,14 @@ void solve(const Variant& variant, const Bsr<T, I>& a, T alpha, const Dense<cons
     const BlockFactors<T> own =
         factors.lu ? BlockFactors<T>{factors.lu + rows.start * a.size, factors.pivots + rows.start}
                    : factors;
-    core::bsr_solve(part_of_diagonal(a, block_rows), variant,
-                    Dense<T>{&c(rows.start, 0), c.leading, c.by_rows, rows.length, c.columns}, own);
+    solve_part(part_of_diagonal(a, block_rows),
+               {&c(rows.start, 0), c.leading, c.by_rows, rows.length, c.columns}, own);
   });
+  return has_memory;
 }
 
 #define INSTANTIATE(w, I, p, T)                                                         \
-  template void solve<T, I>(const Variant&, const Bsr<T, I>&, T, const Dense<const T>&, \
+  template bool solve<T, I>(const Variant&, const Bsr<T, I>&, T, const Dense<const T>&, \
                             const Dense<T>&, const BlockFactors<T>&);
 DOD_FOR_EACH_TYPE_AND_WIDTH(INSTANTIATE)
 

@@ -3,8 +3,7 @@
 #include <dod/serv.h>
 
 #include "tests/kit/memory.hpp"
-#include "tests/sparse/handle.hpp"
-#include "tests/spblas/blocks.hpp"
+#include "tests/sparse/blocks.hpp"
 
 namespace {
 
@@ -21,33 +20,6 @@ struct Routines;
 DOD_FOR_EACH_TYPE_AND_INDEX(ROUTINES)
 
 constexpr int64_t kSize = 3;  // of the blocks
-
-template <class T, class I>
-OwnedHandle<I> with_blocks(Blocks<T, I>& a, int32_t base, bool by_rows) {
-  sparse_handle* made = nullptr;
-  EXPECT_EQ(
-      (Create<T, I>::bsr(&made, base, by_rows ? 101 : 102, a.rows, a.columns, a.size,
-                         a.pntrb.data(), const_cast<I*>(a.ends()), a.indx.data(), a.val.data())),
-      0);
-  return OwnedHandle<I>(made);
-}
-
-// op(A) where the types 25 and 26 mean whole blocks.
-template <class T>
-Triplets<Wide<T>> block_operand(const Triplets<T>& stored, int32_t operation,
-                                const sparse_descr& descr) {
-  if (descr.type < 25) return operand(stored, operation, descr);
-  Triplets<T> counted{stored.rows, stored.columns, {}};
-  for (const auto& e : stored.entries) {
-    const int64_t row = e.row / kSize, column = e.column / kSize;
-    const bool beside = descr.type == 25 && (descr.fill == 40 ? column < row : column > row);
-    if (row == column ? descr.diag == 50 : beside) counted.entries.push_back(e);
-  }
-  for (int64_t i = 0; descr.diag == 51 && i < std::min(stored.rows, stored.columns); ++i) {
-    counted.entries.push_back({i, i, T(1)});
-  }
-  return operand(counted, operation, {20, 0, 0});
-}
 
 template <class K>
 class SparseMmTest : public testing::Test {
@@ -84,7 +56,7 @@ TYPED_TEST(SparseMmTest, MultipliesForEveryFormatOperationAndDescriptor) {
                bsr_mixed = with_blocks(mixed, 1, true);
     for (int32_t operation : {10, 11, 12}) {
       const auto op = operand(stored, operation, descr);
-      const auto block_op = block_operand(stored, operation, descr);
+      const auto block_op = block_operand(stored, kSize, operation, descr);
       for (const I n : {1, 64}) {
         const auto b = random_vector<T>(op.columns * n, 3), c = random_vector<T>(op.rows * n, 4);
         const auto expected = plain_product(op, n, alpha, b, beta, c);

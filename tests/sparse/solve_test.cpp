@@ -1,10 +1,25 @@
 // Solves with a handle: for a chosen x and b = op(A) x from the triplets they return x.
+#include <dlfcn.h>
 #include <dod/serv.h>
 #include <dod/sparse_solve.h>
 
-#include "src/sparse/schedule.hpp"
+#include "core/spblas/csr.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/sparse/handle.hpp"
+
+namespace {
+
+int in_natural_order;  // calls of the kernel below
+
+}  // namespace
+
+void dod::dod_spblas_lp64_dcsr_solve(const Csr<double, int32_t>& a, const Variant& variant,
+                                     const Dense<double>& x) {
+  ++in_natural_order;
+  static const auto kernel = reinterpret_cast<decltype(&dod_spblas_lp64_dcsr_solve)>(
+      dlsym(RTLD_NEXT, "dod_spblas_lp64_dcsr_solve"));
+  kernel(a, variant, x);
+}
 
 namespace {
 
@@ -120,21 +135,23 @@ TYPED_TEST(SparseSolveTest, SolvesOnAnyNumberOfThreadsOnceAnalysed) {
   }
 }
 
-// The shares of a schedule, and a chain, which has nothing to share out.
-TEST(ScheduleTest, IsKeptWhereThreadsCanShareTheWork) {
-  const Stored<double, int32_t> wide(layered<double>(20000), 'r', 0);
+// A chain has nothing to share out.
+TEST(SparseScheduleTest, ServesWhereThreadsCanShareTheWork) {
+  dod_serv_set_dynamic(0);
+  dod_serv_set_num_threads(8);
+  const auto wide = layered<double>(20000);
   Triplets<double> chain{20000, 20000, {}};
   for (int64_t row = 1; row < chain.rows; ++row) chain.entries.push_back({row, row - 1, 1.0});
-  const Stored<double, int32_t> narrow(chain, 'r', 0);
-  const auto is_worthwhile = [](const Stored<double, int32_t>& a) {
-    const auto& arrays = a.arrays;
-    const dod::Csr<double, int32_t> rows{
-        20000, 20000, arrays.val.data(), arrays.indx.data(), arrays.pntrb.data(), arrays.ends(),
-        0,     0};
-    return dod::sparse::Schedule<double, int32_t>(rows, true, false, nullptr, 8).is_worthwhile();
-  };
-  EXPECT_TRUE(is_worthwhile(wide));
-  EXPECT_FALSE(is_worthwhile(narrow));
+  const std::vector<double> x(20000, 1.0);
+  for (const bool is_chain : {false, true}) {
+    const Stored<double, int32_t> a(is_chain ? chain : wide, 'r', 0);
+    ASSERT_EQ(Analysis<int32_t>::set_sv(a, 10, {23, 40, 51}, 100), 0);
+    ASSERT_EQ(ForAll<int32_t>::optimize(a), 0);
+    in_natural_order = 0;
+    std::vector<double> y(x);
+    ASSERT_EQ((Routines<double, int32_t>::trsv(10, 1.0, a, {23, 40, 51}, x.data(), y.data())), 0);
+    EXPECT_EQ(in_natural_order, is_chain);
+  }
 }
 
 TYPED_TEST(SparseSolveTest, SolvesWithElementsOfBlocks) {
@@ -157,8 +174,6 @@ TYPED_TEST(SparseSolveTest, SolvesWithElementsOfBlocks) {
         ASSERT_LT(max_difference(y, x), 10 * tolerance<T>(150));
       }
     }
-    std::vector<T> y = x;
-    EXPECT_EQ((Routines<T, I>::trsv(10, T(1), made, {25, 40, 50}, x.data(), y.data())), 6);
   }
 }
 

@@ -36,9 +36,9 @@ void dod::dod_spblas_dbsr_gather(const Bsr<double, int64_t>& a, const Variant& v
                                                                     b, beta, c);
 }
 
-void dod::dod_spblas_dbsr_solve(const Bsr<double, int64_t>& a, const Variant& variant,
+bool dod::dod_spblas_dbsr_solve(const Bsr<double, int64_t>& a, const Variant& variant,
                                 const Dense<double>& x, const BlockFactors<double>& factors) {
-  noted<decltype(dod_spblas_dbsr_solve)>("dod_spblas_dbsr_solve")(a, variant, x, factors);
+  return noted<decltype(dod_spblas_dbsr_solve)>("dod_spblas_dbsr_solve")(a, variant, x, factors);
 }
 
 namespace {
