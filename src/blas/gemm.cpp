@@ -27,20 +27,6 @@ bool share_depth(const Product<T>& p, int threads) {
   return split_depth(p, grid.threads(), depth, 1, kGemmName<T>, multiply, all_rows);
 }
 
-// A single row or column of C is a matrix-vector product with the other operand.
-template <class T>
-void single_row_or_column(const Product<T>& p) {
-  if (p.c.rows == 1) {
-    const Matrix<const T>& b = p.b.stored;
-    Threaded<T>::gemv(p.b.plain() ? 'T' : 'N', b.rows, b.columns, p.alpha, b.data, b.ld,
-                      p.a.stored.data, p.a.right(), p.beta, p.c.data, p.c.ld);
-  } else {
-    const Matrix<const T>& a = p.a.stored;
-    Threaded<T>::gemv(p.a.plain() ? 'N' : 'T', a.rows, a.columns, p.alpha, a.data, a.ld,
-                      p.b.stored.data, p.b.down(), p.beta, p.c.data, 1);
-  }
-}
-
 // As many stripes of rows as a setting asks for, cut where threads are left.
 Grid striped_grid(int stripes) {
   const int threads = dod_serv_domain_get_max_threads(DOD_DOMAIN_BLAS);
@@ -55,11 +41,7 @@ void gemm(Product<T> p) {
   const bool strict = dod_serv_cbwr_get(-1) & kStrict;
   const bool kernel_records = dod_blas_get_kernel_api_version() == 2;
   if (!strict || !kernel_records) {
-    const bool conjugates = kParts<T> == 2 && (p.a.operation == Operation::kConjugated ||
-                                               p.b.operation == Operation::kConjugated);
-    if (p.depth() > 0 && (p.c.rows == 1 || p.c.columns == 1) && !conjugates) {
-      return single_row_or_column(p);
-    }
+    if (has_vector(p)) return multiply_vector<Threaded>(p);
     if (const int stripes = dod_serv_get_num_stripes(); stripes > 0) {
       return run_grid(p, striped_grid(stripes), run_kernel<T>);
     }

@@ -1,25 +1,17 @@
 // The complex product by three real ones: fewer multiplications than gemm's four, at some cost in
 // accuracy.
+#include "src/blas/gemm3m.hpp"
+
 #include <dod/blas.h>
 #include <dod/core/gemm.h>
-
-#include "core/service/profile.hpp"
-#include "src/blas/product.hpp"
 
 namespace dod {
 namespace {
 
-// Below this in any dimension the sums of parts cost more than the fourth product.
-constexpr int64_t kLeast = 96;
-
 template <class T, class Routine>
 void gemm3m(const Product<T>& p, Routine* gemm, Routine* kernel3m) {
   if (p.c.empty()) return;
-  // With AVX-512 the ordinary product is always the faster one.
-  if (dod_serv_cpu_detect() > kAvx2 || std::min({p.c.rows, p.c.columns, p.depth()}) < kLeast ||
-      p.alpha == T{}) {
-    return p.run(gemm);
-  }
+  if (!pays_from_three(p)) return p.run(gemm);
   run_blocks(p, [=](const Product<T>& block) { block.run(kernel3m); });
 }
 

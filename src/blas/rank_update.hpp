@@ -9,6 +9,19 @@
 
 namespace dod {
 
+// C = alpha A B^T + beta C for the letter N, alpha A^T B + beta C for any other. mirrored is T for
+// the symmetric routines, C, which also conjugates, for the Hermitian ones.
+template <class T>
+Product<T> outer_product(Operation mirrored, char trans, T alpha, const T* a, int64_t lda,
+                         const T* b, int64_t ldb, int64_t k, T beta, const Matrix<T>& c) {
+  const bool plain = is_letter(trans, 'N');
+  return {alpha,
+          {plain ? Operation::kPlain : mirrored, a, c.rows, k, lda},
+          {plain ? mirrored : Operation::kPlain, b, k, c.columns, ldb},
+          beta,
+          c};
+}
+
 template <class T>
 struct RankUpdate {
   Triangle triangle;
