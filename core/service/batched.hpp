@@ -15,6 +15,16 @@ class Batched {
   T* operator[](int64_t problem) const {
     return addresses_ ? addresses_[problem] : first_ + problem * stride_;
   }
+  // The same counted from this problem on.
+  Batched from(int64_t problem) const {
+    Batched rest = *this;
+    if (addresses_) {
+      rest.addresses_ += problem;
+    } else {
+      rest.first_ += problem * stride_;
+    }
+    return rest;
+  }
 
  private:
   T* const* addresses_ = nullptr;

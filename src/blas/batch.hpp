@@ -151,6 +151,17 @@ void run_between(Stretch::Cut from, Stretch::Cut to, int64_t first, const Task& 
   run(to.problem, 1, 0, to.piece);
 }
 
+// What there is to share.
+struct Load {
+  double portions = 0, pieces = 0;
+
+  template <class Task>
+  void add(const Task& task, Range problems) {
+    portions += task.portions() * double(problems.length);
+    pieces += double(task.pieces.count()) * double(problems.length);
+  }
+};
+
 // Does the problems of the chosen groups, each as describe(group) says; the first of them has the
 // number `first`. Large ones have a team of their own. The others lie end to end, and one team
 // shares that line evenly: a problem is cut only where one thread's share ends and the next begins.
@@ -166,25 +177,29 @@ void share_groups(const Groups& groups, Range chosen, int64_t first, int32_t dom
       if (task.portions() > 0) step(task, problems);
     }
   };
-  double total = 0;
+  Load load;
+  bool any_large = false;
   each_task([&](const auto& task, Range problems) {
-    total += task.portions() * double(problems.length);
+    load.add(task, problems);
+    any_large |= task.is_alone(0);
   });
-  const int most = threads_for_portions(total, domain);
-  const double share = most > 1 ? total / most : INFINITY;
 
-  double rest = 0, pieces = 0;
-  each_task([&](const auto& task, Range problems) {
-    if (task.is_alone(share)) return task.run_alone(problems);
-    rest += task.portions() * double(problems.length);
-    pieces += double(task.pieces.count()) * double(problems.length);
-  });
-  if (rest <= 0) return;
+  double share = INFINITY;  // of one thread, if that matters
+  const int most = threads_for_portions(load.portions, domain);
+  if (any_large && most > 1) {
+    share = load.portions / most;
+    load = {};
+    each_task([&](const auto& task, Range problems) {
+      task.is_alone(share) ? task.run_alone(problems) : load.add(task, problems);
+    });
+  }
+  if (load.portions <= 0) return;
 
-  const int threads = int(std::min<double>(threads_for_portions(rest, domain), pieces));
+  const double total = load.portions;
+  const int threads = int(std::min<double>(threads_for_portions(total, domain), load.pieces));
   run_team(threads, [&](Member me) {
-    const double begin = rest * me.index / me.size;
-    const double end = me.index + 1 < me.size ? rest * (me.index + 1) / me.size : INFINITY;
+    const double begin = total * me.index / me.size;
+    const double end = me.index + 1 < me.size ? total * (me.index + 1) / me.size : INFINITY;
     double start = 0;
     each_task([&](const auto& task, Range problems) {
       if (start >= end || task.is_alone(share)) return;

@@ -41,9 +41,9 @@ struct Ints {
   }
 };
 
-// Four groups, one of them empty and the last with problems that do nothing.
+// Four groups, one of them without problems and the last with problems that do nothing.
 constexpr int kProblems = 7;
-const Ints kSizes = {2, 0, 4, 1}, kGroups = {4};
+const Ints kSizes = {2, -3, 4, 1}, kGroups = {4};
 constexpr int kGroupOf[kProblems] = {0, 0, 2, 2, 2, 2, 3};
 
 // An operand for each problem, one after the other.

@@ -1,0 +1,51 @@
+// Solves with many small triangles of one shape. The kernel for large ones packs a triangle and its
+// vectors first, which here would take longer than the solve.
+#pragma once
+
+#include "core/blas/triangular.hpp"
+#include "core/service/batched.hpp"
+
+namespace dod {
+
+// Of real numbers: complex ones are better off with the kernel for large triangles.
+template <class R>
+struct SmallSolves {
+  static constexpr int64_t kMostOrder = 8, kMostVectors = 64;
+
+  Triangular<R> shape;  // its matrices have no addresses
+  R alpha;
+  Batched<const R> a;
+  Batched<R> b;
+
+  // So many lanes of a register can be filled with vectors, which on the left come in squares.
+  int64_t lanes() const {
+    const int64_t vectors = shape.vectors();
+    return shape.side == Side::kLeft ? std::min(shape.order(), vectors) : vectors;
+  }
+  // Whether they are enough for the smallest register.
+  bool possible() const {
+    return shape.order() <= kMostOrder && shape.vectors() <= kMostVectors &&
+           lanes() * int64_t(sizeof(R)) >= 16;
+  }
+};
+
+}  // namespace dod
+
+#define DOD_DECLARE(p, R)                                                                  \
+  DOD_EXPORT void dod_blas_x##p##trsm_small(const dod::SmallSolves<R>* all, int64_t first, \
+                                            int64_t count);
+DOD_BEGIN_C
+DOD_FOR_EACH_REAL(DOD_DECLARE)
+DOD_END_C
+#undef DOD_DECLARE
+
+namespace dod {
+
+#define DOD_KERNEL(p, R)                                               \
+  inline void solve_small(const SmallSolves<R>& all, Range problems) { \
+    dod_blas_x##p##trsm_small(&all, problems.start, problems.length);  \
+  }
+DOD_FOR_EACH_REAL(DOD_KERNEL)
+#undef DOD_KERNEL
+
+}  // namespace dod
