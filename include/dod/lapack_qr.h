@@ -20,7 +20,8 @@ DOD_FOR_EACH_TYPE(DOD_DECLARE)
 
 /* Panels of QR, LQ and QL factorizations, with the triangular factor T of their reflectors in
    LAPACK's storage; what lies in t on the other side of its diagonal is undefined. pfnr leaves T
-   out. smlnum is not needed. */
+   out. smlnum is not needed, and work only by gelqf_pf when memory is short: with fewer than m
+   elements its info then is -1002. */
 #define DOD_DECLARE(p, T, R)                                                                     \
   DOD_EXPORT void dod_lapack_##p##geqrf_pf(const int64_t* m, const int64_t* n, T* a,             \
                                            const int64_t* lda, T* tau, T* t, const int64_t* ldt, \
