@@ -7,7 +7,7 @@
 
 #include "core/blas/operations.hpp"
 #include "core/lapack/kernels.hpp"
-#include "core/roz/factor.hpp"
+#include "core/roz/pivots.hpp"
 
 namespace dod::roz {
 
@@ -72,20 +72,6 @@ void count_eigenvalues(R first, R second, R off, Pivots& pivots) {
   }
 }
 
-// D's blocks, as they stand in a factored diagonal block. Calls one(k, d) for blocks of 1 and
-// two(k, d11, d21, d22) for blocks of 2, where D12 is the mirror image of D21.
-template <class T, class I, class One, class Two>
-void each_block_of_d(const Matrix<T>& diagonal, const I* ipiv, const One& one, const Two& two) {
-  for (int64_t k = 0; k < diagonal.columns; ++k) {
-    if (ipiv && ipiv[k] < 0) {
-      two(k, diagonal(k, k), diagonal(k, k + 1), diagonal(k + 1, k + 1));
-      ++k;
-    } else {
-      one(k, diagonal(k, k));
-    }
-  }
-}
-
 // to = x D, for rows of L. Both may be the same.
 template <class T, class I>
 void multiply_by_d(Kind kind, const Matrix<T>& diagonal, const I* ipiv,
@@ -106,39 +92,7 @@ void multiply_by_d(Kind kind, const Matrix<T>& diagonal, const I* ipiv,
       });
 }
 
-// x = x D^-1.
-template <class T, class I>
-void divide_by_d(Kind kind, const Matrix<T>& diagonal, const I* ipiv, const Matrix<T>& x) {
-  const Conjugation<T> mirror(kind.hermitian);
-  each_block_of_d(
-      diagonal, ipiv,
-      [&](int64_t k, T d) {
-        const T inverse = T(1) / d;
-        for (int64_t i = 0; i < x.rows; ++i) x(i, k) = times(x(i, k), inverse);
-      },
-      [&](int64_t k, T d11, T d21, T d22) {
-        // Scaled by D21, which is the largest: its square could leave the range of numbers.
-        const T off1 = T(1) / d21, off2 = T(1) / mirror(d21);
-        const T a = times(d11, off1), b = times(d22, off2), scale = T(1) / (times(a, b) - T(1));
-        for (int64_t i = 0; i < x.rows; ++i) {
-          const T x1 = times(x(i, k), off1), x2 = times(x(i, k + 1), off2);
-          x(i, k) = times(times(b, x1) - x2, scale);
-          x(i, k + 1) = times(times(a, x2) - x1, scale);
-        }
-      });
-}
-
 // ---- Interchanges
-
-// Calls swap(k, p) for the interchanges that a list of pivots tells, one after the other.
-template <class I, class Swap>
-void each_interchange(const I* ipiv, int64_t n, const Swap& swap) {
-  for (int64_t k = 0; k < n; ++k) {
-    if (ipiv[k] < 0) ++k;  // the second row of a block of 2 is the one that moved
-    const int64_t p = std::abs(int64_t(ipiv[k])) - 1;
-    if (p != k) swap(k, p);
-  }
-}
 
 // x = x P^T.
 template <class T, class I>
@@ -146,11 +100,6 @@ void interchange_columns(const Matrix<T>& x, const I* ipiv) {
   each_interchange(ipiv, x.columns, [&](int64_t k, int64_t p) {
     std::swap_ranges(x.at(0, k), x.at(x.rows, k), x.at(0, p));
   });
-}
-
-template <class T>
-void interchange_rows(const Matrix<T>& x, int64_t i, int64_t j) {
-  Kernels<T>::swap(x.columns, x.at(i, 0), x.ld, x.at(j, 0), x.ld);
 }
 
 // ---- Diagonal blocks
@@ -294,7 +243,8 @@ int64_t factor_panel(Kind kind, const Panel<T, I>& panel, Real<T> least_pivot,
       });
   interchange_columns(below, panel.ipiv);
   OneThread::trsm(Side::kRight, Triangle::kLower, Diagonal::kUnit, T(1), mirrored, below);
-  divide_by_d(kind, a, panel.ipiv, below);
+  divide_by_d(kind, a, panel.ipiv, below.rows,
+              [&](int64_t i, int64_t k) -> T& { return below(i, k); });
   return pivots.zero > zero ? -1 : 0;
 }
 

@@ -4,10 +4,7 @@
 // of the matrix and, for LU only, that of its transpose, where U^T comes first.
 #pragma once
 
-#include <utility>
-
-#include "core/blas/operations.hpp"
-#include "core/roz/factor.hpp"
+#include "core/roz/pivots.hpp"
 
 namespace dod::roz {
 
@@ -48,19 +45,14 @@ void divide(Triangle triangle, Diagonal diagonal, const Operand<Plain<T>>& a, co
 
 template <class T, class I>
 void interchange(const I* pivots, const Matrix<T>& x) {
-  for (int64_t k = 0; pivots && k < x.rows; ++k) {
-    if (pivots[k] < 0) ++k;  // the second row of a block of 2 is the one that moved
-    const int64_t p = std::abs(int64_t(pivots[k])) - 1;
-    for (int64_t j = 0; p != k && j < x.columns; ++j) std::swap(x(k, j), x(p, j));
-  }
+  if (!pivots) return;
+  each_interchange(pivots, x.rows, [&](int64_t k, int64_t p) { interchange_rows(x, k, p); });
 }
 template <class T, class I>
 void undo_interchange(const I* pivots, const Matrix<T>& x) {
-  for (int64_t k = pivots ? x.rows - 1 : -1; k >= 0; --k) {
-    const int64_t p = std::abs(int64_t(pivots[k])) - 1;
-    for (int64_t j = 0; p != k && j < x.columns; ++j) std::swap(x(k, j), x(p, j));
-    if (pivots[k] < 0) --k;
-  }
+  if (!pivots) return;
+  each_interchange_backward(pivots, x.rows,
+                            [&](int64_t k, int64_t p) { interchange_rows(x, k, p); });
 }
 
 // ---- The steps
@@ -102,25 +94,8 @@ void solve_diagonal_backward(const System& system, const Panel<T, I>& panel, con
 // x = D^-1 x, for rows that have been interchanged.
 template <class T, class I>
 void solve_with_d(Kind kind, const Panel<T, I>& panel, const Matrix<T>& x) {
-  const Matrix<T> d = panel.diagonal();
-  const Conjugation<T> mirror(kind.hermitian);
-  for (int64_t k = 0; k < x.rows; ++k) {
-    if (panel.ipiv[k] > 0) {
-      const T inverse = T(1) / d(k, k);
-      for (int64_t j = 0; j < x.columns; ++j) x(k, j) = times(x(k, j), inverse);
-      continue;
-    }
-    // Scaled by D21, which is the largest: its square could leave the range of numbers.
-    const T d21 = d(k, k + 1), off1 = T(1) / mirror(d21), off2 = T(1) / d21;
-    const T a = times(d(k, k), off1), b = times(d(k + 1, k + 1), off2);
-    const T scale = T(1) / (times(a, b) - T(1));
-    for (int64_t j = 0; j < x.columns; ++j) {
-      const T x1 = times(x(k, j), off1), x2 = times(x(k + 1, j), off2);
-      x(k, j) = times(times(b, x1) - x2, scale);
-      x(k + 1, j) = times(times(a, x2) - x1, scale);
-    }
-    ++k;
-  }
+  const auto element = [&](int64_t j, int64_t k) -> T& { return x(k, j); };
+  divide_by_d(kind, panel.diagonal(), panel.ipiv, x.columns, element, true);
 }
 
 }  // namespace dod::roz
