@@ -2,6 +2,7 @@
 include(CMakePackageConfigHelpers)
 install(TARGETS dod_core dod_corvane_thread EXPORT dod_corvane_thread
   LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
+install(TARGETS dod_metis LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR} NAMELINK_SKIP)
 install(DIRECTORY include/dod DESTINATION ${CMAKE_INSTALL_INCLUDEDIR} PATTERN core EXCLUDE)
 
 set(package_dir ${CMAKE_INSTALL_LIBDIR}/cmake/dod_corvane_thread)

@@ -45,6 +45,8 @@ class Ours {
  public:
   Ours(SparseMatrix matrix, int) : m_(std::move(matrix)), b_(m_.n, 1), x_(m_.n) {
     vazav_[34] = 1;  // rows count from 0
+    // The peers look after zeros on the diagonal by themselves.
+    if (m_.mtype == -2) vazav_[12] = vazav_[20] = 1;
   }
   ~Ours() { call(-1); }
   void run(Phase phase) { call(11 * phase); }

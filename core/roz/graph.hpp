@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "core/roz/array.hpp"
+#include "core/roz/lists.hpp"
 
 namespace dod::roz {
 
@@ -14,7 +15,9 @@ struct Pattern {
   const I *ia, *ja;
   int64_t base;  // what rows, columns and positions count from, 0 or 1
   bool triangle;
+  const I* moved = nullptr;  // the place to which each row has moved, if any has
 
+  int64_t place(int64_t row) const { return moved ? moved[row] : row; }
   int64_t begin(int64_t row) const { return ia[row] - base; }
   int64_t end(int64_t row) const { return ia[row + 1] - base; }
   int64_t column(int64_t position) const { return ja[position] - base; }
@@ -42,26 +45,31 @@ struct Graph {
   int64_t size() const { return int64_t(start.size()) - 1; }
 };
 
-// The graph of A + A^T without its diagonal.
+// Lists the neighbours of each row: an entry beside the diagonal makes two. Those of a triangle's
+// rows ascend.
 template <class I>
-Graph<I> graph_of(const Pattern<I>& a) {
-  const auto each_edge = [&](auto&& edge) {
+auto neighbours_of(const Pattern<I>& a) {
+  return [&a](auto&& neighbour) {
     for (int64_t row = 0; row < a.n; ++row) {
+      const int64_t i = a.place(row);
       for (int64_t k = a.begin(row); k < a.end(row); ++k) {
-        if (a.column(k) != row) edge(row, a.column(k));
+        const int64_t j = a.column(k);
+        if (i == j) continue;
+        neighbour(i, j);
+        neighbour(j, i);
       }
     }
   };
-  Graph<I> g{Array<int64_t>(a.n + 1, 0), {}};
-  each_edge([&](int64_t i, int64_t j) { ++g.start[i], ++g.start[j]; });
-  int64_t total = 0;
-  for (int64_t& start : g.start) start = total += start;
-  g.neighbour.resize(total);
-  // Filled from the end of each list, which leaves its start where it belongs.
-  each_edge([&](int64_t i, int64_t j) {
-    g.neighbour[--g.start[i]] = I(j);
-    g.neighbour[--g.start[j]] = I(i);
-  });
+}
+
+// The graph of A + A^T without its diagonal.
+template <class I>
+Graph<I> graph_of(const Pattern<I>& a) {
+  Graph<I> g{Array<int64_t>(a.n + 1), {}};
+  find_lists(a.n, int64_t(0), g.start.data(), neighbours_of(a));
+  g.neighbour.resize(g.start[a.n]);
+  fill_lists(a.n, g.start.data(), neighbours_of(a),
+             [&](int64_t place, int64_t j) { g.neighbour[place] = I(j); });
   if (a.triangle) return g;
 
   // Entries on both sides of the diagonal gave their edge twice.

@@ -130,9 +130,11 @@ Array<I> find_supernodes(Array<I>& perm, Array<I>& iperm, Array<I>& parent, cons
   return start;
 }
 
-// Finds the rows of each supernode, and cuts wide ones so that several threads can share them.
+// Finds the rows of each supernode, and cuts wide ones so that several threads can share them; not
+// between mates, which need each other's diagonal block.
 template <class I>
-void find_rows(const Graph<I>& graph, const Array<I>& begin, Structure<I>& f) {
+void find_rows(const Graph<I>& graph, const Array<I>& begin, const Array<I>& mate,
+               Structure<I>& f) {
   constexpr int64_t kWidest = 128;
   const int64_t n = f.n, size = int64_t(begin.size()) - 1;
   Array<I> of_column(n), child(size, I(-1)), sibling(size), seen(n, I(-1)), rows;
@@ -169,8 +171,13 @@ void find_rows(const Graph<I>& graph, const Array<I>& begin, Structure<I>& f) {
     }
 
     const int64_t width = end - begin[s], pieces = (width + kWidest - 1) / kWidest;
-    for (int64_t piece = 0; piece < pieces; ++piece) {
-      const Range columns = balanced_range(width, piece, pieces);
+    for (int64_t piece = 0, cut = 0; piece < pieces; ++piece) {
+      Range columns{cut, balanced_range(width, piece, pieces).end() - cut};
+      if (!mate.empty() && piece + 1 < pieces) {
+        const int64_t next = begin[s] + columns.end();
+        columns.length += mate[f.perm[next]] == f.perm[next - 1];
+      }
+      cut = columns.end();
       const int64_t below = width - columns.end() + int64_t(rows.size());
       const double height = double(columns.length + below);
       for (int64_t j = begin[s] + columns.start; j < end; ++j) f.lindx.push_back(I(j + 1));
@@ -257,9 +264,11 @@ void find_runs(Structure<I>& f) {
 }
 
 // The whole structure for rows that are eliminated in the order of perm, which is refined. The last
-// `trailing` rows, which must form a path in the graph, stay the last ones.
+// `trailing` rows, which must form a path in the graph, stay the last ones. Mates are rows that
+// must come into the same supernode: they follow each other and have the same neighbours.
 template <class I>
-Structure<I> find_structure(const Graph<I>& graph, Array<I> perm, int64_t trailing = 0) {
+Structure<I> find_structure(const Graph<I>& graph, Array<I> perm, int64_t trailing = 0,
+                            const Array<I>& mate = {}) {
   Structure<I> f;
   f.n = graph.size();
   Array<I> iperm = inverse(perm);
@@ -269,7 +278,7 @@ Structure<I> find_structure(const Graph<I>& graph, Array<I> perm, int64_t traili
   const Array<I> begin = find_supernodes(perm, iperm, parent, count, trailing);
   f.perm = std::move(perm);
   f.iperm = std::move(iperm);
-  find_rows(graph, begin, f);
+  find_rows(graph, begin, mate, f);
   find_updates(f);
   find_runs(f);
   return f;

@@ -80,11 +80,18 @@ void reorder(const Array<I>& order, Array<I>& perm, Array<I>& iperm, Array<I>& p
 // Row i has entries in those columns that lie on the way from its earlier neighbours up to i. Every
 // neighbour that is a leaf of this part of the tree starts a way, which ends where it meets that of
 // the leaf before it. So a column's count is the sum, over its subtree, of ways begun less ways
-// met.
+// met. If `row_count` is given, it takes the entries in each row, without the diagonal: the lengths
+// of its ways.
 template <class I>
 Array<I> column_counts(const Graph<I>& graph, const Array<I>& perm, const Array<I>& iperm,
-                       const Array<I>& parent) {
+                       const Array<I>& parent, Array<I>* row_count = nullptr) {
   const int64_t n = graph.size();
+  Array<I> depth;
+  if (row_count) {
+    row_count->assign(n, I(0));
+    depth.assign(n, I(0));
+    for (int64_t j = n; j-- > 0;) depth[j] = parent[j] < 0 ? I(0) : depth[parent[j]] + 1;
+  }
   Array<I> count(n, I(0)), first(n), last_leaf(n, I(-1)), set(n);
   for (int64_t j = 0; j < n; ++j) first[j] = set[j] = I(j);
   for (int64_t j = 0; j < n; ++j) {
@@ -98,11 +105,13 @@ Array<I> column_counts(const Graph<I>& graph, const Array<I>& perm, const Array<
       const I i = iperm[graph.neighbour[e]];
       if (i <= j || last_leaf[i] >= first[j]) continue;
       ++count[j];
+      I meeting = i;
       if (last_leaf[i] >= 0) {
-        I meeting = last_leaf[i];
+        meeting = last_leaf[i];
         while (set[meeting] != meeting) meeting = set[meeting] = set[set[meeting]];
         --count[meeting];
       }
+      if (row_count) (*row_count)[i] += depth[j] - depth[meeting];
       last_leaf[i] = I(j);
     }
     if (parent[j] >= 0) set[j] = parent[j];

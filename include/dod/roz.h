@@ -87,12 +87,16 @@ DOD_BEGIN_C
    come as their upper triangle. Each row's columns ascend.
 
    error is 0; -1 for arguments that make no sense, -2 when memory is short, -3 when the matrix is
-   singular or too near to that, -4 when it is not positive definite, -13 when the progress callback
-   asked to stop.
+   singular or too near to that, -4 when it is not positive definite, -5 when it is too large for the
+   analysis, -13 when the progress callback asked to stop.
 
    vazav holds settings, which are usually 0, and results:
      [5]  1: the solution replaces b
      [11] solves with 1 the conjugated and transposed, 2 the transposed matrix
+     [12] 1: the analysis also takes the values, scales the matrix and brings large entries to the
+          diagonal. Of an indefinite matrix, it pairs rows without a good diagonal element with
+          others and eliminates both as one, which [20] = 1 makes the best of. Later factorizations
+          keep all that. Not for positive definite matrices, nor with [30] or [35]
      [13] out: pivots that were too small and have been replaced; phases 13, 23 and 33 then refine
           their solution, for which they need the matrix
      [20] for indefinite matrices: 1 takes pivots of two rows, too

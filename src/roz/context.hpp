@@ -19,6 +19,7 @@ enum Error : int32_t {
   kNoMemory = -2,     // memory is short
   kNotSolved = -3,    // the matrix is singular, or too near to that
   kNotDefinite = -4,  // the matrix is not positive definite
+  kNotOrdered = -5,   // no order was found for the rows: the matrix is too large for that
   kStopped = -13      // the progress callback asked to stop
 };
 
@@ -26,6 +27,7 @@ enum Error : int32_t {
 enum Setting {
   kInPlace = 5,     // the solution replaces the right-hand sides
   kOperation = 11,  // 1 solves with A^H, 2 with A^T
+  kMatching = 12,   // positive: the analysis scales the matrix and looks for large pivots
   kReplaced = 13,   // out: pivots that were too small
   kPivoting = 20,   // 0 and 2: pivots of one row; else Bunch-Kaufman
   kPositive = 21,   // out: eigenvalues of a symmetric or Hermitian matrix
@@ -63,6 +65,27 @@ inline const MatrixType* find_type(int64_t mtype) {
   return nullptr;
 }
 
+// How the matrix was scaled, and how large entries came to the diagonal. Empty without that.
+template <class I>
+struct Preparation {
+  // Of a triangle: the row with which each one is eliminated, or itself.
+  Array<I> mate;
+  // Of a whole matrix: the column on whose diagonal each row stands, and the row in each place of
+  // the factor.
+  Array<I> moved_to, row_perm;
+  // Real<T>: a factor for each column and then, of a whole matrix, for each row.
+  Array<char> scale;
+
+  template <class T>
+  const Real<T>* column_scale() const {
+    return scale.empty() ? nullptr : reinterpret_cast<const Real<T>*>(scale.data());
+  }
+  template <class T>
+  const Real<T>* row_scale() const {
+    return column_scale<T>() + moved_to.size();
+  }
+};
+
 // The factor of one matrix. All factors of a solver have the same structure.
 template <class I>
 struct Factor {
@@ -80,6 +103,7 @@ struct Solver {
   bool single = false;
 
   Array<I> ia, ja;  // the pattern of the matrix, from 0
+  Preparation<I> preparation;
   Structure<I> structure;
   EntryMap<I> entries;
   Array<I> supernode_of;
@@ -108,6 +132,23 @@ struct Solver {
 template <class I>
 Solver<I>& solver_of(const Context<I>& c) {
   return *static_cast<Solver<I>*>(c.solver);
+}
+
+// Calls entry(row, column, value) for the values of the matrix as the factor gets them.
+template <class T, class I, class Entry>
+void each_entry(const Context<I>& c, const Entry& entry) {
+  const Preparation<I>& prepared = solver_of<I>(c).preparation;
+  const T* const values = static_cast<const T*>(c.a_values);
+  const Real<T>* const column_scale = prepared.template column_scale<T>();
+  const Real<T>* const row_scale = prepared.template row_scale<T>();
+  for (int64_t i = 0; i < c.n; ++i) {
+    const I row = c.iperm[prepared.moved_to.empty() ? i : int64_t(prepared.moved_to[i])];
+    for (int64_t k = c.a_row_ptr[i]; k < c.a_row_ptr[i + 1]; ++k) {
+      const I j = c.a_col_index[k];
+      const T value = column_scale ? values[k] * row_scale[i] * column_scale[j] : values[k];
+      entry(int64_t(row), int64_t(c.iperm[j]), value);
+    }
+  }
 }
 
 // The current factor.

@@ -14,11 +14,24 @@ namespace {
 
 template <class T, class I>
 Real<T> largest_value(const Context<I>& c) {
-  const int64_t parts = int64_t(c.a_row_ptr[c.n]) * kParts<T>;
-  const Real<T>* const values = static_cast<const Real<T>*>(c.a_values);
   Real<T> largest = 0;
-  for (int64_t k = 0; k < parts; ++k) largest = std::max(largest, std::abs(values[k]));
+  each_entry<T, I>(c, [&](int64_t, int64_t, T value) {
+    largest = std::max({largest, std::abs(std::real(value)), std::abs(std::imag(value))});
+  });
   return largest;
+}
+
+template <class T, class I>
+Entries<T, I> entries_of(const Context<I>& c) {
+  const Solver<I>& solver = solver_of<I>(c);
+  Entries<T, I> entries = solver.entries.entries(static_cast<const T*>(c.a_values));
+  if (const Real<T>* const scale = solver.preparation.template column_scale<T>()) {
+    entries.scale = scale + 1;  // rows and columns count from 0 here
+    entries.arow = solver.entries.arow.data();
+    entries.val_col = c.a_col_index;
+    entries.perm = c.perm;
+  }
+  return entries;
 }
 
 template <class I>
@@ -99,7 +112,7 @@ int32_t run_factorization(Context<I>& c) {
   task.kind = solver.kind(c.vazav[kPivoting]);
   task.factor = supernodes<T, I>(c);
   task.updates = solver.structure.updates();
-  task.entries = solver.entries.entries(static_cast<const T*>(c.a_values));
+  task.entries = entries_of<T, I>(c);
   task.schedule = solver.structure.schedule();
   task.threads = int(c.nthreads);
   task.prints_progress = c.msglvl != 0 && c.rank == 0;

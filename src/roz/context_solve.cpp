@@ -9,32 +9,48 @@
 namespace dod::roz {
 namespace {
 
+enum class Vectors { kRightHandSides, kSolutions };
+
 // The right-hand sides in the caller's order and in the factor's. A partial solve carries only the
 // last rows of the factor's order.
 template <class T, class I>
 struct Sides {
   Matrix<T> inside;
   const I* perm;
+  const Real<T>* scale = nullptr;
   int64_t skipped;
   int threads;
 
-  Sides(const Context<I>& c, bool partial) {
+  Sides(const Context<I>& c, Vectors vectors, bool partial) {
     const int64_t n = c.is_vbsr ? c.n_expanded : c.n;
     inside = {static_cast<T*>(c.rhs), n, c.nrhs, n};
     perm = c.is_vbsr ? c.vbsr_perm : c.perm;
+    // What goes from one step of a solve to the next is neither.
+    const bool solutions = vectors == Vectors::kSolutions;
+    if (c.solver && (c.solve_part == 0 || c.solve_part == (solutions ? 3 : 1))) {
+      const bool transposed = c.vazav[kOperation] == 1 || c.vazav[kOperation] == 2;
+      prepare(solver_of<I>(c).preparation, solutions == transposed);
+    }
     skipped = partial ? n - c.n_trailing : 0;
     const double bytes = 2.0 * sizeof(T) * double(n) * double(c.nrhs);
     threads = std::min<int>(int(c.nthreads), threads_for({.bytes = bytes}, DOD_DOMAIN_ZAZIVE));
   }
 
-  // Calls move(caller's element, element inside) for what is carried.
+  // The solution belongs to the matrix's columns, the right-hand sides to its rows; with the
+  // transposed matrix it is the other way round.
+  void prepare(const Preparation<I>& prepared, bool by_rows) {
+    scale = by_rows ? prepared.template row_scale<T>() : prepared.template column_scale<T>();
+    if (by_rows && !prepared.row_perm.empty()) perm = prepared.row_perm.data();
+  }
+
+  // Calls move(caller's element, element inside, its factor) for what is carried.
   template <class Move>
   void each(void* outside, const Move& move) const {
     const Matrix<T> x{static_cast<T*>(outside), inside.rows, inside.columns, inside.rows};
     split(inside.rows - skipped, threads, [&](Slice some) {
       for (int64_t j = 0; j < x.columns; ++j) {
         for (int64_t i = skipped + some.start; i < skipped + some.start + some.length; ++i) {
-          move(x(perm[i], j), inside(i, j));
+          move(x(perm[i], j), inside(i, j), scale ? scale[perm[i]] : Real<T>(1));
         }
       }
     });
@@ -45,9 +61,9 @@ template <class T, class I>
 int32_t to_factor_order(const Context<I>& c) {
   if (c.rank != 0) return kDone;
   const I part = c.vazav[kPartial];
-  const Sides<T, I> sides(c, part == 1 || part == 2);
+  const Sides<T, I> sides(c, Vectors::kRightHandSides, part == 1 || part == 2);
   for (int64_t j = 0; j < c.nrhs; ++j) std::fill_n(sides.inside.at(0, j), sides.skipped, T(0));
-  sides.each(c.b, [](const T& outside, T& inside) { inside = outside; });
+  sides.each(c.b, [](const T& outside, T& inside, Real<T> scale) { inside = outside * scale; });
   return kDone;
 }
 
@@ -55,8 +71,9 @@ template <class T, class I>
 int32_t from_factor_order(const Context<I>& c) {
   if (c.rank != 0) return kDone;
   const I part = c.vazav[kPartial];
-  const Sides<T, I> sides(c, part == 1 || part == 3);
-  sides.each(c.vazav[kInPlace] ? c.b : c.x, [](T& outside, const T& inside) { outside = inside; });
+  const Sides<T, I> sides(c, Vectors::kSolutions, part == 1 || part == 3);
+  sides.each(c.vazav[kInPlace] ? c.b : c.x,
+             [](T& outside, const T& inside, Real<T> scale) { outside = inside * scale; });
   return kDone;
 }
 
@@ -66,20 +83,16 @@ void find_residual(const Context<I>& c, Operation operation, const Matrix<T>& b,
                    const Matrix<T>& r) {
   const MatrixType& type = *solver_of<I>(c).type;
   const Conjugation<T> mirror(type.hermitian), conjugate(operation == Operation::kConjugated);
-  const T* const values = static_cast<const T*>(c.a_values);
   std::copy_n(b.data, b.rows * b.columns, r.data);
   const auto subtract = [&](int64_t row, int64_t column, T value) {
     if (operation != Operation::kPlain) std::swap(row, column);
     value = conjugate(value);
     for (int64_t j = 0; j < x.columns; ++j) r(row, j) -= times(value, x(column, j));
   };
-  for (int64_t i = 0; i < c.n; ++i) {
-    for (int64_t k = c.a_row_ptr[i]; k < c.a_row_ptr[i + 1]; ++k) {
-      const int64_t row = c.iperm[i], column = c.iperm[c.a_col_index[k]];
-      subtract(row, column, values[k]);
-      if (type.triangle && row != column) subtract(column, row, mirror(values[k]));
-    }
-  }
+  each_entry<T, I>(c, [&](int64_t row, int64_t column, T value) {
+    subtract(row, column, value);
+    if (type.triangle && row != column) subtract(column, row, mirror(value));
+  });
 }
 
 // The largest size of some values, or NaN if there is one.

@@ -5,8 +5,9 @@
 #include <algorithm>
 #include <memory>
 
-#include "core/roz/order.hpp"
+#include "core/roz/matching.hpp"
 #include "src/roz/context.hpp"
+#include "src/roz/dissect.hpp"
 #include "src/service/team.hpp"
 
 namespace dod::roz {
@@ -31,10 +32,39 @@ constexpr Phases kPhases[] = {{11, 1, 1, 0},  {12, 1, 2, 0},  {13, 1, 3, 0},
                               {22, 2, 2, 0},  {23, 2, 3, 0},  {33, 3, 3, 0},
                               {331, 3, 3, 1}, {332, 3, 3, 2}, {333, 3, 3, 3}};
 
+// Scales the matrix and finds large entries for its diagonal. Does nothing to a singular one.
+template <class T, class I>
+void prepare(const Pattern<I>& pattern, const void* a, Preparation<I>& prepared) {
+  const Costs<I> costs = costs_of(pattern, static_cast<const T*>(a));
+  Matcher<I> matcher(costs);
+  if (!matcher.run()) return;
+  // Powers of two change no digits.
+  const auto factor = [](double logarithm) {
+    constexpr double kMost = std::numeric_limits<Real<T>>::max_exponent - 2;
+    return std::ldexp(Real<T>(1), int(std::lround(std::clamp(logarithm, -kMost, kMost))));
+  };
+  const int64_t n = pattern.n;
+  prepared.scale.resize((pattern.triangle ? 1 : 2) * n * sizeof(Real<T>));
+  Real<T>* const scale = reinterpret_cast<Real<T>*>(prepared.scale.data());
+  if (pattern.triangle) {
+    for (int64_t i = 0; i < n; ++i) {
+      scale[i] = factor((matcher.row_scale(i) + matcher.column_scale(i)) / 2);
+    }
+    prepared.mate = pair_rows(costs, matcher);
+  } else {
+    for (int64_t i = 0; i < n; ++i) {
+      scale[i] = factor(matcher.column_scale(i));
+      scale[n + i] = factor(matcher.row_scale(i));
+    }
+    prepared.moved_to = matcher.columns();
+  }
+}
+
 // The steps for one type of elements.
 template <class I>
 struct Steps {
   int64_t size;  // of an element
+  void (*prepare)(const Pattern<I>&, const void*, Preparation<I>&);
   int32_t (*factorize)(Context<I>*);
   int32_t (*to_factor_order)(Context<I>*);
   int32_t (*solve)(Context<I>*);
@@ -42,11 +72,14 @@ struct Steps {
 };
 template <class T, class I>
 constexpr Steps<I> kSteps{};
-#define STEPS(p, I, Context, kind, T, R)                                                       \
-  template <>                                                                                  \
-  constexpr Steps<I> kSteps<T, I> = {                                                          \
-      sizeof(T), dod_roz_##p##roz_fct_omp_driver_##kind, dod_roz_##p##roz_fwd_perm_sol_##kind, \
-      dod_roz_##p##roz_slv_omp_driver_##kind, dod_roz_##p##roz_bwd_perm_sol_##kind};
+#define STEPS(p, I, Context, kind, T, R)                                     \
+  template <>                                                                \
+  constexpr Steps<I> kSteps<T, I> = {sizeof(T),                              \
+                                     prepare<T, I>,                          \
+                                     dod_roz_##p##roz_fct_omp_driver_##kind, \
+                                     dod_roz_##p##roz_fwd_perm_sol_##kind,   \
+                                     dod_roz_##p##roz_slv_omp_driver_##kind, \
+                                     dod_roz_##p##roz_bwd_perm_sol_##kind};
 DOD_ROZ_FOR_EACH(STEPS)
 
 template <class I>
@@ -161,21 +194,38 @@ int32_t analyse(const Call<I>& call, std::unique_ptr<Solver<I>>& result) {
   solver->type = find_type(call.mtype);
   solver->single = call.vazav[kSingle] == 1;
   if (!solver->type || call.n < 1 || call.maxfct < 1 || !call.ia || !call.ja) return kBadInput;
+  if (call.n > kMostRows) return kNotOrdered;
   const Pattern<I> given{call.n, call.ia, call.ja, call.vazav[kFromZero] == 1 ? 0 : 1,
                          solver->type->triangle};
   if (!given.sound() || !take_pattern(given, *solver)) return kBadInput;
 
-  const Pattern<I> pattern{call.n, solver->ia.data(), solver->ja.data(), 0, given.triangle};
-  Graph<I> graph = graph_of(pattern);
-  Array<I> perm;
-  if (!dissect(graph, perm)) return kBadInput;
-  int64_t trailing = 0;
-  if (wants_schur(call.vazav) || wants_part(call.vazav)) {
-    if (!call.perm) return kBadInput;
-    trailing = move_marked_rows(call.perm, perm, graph);
+  Pattern<I> pattern{call.n, solver->ia.data(), solver->ja.data(), 0, given.triangle};
+  const bool marked = wants_schur(call.vazav) || wants_part(call.vazav);
+  if (marked && !call.perm) return kBadInput;
+  Preparation<I>& prepared = solver->preparation;
+  // Marked rows keep their values and their places.
+  if (call.vazav[kMatching] > 0 && !marked &&
+      solver->type->factorization != Factorization::kCholesky) {
+    if (!call.a) return kBadInput;
+    steps_of(*solver).prepare(pattern, call.a, prepared);
   }
+  if (!prepared.moved_to.empty()) pattern.moved = prepared.moved_to.data();
+
+  Graph<I> graph = graph_of(pattern);
+  if (!prepared.mate.empty()) graph = join_mates(graph, prepared.mate);
+  Dissection<I> order;
+  const int threads = dod_serv_domain_get_max_threads(DOD_DOMAIN_ZAZIVE);
+  if (const int32_t error = dissect(graph, {}, threads, order)) return error;
+  if (!prepared.mate.empty()) bring_mates_together(prepared.mate, order.perm);
+  const int64_t trailing = marked ? move_marked_rows(call.perm, order.perm, graph) : 0;
   solver->context.n_trailing = I(trailing);
-  solver->structure = find_structure(graph, std::move(perm), trailing);
+  solver->structure = find_structure(graph, std::move(order.perm), trailing, prepared.mate);
+  if (pattern.moved) {
+    prepared.row_perm.resize(call.n);
+    for (int64_t i = 0; i < call.n; ++i) {
+      prepared.row_perm[solver->structure.iperm[pattern.moved[i]]] = I(i);
+    }
+  }
   solver->entries = map_entries(pattern, solver->structure);
   solver->factors.resize(call.maxfct);
   solver->l_values.assign(call.maxfct, nullptr);

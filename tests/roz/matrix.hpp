@@ -74,6 +74,39 @@ SparseMatrix<T, I> laplacian(int64_t nodes, int dimensions) {
   return m;
 }
 
+// A slow flow through a square: velocities on the sides of cells, and in the cells the pressure,
+// whose diagonal is zero but for one cell. As many eigenvalues are negative as there are cells.
+template <class T, class I = int64_t>
+SparseMatrix<T, I> stokes(int64_t cells) {
+  SparseMatrix<T, I> m;
+  m.shape = is_complex<T> ? SparseMatrix<T, I>::kHermitian : SparseMatrix<T, I>::kSymmetric;
+  m.n = 3 * cells * cells;
+  const auto add = [&](int64_t column, T value) {
+    m.ja.push_back(I(column + 1));
+    m.a.push_back(value);
+  };
+  T unit = 1;
+  if constexpr (is_complex<T>) unit = {Real<T>(0.6), Real<T>(0.8)};
+  for (int64_t cell = 0; cell < cells * cells; ++cell) {
+    const bool has_next[] = {cell % cells < cells - 1, cell / cells < cells - 1};
+    const int64_t next[] = {cell + 1, cell + cells};
+    for (int direction = 0; direction < 2; ++direction) {
+      m.ia.push_back(I(m.a.size()) + 1);
+      add(3 * cell + direction, 4);
+      add(3 * cell + 2, unit);
+      for (int d = 0; d < 2; ++d) {
+        if (!has_next[d]) continue;
+        add(3 * next[d] + direction, -1);
+        if (d == direction) add(3 * next[d] + 2, -unit);
+      }
+    }
+    m.ia.push_back(I(m.a.size()) + 1);
+    add(3 * cell + 2, cell + 1 == cells * cells ? -1 : 0);
+  }
+  m.ia.push_back(I(m.a.size()) + 1);
+  return m;
+}
+
 // A random matrix with about five entries beside each diagonal one, which exceeds their sum. Every
 // `negative`-th diagonal value is negative, as are so many eigenvalues of a Hermitian matrix.
 template <class T, class I = int64_t>

@@ -3,6 +3,8 @@
 #include <dod/roz.h>
 #include <omp.h>
 
+#include <numeric>
+
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
 #include "tests/roz/matrix.hpp"
@@ -131,6 +133,73 @@ TEST_F(SolverTest, SolvesWithEveryTypeOfMatrix) {
       }
     }
   });
+}
+
+// Pairs of rows need no substitutes for pivots, whose errors refinement would have to take away.
+TEST_F(SolverTest, SolvesSaddlePointsWithPairedRows) {
+  const auto check = []<class T, class I>(int mtype, const SparseMatrix<T, I>& m) {
+    const auto b = random_vector<T>(2 * m.n);
+    std::vector<T> expected;
+    for (const int threads : {8, 3, 1}) {
+      dod_serv_set_num_threads(threads);
+      Solver<T, I> solver(mtype);
+      solver.vazav[12] = solver.vazav[20] = 1;
+      const auto x = solver.solve(13, m, b);
+      ASSERT_EQ(solver.vazav[13], 0) << mtype;
+      EXPECT_EQ(solver.vazav[22], m.n / 3);
+      EXPECT_LT(worst_residual(m, x, b), 50) << mtype;
+      if (expected.empty()) expected = x;
+      EXPECT_EQ(x, expected) << threads;
+    }
+  };
+  check(-2, stokes<double>(60));
+  check(-2, stokes<float, int32_t>(20));
+  check(-4, stokes<std::complex<double>, int32_t>(20));
+  check(-4, stokes<std::complex<float>>(20));
+}
+
+// Rows in disorder and of very different sizes: no row has a good diagonal element.
+TEST_F(SolverTest, BringsLargeEntriesToTheDiagonal) {
+  const auto check = []<class T, class I>(int mtype, SparseMatrix<T, I> m) {
+    std::mt19937_64 random(3);
+    std::vector<I> from(m.n);
+    std::iota(from.begin(), from.end(), I(0));
+    std::shuffle(from.begin(), from.end(), random);
+    SparseMatrix<T, I> mixed{m.n, m.shape, {1}, {}, {}};
+    std::vector<double> size(m.n);
+    for (double& s : size) s = std::pow(10.0, double(random() % 13) - 6);
+    for (int64_t i = 0; i < m.n; ++i) {
+      for (I k = m.ia[from[i]] - 1; k < m.ia[from[i] + 1] - 1; ++k) {
+        mixed.ja.push_back(m.ja[k]);
+        mixed.a.push_back(m.a[k] * Real<T>(size[i]));
+      }
+      mixed.ia.push_back(I(mixed.ja.size()) + 1);
+    }
+    for (const int operation : {0, 1, 2}) {
+      SCOPED_TRACE(testing::Message() << "type " << mtype << ", operation " << operation);
+      Solver<T, I> solver(mtype);
+      solver.vazav[11] = I(operation);
+      solver.vazav[12] = 1;
+      const auto right = random_vector<T>(2 * m.n);
+      auto b = right;
+      // Right-hand sides as large as the rows that they belong to.
+      for (int64_t i = 0; i < 2 * m.n && operation == 0; ++i) b[i] *= Real<T>(size[i % m.n]);
+      const auto x = solver.solve(13, mixed, b);
+      ASSERT_EQ(solver.vazav[13], 0);
+      const auto solved = operated(mixed, operation);
+      EXPECT_LT(worst_residual(solved, x, b), 50);
+      auto y = solver.solve(331, mixed, b);
+      y = solver.solve(332, mixed, y);
+      EXPECT_EQ(solver.solve(333, mixed, y), x);
+
+      for (T& value : mixed.a) value *= Real<T>(3);  // with the scaling of before
+      EXPECT_LT(worst_residual(operated(mixed, operation), solver.solve(23, mixed, b), b), 50);
+    }
+  };
+  check(11, dominant<double>(300, SparseMatrix<double>::kWhole));
+  check(11, dominant<float, int32_t>(100, SparseMatrix<float, int32_t>::kWhole));
+  using M = SparseMatrix<std::complex<double>>;
+  check(13, dominant<std::complex<double>>(200, M::kWhole));
 }
 
 // The eigenvalues of a grid's Laplacian are known. Shifted, it needs its pivots.
@@ -422,12 +491,20 @@ TEST_F(SolverTest, SurvivesShortMemoryInEveryPhase) {
   auto pairs = laplacian<double>(60, 1);  // needs refinement
   for (int64_t i = 0; i < pairs.n; ++i) pairs.a[pairs.ia[i] - 1] = 0;
   const auto whole = dominant<double>(80, SparseMatrix<double>::kWhole);
-  const std::pair<int, SparseMatrix<double>> cases[] = {
-      {2, laplacian<double>(9, 2)}, {-2, pairs}, {11, whole}};
-  for (const auto& [mtype, m] : cases) {
+  const struct {
+    int mtype;
+    SparseMatrix<double> m;
+    int matching;
+  } cases[] = {{2, laplacian<double>(9, 2), 0},
+               {-2, pairs, 0},
+               {-2, stokes<double>(5), 1},
+               {11, whole, 0},
+               {11, whole, 1}};
+  for (const auto& [mtype, m, matching] : cases) {
     auto b = random_vector<double>(m.n);
     std::vector<double> x(m.n);
     Solver<double> solver(mtype);
+    solver.vazav[12] = matching;
     for (const int phase : {11, 22, 33}) {
       for (int nth = 1;; ++nth) {
         int error;

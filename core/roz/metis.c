@@ -1,0 +1,107 @@
+#include "core/roz/metis.h"
+
+#include <setjmp.h>
+#include <signal.h>
+#include <stdarg.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+
+/* METIS's own: what it allocates between these two calls is released by the second, and its signal
+   handlers are taken away. */
+int gk_malloc_init(void);
+void gk_malloc_cleanup(int shows_statistics);
+int gk_siguntrap(void);
+
+static dod_metis_memory used;
+static _Thread_local uint64_t random_state;
+static _Thread_local jmp_buf* way_out;
+
+/* ---- What METIS finds here instead of in the C library */
+
+void srand(unsigned seed) { random_state = seed; }
+
+int rand(void) {
+  uint64_t z = random_state += 0x9e3779b97f4a7c15;
+  z = (z ^ (z >> 30)) * 0xbf58476d1ce4e5b9;
+  z = (z ^ (z >> 27)) * 0x94d049bb133111eb;
+  return (int)(z >> 33);
+}
+
+void* malloc(size_t bytes) { return used.allocate(bytes, 0); }
+void* realloc(void* block, size_t bytes) { return used.reallocate(block, bytes, 0); }
+void free(void* block) { used.release(block); }
+void* calloc(size_t count, size_t bytes) {
+  void* const block = malloc(count * bytes);
+  return block ? memset(block, 0, count * bytes) : block;
+}
+
+void (*__sysv_signal(int signal, void (*handler)(int)))(int) {
+  (void)signal, (void)handler;
+  return SIG_DFL;
+}
+int raise(int signal) { longjmp(*way_out, signal); }
+
+/* It explains its signals on the screen. */
+int __fprintf_chk(FILE* file, int flag, const char* format, ...) {
+  (void)file, (void)flag, (void)format;
+  return 0;
+}
+int __vfprintf_chk(FILE* file, int flag, const char* format, va_list values) {
+  (void)file, (void)flag, (void)format, (void)values;
+  return 0;
+}
+
+/* ---- What the solver calls */
+
+/* Orders with a list of places, and separates without one. METIS may end both with a signal. */
+static int run(idx_t n, idx_t* start, idx_t* neighbour, idx_t* weight, idx_t* options,
+               idx_t* result, idx_t* place) {
+  jmp_buf here;
+  idx_t size;
+  int status;
+  way_out = &here;
+  switch (setjmp(here)) {
+    case 0:
+      if (!gk_malloc_init()) return METIS_ERROR_MEMORY;
+      status = place ? METIS_NodeND(&n, start, neighbour, weight, options, result, place)
+                     : METIS_ComputeVertexSeparator(&n, start, neighbour, weight, options, &size,
+                                                    result);
+      gk_malloc_cleanup(0);
+      return status;
+    case SIGABRT:
+      status = METIS_ERROR_MEMORY;
+      break;
+    default:
+      status = METIS_ERROR;
+  }
+  gk_siguntrap();
+  gk_malloc_cleanup(0); /* once for what METIS has begun by itself, */
+  gk_malloc_cleanup(0); /* and once for what was begun here */
+  return status;
+}
+
+int dod_metis_order(idx_t n, idx_t* start, idx_t* neighbour, idx_t* weight, idx_t* options,
+                    idx_t* order, idx_t* place) {
+  return run(n, start, neighbour, weight, options, order, place);
+}
+
+int dod_metis_separate(idx_t n, idx_t* start, idx_t* neighbour, idx_t* weight, idx_t* options,
+                       idx_t* side) {
+  return run(n, start, neighbour, weight, options, side, NULL);
+}
+
+static int asked;
+static void* refuse(uint64_t bytes, int32_t alignment) {
+  (void)bytes, (void)alignment;
+  asked = 1;
+  return NULL;
+}
+
+int dod_metis_start(const dod_metis_memory* memory) {
+  idx_t start[] = {0, 1, 2}, neighbour[] = {1, 0}, order[2], place[2];
+  used.allocate = refuse;
+  dod_metis_order(2, start, neighbour, NULL, NULL, order, place);
+  used = *memory;
+  return asked;
+}

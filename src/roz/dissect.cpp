@@ -1,0 +1,183 @@
+#include "src/roz/dissect.hpp"
+
+#include <atomic>
+#include <mutex>
+#include <numeric>
+
+#include "core/roz/order.hpp"
+#include "src/roz/context.hpp"
+#include "src/roz/metis.hpp"
+#include "src/service/team.hpp"
+
+namespace dod::roz {
+namespace {
+
+int32_t error_of(int status) {
+  return status == METIS_OK ? kDone : status == METIS_ERROR_MEMORY ? kNoMemory : kNotOrdered;
+}
+
+// The top of the separator tree, while it grows.
+class Tree {
+ public:
+  Tree(Part whole, const DissectionOptions& options) : parts_(int64_t(2) << options.levels) {
+    std::fill_n(options_, METIS_NOPTIONS, -1);  // as METIS likes it
+    options_[METIS_OPTION_SEED] = 1;
+    options_[METIS_OPTION_COMPRESS] = 0;
+    options_[METIS_OPTION_CCORDER] = options.by_components;
+    options_[METIS_OPTION_NSEPS] = idx_t(options.trials);
+    parts_[1].rest = std::move(whole);
+  }
+
+  int32_t grow(int levels, int threads) {
+    for (int depth = 0; depth < levels; ++depth) {
+      const int64_t first = int64_t(1) << depth;
+      each(first, threads, [&](int64_t i) { return cut(first + i); });
+    }
+    each(int64_t(parts_.size()), threads, [&](int64_t t) { return order(parts_[t].rest); });
+    return error_;
+  }
+
+  // Calls vertex(v) for the vertices in their order, and fills the nodes with how many rows came
+  // by.
+  template <class I, class Vertex>
+  void visit(int64_t t, const Array<I>& perm, Array<TreeNode>& nodes, const Vertex& vertex) const {
+    TreeNode& node = nodes[t];
+    node.first = int64_t(perm.size());
+    node.cut = parts_[t].cut;
+    if (node.cut) {
+      visit(2 * t, perm, nodes, vertex);
+      visit(2 * t + 1, perm, nodes, vertex);
+    }
+    const int64_t before = int64_t(perm.size());
+    for (const idx_t v : parts_[t].rest.vertex) vertex(v);
+    node.size = int64_t(perm.size()) - node.first;
+    node.separator = node.cut ? int64_t(perm.size()) - before : 0;
+  }
+
+ private:
+  struct Node {
+    Part rest;  // what no node below has
+    bool cut = false;
+  };
+
+  template <class Work>
+  void each(int64_t count, int threads, const Work& work) {
+    run_parts(count, threads, [&](int64_t i) {
+      if (error_ != kDone) return;
+      int32_t error;
+      try {
+        error = work(i);
+      } catch (const std::bad_alloc&) {
+        error = kNoMemory;
+      }
+      if (error != kDone) error_ = error;
+    });
+  }
+
+  // Leaves the separator in the node.
+  int32_t cut(int64_t t) {
+    constexpr int64_t kSmall = 200;  // vertices that aren't worth it
+    Part& whole = parts_[t].rest;
+    if (whole.neighbour.empty() || (t > 1 && whole.size() <= kSmall)) return kDone;
+    Array<idx_t> side(whole.size());
+    const int status =
+        Metis::get().separate(idx_t(whole.size()), whole.start.data(), whole.neighbour.data(),
+                              whole.weight.data(), options_, side.data());
+    if (status != METIS_OK) return error_of(status);
+    const auto take = [&](idx_t which) {
+      Part part = part_of(whole, [&](int64_t v) { return side[v] == which; });
+      for (idx_t& v : part.vertex) {
+        part.weight.push_back(whole.weight[v]);
+        v = whole.vertex[v];
+      }
+      return part;
+    };
+    parts_[2 * t].rest = take(0);
+    parts_[2 * t + 1].rest = take(1);
+    whole = take(2);
+    whole.neighbour.clear();  // its order doesn't matter
+    parts_[t].cut = true;
+    return kDone;
+  }
+
+  int32_t order(Part& part) {
+    const int64_t n = part.size();
+    if (part.neighbour.empty()) return kDone;
+    Array<idx_t> order(n), place(n);
+    const int status = Metis::get().order(idx_t(n), part.start.data(), part.neighbour.data(),
+                                          part.weight.data(), options_, order.data(), place.data());
+    if (status != METIS_OK) return error_of(status);
+    for (idx_t& v : order) v = part.vertex[v];
+    part = {};
+    part.vertex = std::move(order);
+    return kDone;
+  }
+
+  Array<Node> parts_;
+  idx_t options_[METIS_NOPTIONS];
+  std::atomic<int32_t> error_{kDone};
+};
+
+}  // namespace
+
+template <class I>
+int32_t dissect(const Graph<I>& graph, const DissectionOptions& options, int threads,
+                Dissection<I>& result) {
+  const int64_t n = graph.size();
+  if (!Metis::get().order) return kNotOrdered;
+
+  const Array<I> first = find_twins(graph);
+  const double most_neighbours =
+      options.dense > 0 ? options.dense * double(graph.start[n]) / double(n) : double(n);
+  const auto dense = [&](int64_t row) {
+    return double(graph.start[first[row] + 1] - graph.start[first[row]]) > most_neighbours;
+  };
+  const auto keep = [&](int64_t row) { return first[row] == row && !dense(row); };
+  int64_t edges = 0;
+  for (int64_t row = 0; row < n; ++row) {
+    if (keep(row)) edges += graph.start[row + 1] - graph.start[row];
+  }
+  if (edges > std::numeric_limits<idx_t>::max()) return kNotOrdered;
+
+  // Each vertex leads a list of its rows.
+  Array<I> next(n, I(-1)), last(first);
+  Part whole = part_of(graph, keep);
+  Array<idx_t> weight(n, 1);
+  for (int64_t row = 0; row < n; ++row) {
+    if (first[row] == row) continue;
+    next[last[first[row]]] = I(row);
+    last[first[row]] = I(row);
+    ++weight[first[row]];
+  }
+  for (const idx_t v : whole.vertex) whole.weight.push_back(weight[v]);
+
+  Tree tree(std::move(whole), options);
+  static std::mutex one_at_a_time;
+  std::unique_lock lock(one_at_a_time, std::defer_lock);
+  const bool shared = Metis::get().shared;
+  if (shared) lock.lock();
+  const int levels = options.by_components ? 0 : options.levels;
+  if (const int32_t error = tree.grow(levels, shared ? 1 : threads)) return error;
+
+  result.perm.clear();
+  result.perm.reserve(n);
+  result.tree.assign(int64_t(2) << options.levels, {});
+  tree.visit(1, result.perm, result.tree, [&](int64_t row) {
+    for (; row >= 0; row = next[row]) result.perm.push_back(I(row));
+  });
+  for (int64_t row = 0; row < n; ++row) {
+    if (dense(row)) result.perm.push_back(I(row));
+  }
+  TreeNode& root = result.tree[1];
+  const int64_t added = n - root.size;
+  root.size += added;
+  if (root.cut) root.separator += added;
+  return kDone;
+}
+
+template int32_t dissect(const Graph<int32_t>&, const DissectionOptions&, int,
+                         Dissection<int32_t>&);
+template int32_t dissect(const Graph<int64_t>&, const DissectionOptions&, int,
+                         Dissection<int64_t>&);
+
+}  // namespace dod::roz

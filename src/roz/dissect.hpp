@@ -1,0 +1,40 @@
+// The order in which rows are eliminated, by nested dissection, so that the factor has few entries.
+// The top of the separator tree is cut on all threads, always in the same way.
+#pragma once
+
+#include <metis.h>
+
+#include <limits>
+
+#include "core/roz/graph.hpp"
+
+namespace dod::roz {
+
+constexpr int64_t kMostRows = std::numeric_limits<idx_t>::max();  // METIS counts them
+
+struct DissectionOptions {
+  int levels = 3;              // of separators that are found side by side
+  int64_t trials = 1;          // for each separator
+  bool by_components = false;  // orders the graph's components one by one instead
+  double dense = 0;  // rows with more than so many times the average neighbours come last; 0: none
+};
+
+// A run of the order. Its last rows separate those before them, unless it was not cut.
+struct TreeNode {
+  int64_t first = 0, size = 0, separator = 0;
+  bool cut = false;
+};
+
+template <class I>
+struct Dissection {
+  Array<I> perm;  // perm[k] is the row that is eliminated k-th
+  // Node 1 is the whole; node t has the parts 2 t and 2 t + 1. Node 0 is none.
+  Array<TreeNode> tree;
+};
+
+// For at most kMostRows. Returns an error of context.hpp.
+template <class I>
+int32_t dissect(const Graph<I>& graph, const DissectionOptions& options, int threads,
+                Dissection<I>& result);
+
+}  // namespace dod::roz

@@ -1,0 +1,37 @@
+#include "src/roz/metis.hpp"
+
+#include <dlfcn.h>
+#include <dod/core/serv.h>
+
+#include "src/service/system.hpp"
+#include "src/service/unload.hpp"
+
+namespace dod::roz {
+namespace {
+
+// What the library defines is for METIS alone, and METIS must find it before anything else.
+// Sanitizers refuse to open a library in this way.
+#if __has_feature(address_sanitizer) || __has_feature(thread_sanitizer)
+constexpr int kMode = RTLD_NOW | RTLD_LOCAL;
+#else
+constexpr int kMode = RTLD_NOW | RTLD_LOCAL | RTLD_DEEPBIND;
+#endif
+
+Metis open() {
+  void* const library = dlopen("libdod_metis.so.2", kMode);
+  if (!library) return {};
+  register_unload_callback([](void* library) { dlclose(library); }, library);
+#define FIND(name) reinterpret_cast<decltype(&name)>(module_function(library, #name))
+  const dod_metis_memory memory{dod_serv_allocate, dod_serv_realloc, dod_serv_deallocate};
+  const bool own = FIND(dod_metis_start)(&memory);
+  return {FIND(dod_metis_order), FIND(dod_metis_separate), !own};
+}
+
+}  // namespace
+
+const Metis& Metis::get() {
+  static const Metis metis = open();
+  return metis;
+}
+
+}  // namespace dod::roz
