@@ -11,10 +11,9 @@
 #include "core/blas/reductions.hpp"
 #include "core/lapack/kernels.hpp"
 #include "core/service/buffer.hpp"
-#include "src/blas/threaded.hpp"
 #include "src/lapack/arguments.hpp"
 #include "src/lapack/real_columns.hpp"
-#include "src/service/team.hpp"
+#include "src/service/crew.hpp"
 
 namespace dod {
 namespace {
@@ -48,7 +47,11 @@ class InverseIteration {
 
     const auto is_large = [=](Range vectors) { return vectors.length * threads > m; };
     each_cluster([&](const Block<R>& block, Range vectors) {
-      if (is_large(vectors)) solve(block, vectors, work, pivots);
+      if (!is_large(vectors)) return;
+      const auto lead = [&](Crew& crew) {
+        solve(block, vectors, {work, pivots, &crew, works.get()});
+      };
+      if (!Crew::run(threads, lead)) solve(block, vectors, {work, pivots});
     });
     run_team(threads, [&](Member me) {
       R* const own_work = threads > 1 ? works.get() + 5 * n * me.index : work;
@@ -56,13 +59,22 @@ class InverseIteration {
       int64_t cluster = 0, mine = me.index;
       each_cluster([&](const Block<R>& block, Range vectors) {
         if (is_large(vectors) || cluster++ != mine) return;
-        solve(block, vectors, own_work, own_pivots);
+        solve(block, vectors, {own_work, own_pivots});
         mine = me.size + me.next_part();
       });
     });
   }
 
  private:
+  // What a vector is computed with: 5 n and n elements and, where several threads share the
+  // products with a cluster, as many as there are vectors for each of them.
+  struct Room {
+    R* work;
+    int64_t* pivots;
+    Crew* crew = nullptr;
+    R* sums = nullptr;
+  };
+
   Block<R> block(int64_t number) const {
     if (number < 1) return {};
     const int64_t start = number == 1 ? 0 : isplit_[number - 2], end = isplit_[number - 1];
@@ -99,9 +111,10 @@ class InverseIteration {
   }
 
   // The vectors of a cluster, one after the other.
-  void solve(const Block<R>& block, Range vectors, R* work, int64_t* pivots) const {
+  void solve(const Block<R>& block, Range vectors, const Room& room) const {
     constexpr R kPrecision = std::numeric_limits<R>::epsilon();
     const int64_t n = block.rows.length;
+    R* const work = room.work;
     // The same for each cluster, so that the result doesn't depend on the threads.
     std::array<int64_t, 4> seed = {1, 1, 1, 1};
     R shift = 0;
@@ -118,7 +131,7 @@ class InverseIteration {
       shift =
           j == vectors.start ? value : std::max(value, shift + 10 * std::abs(kPrecision * value));
       Lapack<R>::larnv(2, seed.data(), n, work);
-      if (!iterate(block, shift, {vectors.start, j - vectors.start}, work, pivots)) {
+      if (!iterate(block, shift, {vectors.start, j - vectors.start}, room)) {
         failures_[j] = j + 1;
       }
       const R largest = work[Reductions<R>::iamax(n, work, 1) - 1];
@@ -134,42 +147,75 @@ class InverseIteration {
 
   // Improves the vector x at the start of work until it has grown enough for two steps more than
   // needed. False when it doesn't.
-  bool iterate(const Block<R>& block, R shift, Range earlier, R* work, int64_t* pivots) const {
+  bool iterate(const Block<R>& block, R shift, Range earlier, const Room& room) const {
     constexpr int kSteps = 5, kGoodSteps = 3;
     const int64_t n = block.rows.length;
-    R *const x = work, *const above = x + n, *const below = above + n, *const diagonal = below + n;
+    R *const x = room.work, *const above = x + n, *const below = above + n,
+             *const diagonal = below + n;
     R* const second = diagonal + n;
     for (int64_t i = 0; i < n; ++i) diagonal[i] = d_[block.rows.start + i] * block.scale;
     for (int64_t i = 0; i < n - 1; ++i) {
       above[i] = below[i] = e_[block.rows.start + i] * block.scale;
     }
-    Lapack<R>::lagtf(n, diagonal, shift, above, below, 0, second, pivots);
+    Lapack<R>::lagtf(n, diagonal, shift, above, below, 0, second, room.pivots);
     const R pivot = std::max(std::numeric_limits<R>::epsilon(), std::abs(diagonal[n - 1]));
     const R enough = std::sqrt(R(0.1) / R(n));
     const auto largest = [=] { return std::abs(x[Reductions<R>::iamax(n, x, 1) - 1]); };
     R tolerance = 0;
-    for (int step = 0, good = 0; step < kSteps; ++step) {
+    int good = 0;
+    for (int step = 0; step < kSteps; ++step) {
       Kernels<R>::scal(n, R(n) * block.norm * pivot / largest(), x, 1);
-      Lapack<R>::lagts(-1, n, diagonal, above, below, second, pivots, x, &tolerance);
-      remove_earlier(block, earlier, x);
-      if (largest() >= enough && ++good == kGoodSteps) return true;
+      Lapack<R>::lagts(-1, n, diagonal, above, below, second, room.pivots, x, &tolerance);
+      // A step that has mostly brought back earlier vectors leaves rounding errors: one more helps.
+      const bool clean = remove_earlier(block, earlier, room);
+      good += largest() >= enough;
+      if (clean && good >= kGoodSteps) break;
     }
-    return false;
+    return good >= kGoodSteps;
   }
 
-  // Makes x orthogonal to the vectors of the cluster that are done. Where little of it is left, the
-  // rounding errors of the first pass count.
-  void remove_earlier(const Block<R>& block, Range earlier, R* x) const {
-    if (earlier.length == 0) return;
+  // Makes the vector at the start of work orthogonal to those of the cluster that are done. Some of
+  // these at a time, which the caches hold for the second product. Where little is left of the
+  // vector, the rounding errors of the first pass count; false then.
+  bool remove_earlier(const Block<R>& block, Range earlier, const Room& room) const {
+    constexpr int64_t kWorthSharing = 32 << 10, kCached = 256 << 10;  // bytes
+    if (earlier.length == 0) return true;
     const Matrix<R> v = real_columns(z_.block(block.rows, earlier));
+    const int64_t bytes = v.rows * int64_t(sizeof(R));
+    const int threads = room.crew && bytes * v.columns >= kWorthSharing ? room.crew->size() : 1;
+    const int64_t width = std::clamp<int64_t>(kCached * threads / bytes, 1, v.columns);
     // The column that x will get is free until then.
-    R* const parts = real_columns(z_).at(0, earlier.end());
-    for (int pass = 0; pass < 2; ++pass) {
-      Threaded<R>::gemv('T', v.rows, v.columns, 1, v.data, v.ld, x, 1, 0, parts, 1);
-      Threaded<R>::gemv('N', v.rows, v.columns, -1, v.data, v.ld, parts, 1, 1, x, 1);
-      if (Reductions<R>::nrm2(v.columns, parts, 1) < Reductions<R>::nrm2(v.rows, x, 1)) break;
-    }
-    std::fill_n(parts, earlier.length, R(0));
+    R *const x = room.work, *const column = real_columns(z_).at(0, earlier.end());
+    R* const sums = threads > 1 ? room.sums : column;
+    const auto share = [&](const auto& work) {
+      threads > 1 ? room.crew->each(work) : work(Worker{0, 1});
+    };
+    const auto remove = [&] {
+      R removed = 0;
+      for (int64_t start = 0; start < v.columns; start += width) {
+        const Matrix<R> some = v.columns_of({start, std::min(width, v.columns - start)});
+        const int64_t count = some.columns;
+        share([&](Worker me) {
+          const Range rows = me.share(v.rows, 64 / sizeof(R));
+          R* const own = sums + me.index * count;
+          std::fill_n(own, count, R(0));
+          Kernels<R>::gemv('T', rows.length, count, 1, some.at(rows.start, 0), v.ld, x + rows.start,
+                           1, 1, own, 1);
+        });
+        for (int k = 1; k < threads; ++k) Kernels<R>::axpy(count, 1, sums + k * count, 1, sums, 1);
+        share([&](Worker me) {
+          const Range rows = me.share(v.rows, 64 / sizeof(R));
+          Kernels<R>::gemv('N', rows.length, count, -1, some.at(rows.start, 0), v.ld, sums, 1, 1,
+                           x + rows.start, 1);
+        });
+        removed = std::hypot(removed, Reductions<R>::nrm2(count, sums, 1));
+      }
+      return removed < Reductions<R>::nrm2(v.rows, x, 1);
+    };
+    const bool clean = remove();
+    if (!clean) remove();
+    std::fill_n(column, earlier.length, R(0));
+    return clean;
   }
 
   const R *d_, *e_, *w_;
