@@ -9,13 +9,13 @@
 
 namespace dod {
 
-// C = alpha A B + beta C. A can be real where the others are complex.
-template <class T, class A = T>
+// C = alpha A B + beta C. A can be real where the others are complex, and both can be narrower.
+template <class T, class A = T, class B = T, class Factor = T>
 struct Product {
-  T alpha;
+  Factor alpha;
   Operand<A> a;
-  Operand<T> b;
-  T beta;
+  Operand<B> b;
+  Factor beta;
   Matrix<T> c;
 
   int64_t depth() const { return a.columns(); }
@@ -36,10 +36,11 @@ struct Product {
 };
 
 // The product that the arguments of a BLAS call name.
-template <class T, class A>
-Product<T, A> product_of(const char* transa, const char* transb, const int64_t* m, const int64_t* n,
-                         const int64_t* k, const T* alpha, const A* a, const int64_t* lda,
-                         const T* b, const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {
+template <class T, class A, class B, class Factor>
+Product<T, A, B, Factor> product_of(const char* transa, const char* transb, const int64_t* m,
+                                    const int64_t* n, const int64_t* k, const Factor* alpha,
+                                    const A* a, const int64_t* lda, const B* b, const int64_t* ldb,
+                                    const Factor* beta, T* c, const int64_t* ldc) {
   return {*alpha,
           {operation_of(*transa), a, *m, *k, *lda},
           {operation_of(*transb), b, *k, *n, *ldb},

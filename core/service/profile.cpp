@@ -26,6 +26,8 @@ ProcessorProfile detect() {
   ProcessorProfile profile{};
   profile.code_path = detected_code_path();
   profile.auto_branch = best_branch(detected_code_path());
+  profile.vnni = __builtin_cpu_supports("avx512vnni");
+  profile.bf16 = __builtin_cpu_supports("avx512bf16");
   const int64_t l1 = cache_bytes(_SC_LEVEL1_DCACHE_SIZE, 32 << 10);
   const int64_t l2 = cache_bytes(_SC_LEVEL2_CACHE_SIZE, 256 << 10);
   const int64_t l3 = cache_bytes(_SC_LEVEL3_CACHE_SIZE, l2);

@@ -46,6 +46,8 @@ struct ProcessorProfile {
   int64_t cache_size[4];  // by level; 0 stands for the outermost
   uint64_t fast_memory = 0;
   int32_t kernel_api = 2;
+  // Beside kAvx512: instructions that multiply and add several narrow numbers at once.
+  bool vnni = false, bf16 = false;
 };
 
 // The record in force. Change it only while no routine of the library runs.

@@ -14,11 +14,12 @@
 
 #include "core/service/profile.hpp"
 
+// Every processor with AVX2 converts half-precision numbers too.
 // clang-format off
 #define DOD_TARGET_AVX512 \
   _Pragma("clang attribute push(__attribute__((target(\"avx512f,avx512dq,avx512bw,avx512vl,avx2,fma\"))), apply_to = function)")
 #define DOD_TARGET_AVX2 \
-  _Pragma("clang attribute push(__attribute__((target(\"avx2,fma\"))), apply_to = function)")
+  _Pragma("clang attribute push(__attribute__((target(\"avx2,fma,f16c\"))), apply_to = function)")
 // clang-format on
 #define DOD_TARGET_END _Pragma("clang attribute pop")
 

@@ -87,8 +87,8 @@ inline Grid square_grid(Shape s, int threads, Tile tile = kTile) {
   return best;
 }
 
-template <class T, class A>
-Shape shape_of(const Product<T, A>& p) {
+template <class... Types>
+Shape shape_of(const Product<Types...>& p) {
   return {p.c.rows, p.c.columns, p.depth()};
 }
 
@@ -104,8 +104,8 @@ void run_grid(int64_t m, int64_t n, Grid grid, const Work& work) {
 }
 
 // Runs work(product of a block of C) for every block of the grid.
-template <class T, class A, class Work>
-void run_grid(const Product<T, A>& p, Grid grid, const Work& work) {
+template <class P, class Work>
+void run_grid(const P& p, Grid grid, const Work& work) {
   run_grid(p.c.rows, p.c.columns, grid,
            [&](const Block& block) { work(p.block(block.rows, block.columns)); });
 }
