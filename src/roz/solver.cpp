@@ -188,6 +188,39 @@ void fill_context(Solver<I>& solver) {
   c.ipiv_table = solver.ipiv.data();
 }
 
+// Finds the order of the rows and the factor's structure. Where the caller asks for it, the values
+// come first: then the pattern's rows move to where their large entries are on the diagonal.
+template <class I>
+int32_t order_rows(const Call<I>& call, Pattern<I>& pattern, Solver<I>& solver) {
+  const bool marked = wants_schur(call.vazav) || wants_part(call.vazav);
+  if (marked && !call.perm) return kBadInput;
+  Preparation<I>& prepared = solver.preparation;
+  // Marked rows keep their values and their places.
+  if (call.vazav[kMatching] > 0 && !marked &&
+      solver.type->factorization != Factorization::kCholesky) {
+    if (!call.a) return kBadInput;
+    steps_of(solver).prepare(pattern, call.a, prepared);
+  }
+  if (!prepared.moved_to.empty()) pattern.moved = prepared.moved_to.data();
+
+  Graph<I> graph = graph_of(pattern);
+  if (!prepared.mate.empty()) graph = join_mates(graph, prepared.mate);
+  Dissection<I> order;
+  const int threads = dod_serv_domain_get_max_threads(DOD_DOMAIN_ZAZIVE);
+  if (const int32_t error = dissect(graph, {}, threads, order)) return error;
+  if (!prepared.mate.empty()) bring_mates_together(prepared.mate, order.perm);
+  const int64_t trailing = marked ? move_marked_rows(call.perm, order.perm, graph) : 0;
+  solver.context.n_trailing = I(trailing);
+  solver.structure = find_structure(graph, std::move(order.perm), trailing, prepared.mate);
+  if (pattern.moved) {
+    prepared.row_perm.resize(pattern.n);
+    for (int64_t i = 0; i < pattern.n; ++i) {
+      prepared.row_perm[solver.structure.iperm[pattern.moved[i]]] = I(i);
+    }
+  }
+  return kDone;
+}
+
 template <class I>
 int32_t analyse(const Call<I>& call, std::unique_ptr<Solver<I>>& result) {
   auto solver = std::make_unique<Solver<I>>();
@@ -200,32 +233,7 @@ int32_t analyse(const Call<I>& call, std::unique_ptr<Solver<I>>& result) {
   if (!given.sound() || !take_pattern(given, *solver)) return kBadInput;
 
   Pattern<I> pattern{call.n, solver->ia.data(), solver->ja.data(), 0, given.triangle};
-  const bool marked = wants_schur(call.vazav) || wants_part(call.vazav);
-  if (marked && !call.perm) return kBadInput;
-  Preparation<I>& prepared = solver->preparation;
-  // Marked rows keep their values and their places.
-  if (call.vazav[kMatching] > 0 && !marked &&
-      solver->type->factorization != Factorization::kCholesky) {
-    if (!call.a) return kBadInput;
-    steps_of(*solver).prepare(pattern, call.a, prepared);
-  }
-  if (!prepared.moved_to.empty()) pattern.moved = prepared.moved_to.data();
-
-  Graph<I> graph = graph_of(pattern);
-  if (!prepared.mate.empty()) graph = join_mates(graph, prepared.mate);
-  Dissection<I> order;
-  const int threads = dod_serv_domain_get_max_threads(DOD_DOMAIN_ZAZIVE);
-  if (const int32_t error = dissect(graph, {}, threads, order)) return error;
-  if (!prepared.mate.empty()) bring_mates_together(prepared.mate, order.perm);
-  const int64_t trailing = marked ? move_marked_rows(call.perm, order.perm, graph) : 0;
-  solver->context.n_trailing = I(trailing);
-  solver->structure = find_structure(graph, std::move(order.perm), trailing, prepared.mate);
-  if (pattern.moved) {
-    prepared.row_perm.resize(call.n);
-    for (int64_t i = 0; i < call.n; ++i) {
-      prepared.row_perm[solver->structure.iperm[pattern.moved[i]]] = I(i);
-    }
-  }
+  if (const int32_t error = order_rows(call, pattern, *solver)) return error;
   solver->entries = map_entries(pattern, solver->structure);
   solver->factors.resize(call.maxfct);
   solver->l_values.assign(call.maxfct, nullptr);
