@@ -12,15 +12,17 @@ namespace dod {
 
 template <class T>
 struct SmallProducts {
-  static constexpr int64_t kMostOrder = 64;  // of op(A), op(B) and C
+  // The largest op(A), op(B) and C, and those from which on a whole product is as fast alone.
+  static constexpr int64_t kMostOrder = 64, kMostWhole = 24;
 
   Product<T> shape;  // its matrices have no addresses
   Batched<const T> a, b;
   Batched<T> c;
   std::optional<Triangle> triangle{};  // of C, if only that is wanted
 
-  static bool takes(const Product<T>& shape) {
-    return std::max({shape.c.rows, shape.c.columns, shape.depth()}) <= kMostOrder;
+  bool pays() const {
+    const int64_t order = std::max({shape.c.rows, shape.c.columns, shape.depth()});
+    return order <= (triangle ? kMostOrder : kMostWhole);
   }
 };
 

@@ -22,8 +22,8 @@ struct SmallSolves {
     const int64_t vectors = shape.vectors();
     return shape.side == Side::kLeft ? std::min(shape.order(), vectors) : vectors;
   }
-  // Whether they are enough for the smallest register.
-  bool possible() const {
+  // They must be enough for the smallest register.
+  bool pays() const {
     return shape.order() <= kMostOrder && shape.vectors() <= kMostVectors &&
            lanes() * int64_t(sizeof(R)) >= 16;
   }

@@ -140,7 +140,7 @@ struct Stretch {
 
 // Does what lies between two cuts of a group whose first problem has the number `first`.
 template <class Task>
-void run_between(Stretch::Cut from, Stretch::Cut to, int64_t first, const Task& task) {
+void run_cut(Stretch::Cut from, Stretch::Cut to, int64_t first, const Task& task) {
   const int64_t pieces = task.pieces.count();
   const auto run = [&](int64_t problem, int64_t count, int64_t start, int64_t end) {
     if (start < end) task.run_slice({first + problem, count}, task.pieces.slice(start, end));
@@ -151,71 +151,139 @@ void run_between(Stretch::Cut from, Stretch::Cut to, int64_t first, const Task& 
   run(to.problem, 1, 0, to.piece);
 }
 
-// What there is to share.
-struct Load {
-  double portions = 0, pieces = 0;
-
-  template <class Task>
-  void add(const Task& task, Range problems) {
-    portions += task.portions() * double(problems.length);
-    pieces += double(task.pieces.count()) * double(problems.length);
-  }
+// A run of groups, with what its problems have to share.
+struct Section {
+  Range groups;
+  int64_t problems;
+  double portions, pieces;
+  bool any_large;
 };
 
 // Does the problems of the chosen groups, each as describe(group) says; the first of them has the
 // number `first`. Large ones have a team of their own. The others lie end to end, and one team
 // shares that line evenly: a problem is cut only where one thread's share ends and the next begins.
 template <class Describe>
-void share_groups(const Groups& groups, Range chosen, int64_t first, int32_t domain,
-                  const Describe& describe) {
-  const auto each_task = [&](auto step) {
+class GroupsToShare {
+ public:
+  GroupsToShare(const Groups& groups, Range chosen, int64_t first, int32_t domain,
+                const Describe& describe)
+      : groups_(groups),
+        chosen_(chosen),
+        first_(first),
+        domain_(domain),
+        describe_(describe),
+        count_(int(std::clamp<int64_t>(chosen.length, 0, kSections))) {}
+
+  void run() {
+    survey();
+    const double all = total(&Section::portions);
+    const int threads = threads_for_portions(all, domain_);
+    if (threads > 1) run_large(all / threads);
+    run_rest();
+  }
+
+ private:
+  // There can be as many groups as problems. Threads find their shares by sections, so that none
+  // goes through all groups.
+  static constexpr int kSections = 64;
+
+  // Calls step(task, problems) for the groups of a section that have something to do.
+  template <class Step>
+  void each_task(const Section& section, int64_t first, const Step& step) const {
     Range problems{first, 0};
-    for (int64_t g = chosen.start; g < chosen.end(); ++g) {
-      problems = {problems.end(), groups.size(g)};
+    for (int64_t g = section.groups.start; g < section.groups.end(); ++g) {
+      problems = {problems.end(), groups_.size(g)};
       if (problems.length == 0) continue;
-      const auto task = describe(g);
+      const auto task = describe_(g);
       if (task.portions() > 0) step(task, problems);
     }
-  };
-  Load load;
-  bool any_large = false;
-  each_task([&](const auto& task, Range problems) {
-    load.add(task, problems);
-    any_large |= task.is_alone(0);
-  });
+  }
 
-  double share = INFINITY;  // of one thread, if that matters
-  const int most = threads_for_portions(load.portions, domain);
-  if (any_large && most > 1) {
-    share = load.portions / most;
-    load = {};
-    each_task([&](const auto& task, Range problems) {
-      task.is_alone(share) ? task.run_alone(problems) : load.add(task, problems);
+  void survey() {
+    constexpr double kPortions = 0.01;  // what it takes to look at a group
+    const int threads = threads_for_portions(kPortions * double(chosen_.length), domain_);
+    run_parts(count_, threads, [&](int64_t i) {
+      const Range part = balanced_range(chosen_.length, i, count_);
+      Section section{{chosen_.start + part.start, part.length}, 0, 0, 0, false};
+      for (int64_t g = section.groups.start; g < section.groups.end(); ++g) {
+        section.problems += groups_.size(g);
+      }
+      each_task(section, 0, [&](const auto& task, Range problems) {
+        add(task, problems, section);
+        section.any_large |= task.is_alone(0);
+      });
+      sections_[i] = section;
     });
   }
-  if (load.portions <= 0) return;
+  template <class Task>
+  static void add(const Task& task, Range problems, Section& section) {
+    section.portions += task.portions() * double(problems.length);
+    section.pieces += double(task.pieces.count()) * double(problems.length);
+  }
+  double total(double Section::*amount) const {
+    double sum = 0;
+    for (int i = 0; i < count_; ++i) sum += sections_[i].*amount;
+    return sum;
+  }
 
-  const double total = load.portions;
-  const int threads = int(std::min<double>(threads_for_portions(total, domain), load.pieces));
-  run_team(threads, [&](Member me) {
-    const double begin = total * me.index / me.size;
-    const double end = me.index + 1 < me.size ? total * (me.index + 1) / me.size : INFINITY;
-    double start = 0;
-    each_task([&](const auto& task, Range problems) {
-      if (start >= end || task.is_alone(share)) return;
+  void run_large(double share) {
+    share_ = share;
+    int64_t first = first_;
+    for (int i = 0; i < count_; first += sections_[i++].problems) {
+      Section& section = sections_[i];
+      if (!section.any_large) continue;
+      section.portions = section.pieces = 0;
+      each_task(section, first, [&](const auto& task, Range problems) {
+        task.is_alone(share) ? task.run_alone(problems) : add(task, problems, section);
+      });
+    }
+  }
+
+  void run_rest() const {
+    const double all = total(&Section::portions);
+    if (all <= 0) return;
+    const double threads = threads_for_portions(all, domain_);
+    run_team(int(std::min(threads, total(&Section::pieces))), [&](Member me) {
+      const double begin = all * me.index / me.size;
+      const double end = me.index + 1 < me.size ? all * (me.index + 1) / me.size : INFINITY;
+      double start = 0;
+      int64_t first = first_;
+      for (int i = 0; i < count_ && start < end; ++i) {
+        const Section& section = sections_[i];
+        if (start + section.portions > begin) run_between(begin, end, section, start, first);
+        start += section.portions;
+        first += section.problems;
+      }
+    });
+  }
+
+  // What lies between two positions on the line in a section that starts at a third one.
+  void run_between(double begin, double end, const Section& section, double start,
+                   int64_t first) const {
+    each_task(section, first, [&](const auto& task, Range problems) {
+      if (start >= end || task.is_alone(share_)) return;
       const Stretch stretch{start, task.portions(), problems.length, task.pieces.count()};
       start = stretch.end();
       if (start > begin) {
-        run_between(stretch.nearest(begin), stretch.nearest(end), problems.start, task);
+        run_cut(stretch.nearest(begin), stretch.nearest(end), problems.start, task);
       }
     });
-  });
-}
+  }
+
+  const Groups& groups_;
+  const Range chosen_;
+  const int64_t first_;
+  const int32_t domain_;
+  const Describe& describe_;
+  const int count_;  // of sections
+  double share_ = INFINITY;
+  Section sections_[kSections];
+};
 
 // All groups at once. domain is the one whose setting limits the threads.
 template <class Describe>
 void share_batch(const Groups& groups, int32_t domain, const Describe& describe) {
-  share_groups(groups, {0, groups.count()}, 0, domain, describe);
+  GroupsToShare(groups, {0, groups.count()}, 0, domain, describe).run();
 }
 
 // Each group after the one before it.
@@ -223,7 +291,7 @@ template <class Describe>
 void share_in_order(const Groups& groups, int32_t domain, const Describe& describe) {
   int64_t first = 0;
   for (int64_t g = 0; g < groups.count(); first += groups.size(g++)) {
-    share_groups(groups, {g, 1}, first, domain, describe);
+    GroupsToShare(groups, {g, 1}, first, domain, describe).run();
   }
 }
 

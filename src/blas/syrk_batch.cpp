@@ -32,9 +32,8 @@ void syrk_batch(const char* uplo, const char* trans, Integers n, Integers k, con
         product_cost<T>(0.5 * shape.multiplications(), order * (shape.depth() + order)),
         Pieces{order > 0 ? kStrips : 0},
         [=](Range problems, Slice s) {
-          if (s.length == s.n && SmallProducts<T>::takes(shape)) {
-            return multiply_small({shape, a, a, c, triangle}, problems);
-          }
+          const SmallProducts<T> small{shape, a, a, c, triangle};
+          if (s.length == s.n && small.pays()) return multiply_small(small, problems);
           const StoredTriangle stored(triangle, order);
           const int64_t start = stored.part(s.start, kStrips, 1).start;
           const Range columns{start, stored.part(s.start + s.length - 1, kStrips, 1).end() - start};

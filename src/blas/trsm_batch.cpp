@@ -32,7 +32,7 @@ void trsm_batch(const char* side, const char* uplo, const char* transa, const ch
                 [=](Range problems, Slice s) {
                   if constexpr (kParts<T> == 1) {
                     const SmallSolves<T> small{shape, factor, a, b};
-                    if (s.length == s.n && factor != T{} && small.possible()) {
+                    if (s.length == s.n && factor != T{} && small.pays()) {
                       return solve_small(small, problems);
                     }
                   }
