@@ -221,35 +221,38 @@ class Schedule {
                                 const Block<T, kWidth, kByRows>& y, T* room) const {
     using Some = Elements<T, kWidth>;
     const int64_t size = kSize ? kSize : size_, elements = size * size;
+    // What is written to Y could be these members, for all the compiler knows.
+    const int64_t* const ends = entry_end_.data();
+    const I *const rows = rows_.data(), *const columns = columns_.data();
+    const T* const values = values_.data();
+    const T* const inverses = inverses_.empty() ? nullptr : inverses_.data();
     Some own[kSmall];
     Some* const left = size <= kSmall ? own : reinterpret_cast<Some*>(room);
     for (int64_t place = places.start; place < places.end(); ++place) {
-      const int64_t first = rows_[place] * size;
-      each_run<kSize ? int(kSize) : 4>(0, size, [&](auto rows, int64_t start) DOD_INLINED {
-        Sum<T, kWidth> sums[rows];
+      const int64_t first = rows[place] * size, begin = ends[place], end = ends[place + 1];
+      each_run<kSize ? int(kSize) : 4>(0, size, [&](auto count, int64_t start) DOD_INLINED {
+        Sum<T, kWidth> sums[count];
 #pragma unroll
-        for (int i = 0; i < rows; ++i) sums[i].add(alpha, x[first + start + i]);
-        for (int64_t entry = entry_end_[place]; entry < entry_end_[place + 1]; ++entry) {
-          const T* const block = &values_[entry * elements + start * size];
-          const int64_t column = columns_[entry] * size;
+        for (int i = 0; i < count; ++i) sums[i].add(alpha, x[first + start + i]);
+        for (int64_t entry = begin; entry < end; ++entry) {
+          const T* const block = values + entry * elements + start * size;
+          const int64_t column = columns[entry] * size;
           for (int64_t j = 0; j < size; ++j) {
             const Some other = y[column + j];
 #pragma unroll
-            for (int i = 0; i < rows; ++i) sums[i].add(block[i * size + j], other);
+            for (int i = 0; i < count; ++i) sums[i].add(block[i * size + j], other);
           }
         }
 #pragma unroll
-        for (int i = 0; i < rows; ++i) left[start + i] = sums[i].total();
+        for (int i = 0; i < count; ++i) left[start + i] = sums[i].total();
       });
       for (int64_t i = 0; i < size; ++i) {
-        if (inverses_.empty()) {
-          y.put(first + i, left[i]);
-          continue;
-        }
         Sum<T, kWidth> sum;
-        const T* const inverse = &inverses_[place * elements + i * size];
-        for (int64_t j = 0; j < size; ++j) sum.add(inverse[j], left[j]);
-        y.put(first + i, sum.total());
+        if (inverses) {
+          const T* const inverse = inverses + place * elements + i * size;
+          for (int64_t j = 0; j < size; ++j) sum.add(inverse[j], left[j]);
+        }
+        y.put(first + i, inverses ? sum.total() : left[i]);
       }
     }
   }
