@@ -55,15 +55,16 @@ void gemm_batch(const char* transa, const char* transb, Integers m, Integers n, 
       p.c.data = c[problem];
       return p;
     };
-    // The longer side of C is cut.
+    const SmallProducts<T> small{shape, a, b, c};
+    const bool is_small = small.pays();
+    // The longer side of C is cut, but not that of a small one.
     const bool by_columns = columns >= rows;
     const int64_t length = shape.c.empty() ? 0 : std::max(rows, columns);
     return Task{
         product_cost<T>(shape.multiplications(), (rows + columns) * depth + 2 * rows * columns),
-        Pieces{length, 8},
+        Pieces{length, is_small ? length : 8},
         [=](Range problems, Slice s) {
-          const SmallProducts<T> small{shape, a, b, c};
-          if (s.length == s.n && small.pays()) return multiply_small(small, problems);
+          if (is_small) return multiply_small(small, problems);
           const Range all_rows{0, rows}, all_columns{0, columns};
           for (int64_t i = problems.start; i < problems.end(); ++i) {
             ways.alone(product(i).block(by_columns ? all_rows : s, by_columns ? s : all_columns));

@@ -26,14 +26,15 @@ void syrk_batch(const char* uplo, const char* trans, Integers n, Integers k, con
       all.first.c.data = c[problem];
       return all;
     };
-    // Strips of equal area, which threads can share.
+    const SmallProducts<T> small{shape, a, a, c, triangle};
+    const bool is_small = small.pays();
+    // Threads can share a large one by strips of equal area.
     constexpr int64_t kStrips = 16;
     return Task{
         product_cost<T>(0.5 * shape.multiplications(), order * (shape.depth() + order)),
-        Pieces{order > 0 ? kStrips : 0},
+        Pieces{order > 0 ? kStrips : 0, is_small ? kStrips : 1},
         [=](Range problems, Slice s) {
-          const SmallProducts<T> small{shape, a, a, c, triangle};
-          if (s.length == s.n && small.pays()) return multiply_small(small, problems);
+          if (is_small) return multiply_small(small, problems);
           const StoredTriangle stored(triangle, order);
           const int64_t start = stored.part(s.start, kStrips, 1).start;
           const Range columns{start, stored.part(s.start + s.length - 1, kStrips, 1).end() - start};

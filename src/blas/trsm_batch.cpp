@@ -24,17 +24,18 @@ void trsm_batch(const char* side, const char* uplo, const char* transa, const ch
       return t;
     };
     const int64_t order = shape.order(), vectors = shape.vectors();
-    // A thread takes whole cache lines of vectors.
-    constexpr int64_t kGranule = 64 / sizeof(T);
+    bool is_small = false;
+    if constexpr (kParts<T> == 1) {
+      is_small = factor != T{} && SmallSolves<T>{shape, factor, a, b}.pays();
+    }
+    // A thread takes whole cache lines of vectors, or a whole small problem.
+    const int64_t granule = is_small ? vectors : 64 / sizeof(T);
     return Task{product_cost<T>(0.5 * double(order) * double(order) * double(vectors),
                                 order * order / 2 + 2 * order * vectors),
-                Pieces{order > 0 ? vectors : 0, kGranule},
+                Pieces{order > 0 ? vectors : 0, granule},
                 [=](Range problems, Slice s) {
                   if constexpr (kParts<T> == 1) {
-                    const SmallSolves<T> small{shape, factor, a, b};
-                    if (s.length == s.n && factor != T{} && small.pays()) {
-                      return solve_small(small, problems);
-                    }
+                    if (is_small) return solve_small({shape, factor, a, b}, problems);
                   }
                   for (int64_t i = problems.start; i < problems.end(); ++i) {
                     const Triangular<T> t = problem(i).share(s);

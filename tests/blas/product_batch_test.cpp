@@ -92,9 +92,14 @@ struct Problems {
 
   // call(narrow, a, b, c) runs the routine on the addresses of all matrices.
   template <class Call>
-  void check(bool narrow, const std::string& where, Call call) {
+  std::vector<std::vector<T>> run(bool narrow, Call call) {
     auto results = c;
     call(narrow, addresses(a).data(), addresses(b).data(), addresses(results).data());
+    return results;
+  }
+  template <class Call>
+  void check(bool narrow, const std::string& where, Call call) {
+    const auto results = run(narrow, call);
     for (size_t i = 0; i < c.size(); ++i) {
       EXPECT_LE(max_difference(results[i], expected[i]), limits[i]) << "problem " << i << where;
     }
@@ -121,11 +126,13 @@ class ProductBatchTest : public ThreadedTest {
         problems.check(narrow, ", threads " + std::to_string(threads), call);
       }
     }
+    dod_serv_set_num_threads(1);
     for (int32_t path : {dod::kBaseline, dod::kAvx2}) {
       this->pretend(path);
       problems.check(false, ", code path " + std::to_string(path), call);
     }
     this->pretend(dod::kAvx512);
+    dod_serv_set_num_threads(8);
 #pragma omp parallel num_threads(2)
 #pragma omp single
     problems.check(false, " within a team", call);
@@ -134,6 +141,21 @@ class ProductBatchTest : public ThreadedTest {
       const FailingAllocation failing(nth);
       problems.check(true, ", without allocation " + std::to_string(nth), call);
       failed = failing.failed();
+    }
+  }
+
+  // Strictly reproducible results are the same on any team.
+  template <class Call>
+  void check_strict(Problems<T>& problems, Call call) {
+    dod::processor_profile().mode = dod::kBranchAuto | dod::kStrict;
+    dod_serv_set_num_threads(1);
+    const auto alone = problems.run(false, call);
+    for (int threads : {3, 8}) {
+      dod_serv_set_num_threads(threads);
+      const auto shared = problems.run(false, call);
+      for (size_t i = 0; i < alone.size(); ++i) {
+        EXPECT_EQ(max_difference(shared[i], alone[i]), 0) << "problem " << i << " on " << threads;
+      }
     }
   }
 };
@@ -176,7 +198,8 @@ auto gemm_call(const Problems<T>& p, Routine* routine) {
 
 TYPED_TEST(ProductBatchTest, Products) {
   auto problems = products<TypeParam>(kProducts);
-  this->check_everywhere(problems, gemm_call(problems, Batch<TypeParam>::gemm));
+  const auto gemm = gemm_call(problems, Batch<TypeParam>::gemm);
+  this->check_everywhere(problems, gemm);
   if constexpr (is_complex<TypeParam>) {
     constexpr auto three = [] {
       if constexpr (std::is_same_v<TypeParam, dod_complex_float>) {
@@ -187,6 +210,7 @@ TYPED_TEST(ProductBatchTest, Products) {
     }();
     this->check_everywhere(problems, gemm_call(problems, three));
   }
+  this->check_strict(problems, gemm);
 }
 
 // Every size of a register tile, and what is left beside it.
@@ -230,11 +254,13 @@ TYPED_TEST(ProductBatchTest, RankUpdates) {
     all.add_result(c, expected, tolerance<T>(g.k) * (1 + std::sqrt(g.k)));
     return std::array<int64_t, 3>{lda, 0, ldc};
   });
-  this->check_everywhere(problems, [&p = problems](bool narrow, auto a, auto, auto c) {
+  const auto syrk = [&p = problems](bool narrow, auto a, auto, auto c) {
     Batch<T>::syrk(p.letters[0].data(), p.letters[1].data(), p.n.as(narrow), p.k.as(narrow),
                    p.alpha.data(), a, p.lda.as(narrow), p.beta.data(), c, p.ldc.as(narrow),
                    p.count.as(narrow), p.sizes.as(narrow), narrow);
-  });
+  };
+  this->check_everywhere(problems, syrk);
+  this->check_strict(problems, syrk);
 }
 
 // B is made from its solution.
@@ -276,12 +302,14 @@ TYPED_TEST(ProductBatchTest, Solves) {
     all.add_result(b, x, 4 * tolerance<T>(order));
     return std::array<int64_t, 3>{lda, ldb, 0};
   });
-  this->check_everywhere(problems, [&p = problems](bool narrow, auto a, auto, auto b) {
+  const auto trsm = [&p = problems](bool narrow, auto a, auto, auto b) {
     Batch<T>::trsm(p.letters[0].data(), p.letters[1].data(), p.letters[2].data(),
                    p.letters[3].data(), p.m.as(narrow), p.n.as(narrow), p.alpha.data(), a,
                    p.lda.as(narrow), b, p.ldb.as(narrow), p.count.as(narrow), p.sizes.as(narrow),
                    narrow);
-  });
+  };
+  this->check_everywhere(problems, trsm);
+  this->check_strict(problems, trsm);
 }
 
 // A strided call is one group, whose problems may share an operand or follow each other backwards.
