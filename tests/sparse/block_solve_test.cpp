@@ -14,7 +14,7 @@
 
 namespace {
 
-std::atomic<int> in_natural_order;  // calls of the kernel below
+std::atomic<int> in_natural_order;  // calls of the two kernels below
 std::atomic<int> objects_left;      // until one is refused, counted from 1; 0: none is
 
 void* object(size_t alignment, size_t bytes) {
@@ -41,6 +41,14 @@ bool dod::dod_spblas_lp64_dbsr_solve(const Bsr<double, int32_t>& a, const Varian
   static const auto kernel = reinterpret_cast<decltype(&dod_spblas_lp64_dbsr_solve)>(
       dlsym(RTLD_NEXT, "dod_spblas_lp64_dbsr_solve"));
   return kernel(a, variant, x, factors);
+}
+
+void dod::dod_spblas_lp64_dcsr_solve(const Csr<double, int32_t>& a, const Variant& variant,
+                                     const Dense<double>& x) {
+  ++in_natural_order;
+  static const auto kernel = reinterpret_cast<decltype(&dod_spblas_lp64_dcsr_solve)>(
+      dlsym(RTLD_NEXT, "dod_spblas_lp64_dcsr_solve"));
+  kernel(a, variant, x);
 }
 
 namespace {
@@ -81,10 +89,9 @@ class BlockSolveTest : public testing::Test {
 };
 TYPED_TEST_SUITE(BlockSolveTest, Kinds);
 
-// A system with up to kColumns known solutions.
+// A system with some known solutions.
 template <class T>
 struct System {
-  static constexpr int64_t kColumns = 400;
   int64_t order;
   std::vector<T> x, b;
 
@@ -190,24 +197,30 @@ TYPED_TEST(BlockSolveTest, SolvesOnAnyNumberOfThreadsOnceAnalysed) {
       for (int32_t operation : {10, 11, 12}) {
         SCOPED_TRACE(testing::Message() << size << ' ' << descr.type << ' ' << descr.fill << ' '
                                         << descr.diag << ' ' << operation);
-        dod_serv_set_num_threads(8);
-        const OwnedHandle<I> a = with_blocks(blocks, 1, by_rows);
-        ASSERT_EQ(Analysis<I>::set_sm(a.get(), operation, descr, 101, 7, 100), 0);
-        ASSERT_EQ(ForAll<I>::optimize(a.get()), 0);
-        const System<T> system(block_operand(stored, size, operation, descr), 7);
-        in_natural_order = 0;
-        system.template expect<I>(a.get(), operation, descr, 101, 7, false);
-        system.template expect<I>(a.get(), operation, descr, 102, 3, true);
-        system.template expect<I>(a.get(), operation, descr, 102, 1, true);
-        dod_serv_set_num_threads(3);
-        system.template expect<I>(a.get(), operation, descr, 101, 7, true);
-        EXPECT_EQ(in_natural_order, 0);
-        dod_serv_set_num_threads(1);
-        system.template expect<I>(a.get(), operation, descr, 101, 7, true);
-        EXPECT_EQ(in_natural_order > 0, (std::is_same_v<TypeParam, Kind<double, int32_t>>));
-        dod_serv_set_num_threads(8);
+        const Stored<T, I> rows(stored, 'r', 1);
+        const OwnedHandle<I> block_rows = with_blocks(blocks, 1, by_rows);
+        for (const bool has_blocks : {true, false}) {
+          sparse_handle* const a = has_blocks ? block_rows.get() : rows.handle.get();
+          dod_serv_set_num_threads(8);
+          ASSERT_EQ(Analysis<I>::set_sm(a, operation, descr, 101, 7, 100), 0);
+          ASSERT_EQ(ForAll<I>::optimize(a), 0);
+          const System<T> system(has_blocks ? block_operand(stored, size, operation, descr)
+                                            : operand(stored, operation, descr),
+                                 7);
+          in_natural_order = 0;
+          system.template expect<I>(a, operation, descr, 101, 7, false);
+          system.template expect<I>(a, operation, descr, 102, 3, true);
+          system.template expect<I>(a, operation, descr, 102, 1, true);
+          dod_serv_set_num_threads(3);
+          system.template expect<I>(a, operation, descr, 101, 7, true);
+          EXPECT_EQ(in_natural_order, 0);
+          dod_serv_set_num_threads(1);
+          system.template expect<I>(a, operation, descr, 101, 7, true);
+          EXPECT_EQ(in_natural_order > 0, (std::is_same_v<TypeParam, Kind<double, int32_t>>));
+          dod_serv_set_num_threads(8);
 #pragma omp parallel num_threads(2)
-        system.template expect<I>(a.get(), operation, descr, 101, 7, true);
+          system.template expect<I>(a, operation, descr, 101, 7, true);
+        }
       }
     }
   }
