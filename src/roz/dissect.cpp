@@ -29,6 +29,7 @@ class Tree {
   }
 
   int32_t grow(int levels, int threads) {
+    if (parts_[1].rest.size() <= kSmall) threads = 1;
     for (int depth = 0; depth < levels; ++depth) {
       const int64_t first = int64_t(1) << depth;
       each(first, threads, [&](int64_t i) { return cut(first + i); });
@@ -55,6 +56,8 @@ class Tree {
   }
 
  private:
+  static constexpr int64_t kSmall = 200;  // vertices that aren't worth cutting or more threads
+
   struct Node {
     Part rest;  // what no node below has
     bool cut = false;
@@ -76,7 +79,6 @@ class Tree {
 
   // Leaves the separator in the node.
   int32_t cut(int64_t t) {
-    constexpr int64_t kSmall = 200;  // vertices that aren't worth it
     Part& whole = parts_[t].rest;
     if (whole.neighbour.empty() || (t > 1 && whole.size() <= kSmall)) return kDone;
     Array<idx_t> side(whole.size());

@@ -10,6 +10,11 @@
 #include "tests/kit/threaded.hpp"
 #include "tests/roz/matrix.hpp"
 
+#if __has_feature(address_sanitizer)
+// Its leak checker can take METIS's thread-local memory for a much larger block, and crash.
+extern "C" const char* __asan_default_options() { return "intercept_tls_get_addr=0"; }
+#endif
+
 namespace {
 
 using namespace test;
