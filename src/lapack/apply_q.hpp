@@ -83,9 +83,7 @@ class ReflectorProduct {
         (side_ == Side::kLeft) == ((operation_ != Operation::kPlain) == h_.forward());
     for (int64_t step = 0; step < blocks.count(); ++step) {
       const int64_t block = ascending ? step : blocks.count() - 1 - step;
-      const Range some = blocks.range(block);
-      blocks.apply(block, h_.part(some), side_, operation_, elements_of(side_, c, h_.touched(some)),
-                   work);
+      blocks.apply(blocks.range(block), side_, operation_, c, work);
     }
   }
 

@@ -8,9 +8,10 @@
 namespace dod {
 namespace {
 
-// Applies the blocks of reflectors to vectors of the identity, which are columns of A, or rows
-// where the reflectors are. A block touches only vectors whose own reflectors come with it or came
-// before; so it makes room for its own when it is their turn.
+// Takes vectors of the identity through the reflectors, run by run. Vectors of Q are columns of A,
+// or rows, and lie where their own reflectors are. Those are needed by the run itself and by the
+// runs that more reflectors reach. So the latter go first, and a run stays in memory of its own
+// until they have passed its place.
 template <class T>
 class GeneratedQ {
  public:
@@ -24,75 +25,85 @@ class GeneratedQ {
         width_(std::max<int64_t>(1, std::min(width, k))),
         threads_(
             threads_for({.multiplications = 2. * double(a.rows) * double(a.columns) * double(k),
-                         .bytes = double(a.rows) * double(a.columns) * sizeof(T)})) {}
+                         .bytes = double(a.rows) * double(a.columns) * sizeof(T)})),
+        runs_(count_runs(vectors_, threads_)) {}
 
   // The elements of memory that run() needs.
-  int64_t room() const {
-    return width_ * (reflectors_.count() + 2 * order() + threads_ * run_length());
-  }
+  int64_t room() const { return width_ * reflectors_.count() + threads_ * thread_room(); }
 
-  void run(T* memory) const {
+  // False, with nothing done, when memory is short.
+  bool run(T* memory) const {
+    const Buffer<Progress> passed = allocate<Progress>(runs_);
+    if (!passed) return false;
+    std::uninitialized_value_construct_n(passed.get(), runs_);
     const ReflectorBlocks<T> blocks{reflectors_, width_, memory};
-    const int64_t count = blocks.count();
-    T* const copies = memory + width_ * reflectors_.count();
     run_team(threads_, [&](Member me) {
-      T* const work = copies + width_ * (2 * order() + me.index * run_length());
-      share_parts(me, count, [&](int64_t block) { blocks.form_factor(block); });
+      share_parts(me, blocks.count(), [&](int64_t block) { blocks.form_factor(block); });
       me.meet();
-      clear(me, {reflectors_.forward() ? reflectors_.count() : 0, vectors_ - reflectors_.count()});
-      // While one block is applied, the next one's reflectors are set aside.
-      for (int64_t step = 0; step <= count; ++step) {
-        const auto at = [&](int64_t s) { return reflectors_.forward() ? count - 1 - s : s; };
-        const auto copy = [&](int64_t s) { return copies + s % 2 * width_ * order(); };
-        if (step > 0) apply(me, blocks, at(step - 1), copy(step - 1), work);
-        if (step < count) set_aside(me, blocks.range(at(step)), copy(step));
-        me.meet();
-      }
+      T* const own = memory + width_ * reflectors_.count() + me.index * thread_room();
+      share_parts(me, runs_, [&](int64_t turn) { make_run(blocks, turn, passed.get(), own); });
     });
+    return true;
   }
 
  private:
-  int64_t order() const { return reflectors_.order(); }
-  int64_t run_length() const { return std::min(Runs::kLongest, vectors_); }
-  // How far the vectors of the identity stand from its first ones.
-  int64_t shift() const { return reflectors_.forward() ? 0 : order() - vectors_; }
-  // The vectors with the reflectors of a block.
-  Range own(Range some) const { return {first_ + some.start, some.length}; }
-  Matrix<T> as_copy(const Matrix<T>& own, T* copy) const {
-    return {copy, own.rows, own.columns, own.rows};
+  // How many reflectors a run has gone through, counted from the end where the first run begins.
+  struct alignas(64) Progress {
+    std::atomic<int64_t> reflectors;
+  };
+
+  // Several for each thread, as the later ones are less work, but none so narrow that products
+  // suffer.
+  static int64_t count_runs(int64_t vectors, int threads) {
+    constexpr int64_t kNarrowest = 32, kWidest = 256;
+    const int64_t usual = std::clamp<int64_t>(vectors / kNarrowest, threads, 4 * threads);
+    return std::min(vectors, std::max(usual, vectors / kWidest));
   }
 
-  void set_aside(Member me, Range some, T* copy) const {
-    const Matrix<T> from = vectors_of(side_, a_, own(some)), to = as_copy(from, copy);
-    copy_columns(Part::kAll, from.rows, me.share(from.columns), from.data, from.ld, to.data, to.ld);
-    clear(me, own(some));
+  int64_t longest_run() const { return (vectors_ + runs_ - 1) / runs_; }
+  int64_t thread_room() const { return longest_run() * (reflectors_.order() + width_); }
+  int64_t progress(Range some) const {
+    return reflectors_.forward() ? reflectors_.count() - some.start : some.end();
   }
 
-  // Vectors of A become those of the identity.
-  void clear(Member me, Range some) const {
-    const Matrix<T> vectors = vectors_of(side_, a_, some);
-    const Range columns = me.share(vectors.columns);
-    const int64_t first = some.start + shift();
-    for (int64_t j = columns.start; j < columns.end(); ++j) {
-      std::fill_n(vectors.at(0, j), vectors.rows, T(0));
-      const int64_t i = side_ == Side::kLeft ? j + first : j - first;
-      if (0 <= i && i < vectors.rows) vectors(i, j) = T(1);
+  void make_run(const ReflectorBlocks<T>& blocks, int64_t turn, Progress* passed, T* own) const {
+    const bool forward = reflectors_.forward();
+    const Range run = balanced_range(vectors_, forward ? runs_ - 1 - turn : turn, runs_);
+    const Matrix<T> target = vectors_of(side_, a_, run);
+    const Matrix<T> q{own, target.rows, target.columns, target.rows};
+    T* const work = own + q.rows * q.columns;
+    set_to_identity(run, q);
+    // The reflectors that reach these vectors, from the run's own ones on.
+    const Range own_reflectors{run.start - first_, run.length};
+    const int64_t k = reflectors_.count();
+    const Range reaching = forward ? Range{0, std::min(k, own_reflectors.end())}
+                                   : Range{std::max<int64_t>(0, own_reflectors.start), k};
+    for (int64_t step = 0; step < blocks.count(); ++step) {
+      const Range block = blocks.range(forward ? blocks.count() - 1 - step : step);
+      const int64_t start = std::max(block.start, reaching.start);
+      const Range some{start, std::min(block.end(), reaching.end()) - start};
+      if (some.length <= 0) continue;
+      // Reflectors by rows make up the adjoint of Q.
+      blocks.apply(some, side_, side_ == Side::kLeft ? Operation::kPlain : kAdjoint<T>, q, work);
+      passed[turn].reflectors.store(progress(some), std::memory_order_release);
     }
+    for (int64_t earlier = 0; earlier < turn; ++earlier) {
+      spin_until([&] {
+        return passed[earlier].reflectors.load(std::memory_order_acquire) >=
+               std::min(k, progress(own_reflectors));
+      });
+    }
+    copy_columns(Part::kAll, q.rows, {0, q.columns}, q.data, q.ld, target.data, target.ld);
   }
 
-  void apply(Member me, const ReflectorBlocks<T>& blocks, int64_t block, T* copy, T* work) const {
-    const Range some = blocks.range(block), elements = reflectors_.touched(some);
-    const Range changed = reflectors_.forward() ? Range{some.start, vectors_ - some.start}
-                                                : Range{0, own(some).end()};
-    Reflectors<T> part = reflectors_.part(some);
-    part.stored = elements_of(side_, as_copy(vectors_of(side_, a_, own(some)), copy), elements);
-    const Matrix<T> q = elements_of(side_, vectors_of(side_, a_, changed), elements);
-    const Runs runs(changed.length, me.size);
-    // Reflectors by rows make up the adjoint of Q.
-    const Operation operation = side_ == Side::kLeft ? Operation::kPlain : kAdjoint<T>;
-    share_parts(me, runs.count(), [&](int64_t run) {
-      blocks.apply(block, part, side_, operation, vectors_of(side_, q, runs[run]), work);
-    });
+  // Q's vectors are the first ones of the identity, or the last ones, reflected.
+  void set_to_identity(Range run, const Matrix<T>& q) const {
+    set_columns(Part::kAll, q.rows, {0, q.columns}, T(0), T(0), q.data, q.ld);
+    const int64_t shift = reflectors_.forward() ? 0 : reflectors_.order() - vectors_;
+    for (int64_t i = 0; i < run.length; ++i) {
+      const int64_t element = run.start + i + shift;
+      (side_ == Side::kLeft ? q(element, i) : q(i, element)) = T(1);
+    }
   }
 
   Side side_;
@@ -101,6 +112,7 @@ class GeneratedQ {
   Reflectors<T> reflectors_;
   int64_t width_;
   int threads_;
+  int64_t runs_;
 };
 
 // kernel is the sequential routine of the same name.
@@ -124,9 +136,7 @@ int64_t generate_q(const RoutineName& name, Direction direction, Storage storage
   const int64_t room = std::max(vectors, q.room());
   if (lwork != -1) {
     const WorkSpace<T> memory(work, lwork, room);
-    if (memory.get()) {
-      q.run(memory.get());
-    } else {
+    if (!memory.get() || !q.run(memory.get())) {
       kernel(a.rows, a.columns, k, a.data, a.ld, tau, work, lwork);
     }
   }

@@ -136,21 +136,23 @@ struct ReflectorBlocks {
   Range range(int64_t block) const {
     return {block * width, std::min(width, all.count() - block * width)};
   }
-  // Reflectors of a block as one, also when they are not where they were.
-  BlockReflector<T> together(int64_t block, const Reflectors<T>& part) const {
-    return part.together(factors + block * width * width, width);
+  // A block as one reflector, or as many as stand first in its product.
+  BlockReflector<T> together(Range some) const {
+    const int64_t before = some.start % width;
+    return all.part(some).together(factors + (some.start - before) * width + before * (width + 1),
+                                   width);
   }
   void form_factor(int64_t block) const {
-    const Reflectors<T> part = all.part(range(block));
-    together(block, part).form_factor(part.tau);
+    const Range some = range(block);
+    together(some).form_factor(all.tau + some.start);
   }
 
-  // C = H C or C H with one block, or with H^H. C has the elements that the block touches.
-  void apply(int64_t block, const Reflectors<T>& part, Side side, Operation operation,
-             const Matrix<T>& c, T* work) const {
-    together(block, part)
-        .apply(side, operation, elements_of(side, c, part.units()),
-               elements_of(side, c, part.rest()), work);
+  // C = H C or C H with such reflectors, or with H^H.
+  void apply(Range some, Side side, Operation operation, const Matrix<T>& c, T* work) const {
+    const Reflectors<T> part = all.part(some);
+    const Matrix<T> touched = elements_of(side, c, all.touched(some));
+    together(some).apply(side, operation, elements_of(side, touched, part.units()),
+                         elements_of(side, touched, part.rest()), work);
   }
 };
 

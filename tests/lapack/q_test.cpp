@@ -302,17 +302,19 @@ TYPED_TEST(QTest, WorksInsideAParallelRegionAndWithoutMemory) {
     // All threads use the same reflectors.
     const Product<TypeParam> product(shape, {90, 70, 40}, 'L', 'N');
     const Generated<TypeParam> q(shape, {90, 70, 80});
-    std::vector<double> errors(5);
+    std::vector<double> errors(3);
 #pragma omp parallel for num_threads(3)
     for (int i = 0; i < 3; ++i) {
       Tall<TypeParam> tall(900, 11);
       tall.factor();
       errors[i] = std::max({product.error(), q.error(), tall.error('L', 'N')});
     }
-    FailingAllocation failing(1, true);
-    errors[3] = product.error();
-    errors[4] = q.error();
-    EXPECT_TRUE(failing.failed());
+    for (int n : {1, 2}) {
+      FailingAllocation failing(n, true);
+      errors.push_back(product.error());
+      errors.push_back(q.error());
+      EXPECT_TRUE(failing.failed());
+    }
     for (double error : errors) EXPECT_LT(error, 1) << kShapes[shape].name;
   }
 }
