@@ -10,14 +10,10 @@
 namespace dod::core {
 namespace {
 
-// Depth of the panels: one tile's width of B takes half of a 32 KB first-level
-// cache. All roads cut the inner dimension alike, so that a sum is added up in
-// the same order on each.
-template <class T>
-constexpr int64_t kDepth = 2048 / sizeof(Real<T>);
-
-// Rows of A that stay in the second-level cache while all columns of B pass by.
-constexpr int64_t kResidentBytes = 448 << 10;
+template <class V>
+DOD_INLINED inline void multiply_add(V& sum, const V& a, const V& b) {
+  sum += a * b;
+}
 
 DOD_TARGET_AVX512
 namespace avx512 {

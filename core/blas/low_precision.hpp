@@ -1,5 +1,5 @@
 // Matrix products of elements that are narrower than what their sums need: the element types, the
-// product as one value, and the same as plain loops.
+// packed operands, the product as one value, and the kernels.
 #pragma once
 
 #include <bit>
@@ -26,6 +26,7 @@ struct Elements {
   using C = OfC;
   static constexpr bool kWhole = std::is_integral_v<C>;
   using Sum = std::conditional_t<kWhole, int64_t, float>;
+  using Word = std::conditional_t<kWhole, int32_t, float>;  // of packed operands
 };
 
 using Bfloat16Elements = Elements<Bfloat16, Bfloat16, float>;
@@ -35,10 +36,47 @@ using ShortElements = Elements<int16_t, int16_t, int32_t>;
 using ByteElements = Elements<int8_t, uint8_t, int32_t>;
 
 // With the name that each product has in the interface.
-#define DOD_FOR_EACH_LOW_PRECISION(M)                            \
-  M(gemm_bf16bf16f32, dod::Bfloat16Elements)                     \
-  M(gemm_f16f16f32, dod::HalfElements) M(hgemm, dod::HalfResult) \
-      M(gemm_s16s16s32, dod::ShortElements) M(gemm_s8u8s32, dod::ByteElements)
+#define DOD_FOR_EACH_LOW_PRECISION(M)                             \
+  M(gemm_bf16bf16f32, dod::Bfloat16Elements)                      \
+  M(gemm_f16f16f32, dod::HalfElements)                            \
+  M(hgemm, dod::HalfResult) M(gemm_s16s16s32, dod::ShortElements) \
+      M(gemm_s8u8s32, dod::ByteElements)
+
+// ---- Packed operands
+
+// An operand as the kernels read it. Each word holds one or more elements that follow each other
+// along the inner dimension; the words lie in panels like the elements that GemmKernel packs. With
+// whole numbers each panel ends with three words for each of its rows (columns, if it is B): their
+// sums, and the panel's largest magnitude.
+template <class E>
+struct NarrowPanels {
+  using Word = typename E::Word;
+  static constexpr int64_t kSummary = E::kWhole ? 3 : 0;
+
+  Word* words = nullptr;  // null where the operand is not packed
+  int64_t width = 0;      // of a panel
+  int64_t ld = 0;         // words for each row or column, with those of the summary
+  Range inner = {0, 0};   // what of the inner dimension is meant, in words
+
+  static int64_t ld_for(int64_t words) { return words + kSummary; }
+
+  // From a row or column on, at which a panel starts.
+  NarrowPanels from(int64_t i) const {
+    return {words ? words + i * ld : nullptr, width, ld, inner};
+  }
+  NarrowPanels part(Range of_inner) const {
+    return {words, width, ld, {inner.start + of_inner.start, of_inner.length}};
+  }
+
+  Word* panel(int64_t i) const { return words + i / width * width * ld; }
+  int64_t* sums(int64_t i) const {
+    return reinterpret_cast<int64_t*>(panel(i) + (ld - kSummary) * width);
+  }
+  Word& largest(int64_t i) const { return panel(i)[(ld - 1) * width]; }
+  // The sum over a row of A or a column of B. Of the parts of the inner dimension only the first
+  // one has it, so that the sums of all parts together are right.
+  int64_t sum(int64_t i) const { return inner.start == 0 ? sums(i)[i % width] : 0; }
+};
 
 // ---- Products
 
@@ -71,11 +109,18 @@ template <class E>
 struct NarrowProduct : Product<typename E::C, typename E::A, typename E::B, float> {
   using Whole = Product<typename E::C, typename E::A, typename E::B, float>;
   Offsets offsets = {};
+  // Where an operand was packed before, its elements are not read.
+  NarrowPanels<E> packed_a = {}, packed_b = {};
 
+  // Packed operands are cut between panels, and between words.
   NarrowProduct block(Range rows, Range columns) const {
-    return {Whole::block(rows, columns), offsets.from(rows.start, columns.start)};
+    return {Whole::block(rows, columns), offsets.from(rows.start, columns.start),
+            packed_a.from(rows.start), packed_b.from(columns.start)};
   }
-  NarrowProduct inner(Range part) const { return {Whole::inner(part), offsets}; }
+  NarrowProduct inner(Range part, int64_t elements) const {
+    const Range words{part.start / elements, pieces(part.length, elements)};
+    return {Whole::inner(part), offsets, packed_a.part(words), packed_b.part(words)};
+  }
 };
 
 // ---- Results
@@ -101,21 +146,45 @@ C finished(float sum, float alpha, float beta, C c, int32_t) {
   return C(beta == 0 ? alpha * sum : alpha * sum + beta * float(c));
 }
 
-// The whole product on the calling thread, without any memory.
+// ---- Kernels
+
+// What the core library offers for a family of elements on this processor.
 template <class E>
-void multiply_plainly(const NarrowProduct<E>& p) {
-  using Sum = typename E::Sum;
-  const int64_t depth =
-      p.alpha == 0 ? 0 : p.depth();  // nothing of A and B may reach C, not even NaN
-  for (int64_t j = 0; j < p.c.columns; ++j) {
-    for (int64_t i = 0; i < p.c.rows; ++i) {
-      Sum sum{};
-      for (int64_t l = 0; l < depth; ++l) {
-        sum += (Sum(*p.a.at(i, l)) + Sum(p.offsets.a)) * (Sum(*p.b.at(l, j)) + Sum(p.offsets.b));
-      }
-      p.c(i, j) = finished(sum, p.alpha, p.beta, p.c(i, j), p.offsets.of_c(i, j));
-    }
+struct NarrowKernel {
+  Tile tile;
+  int64_t elements;  // in a word
+
+  // Fill panels, whose inner dimension is that of the operand, with their summaries.
+  void (*pack_a)(const Operand<typename E::A>&, const NarrowPanels<E>&);
+  void (*pack_b)(const Operand<typename E::B>&, const NarrowPanels<E>&);
+
+  // The product on the calling thread. If sums has an address, only (A + ao) (B + bo) is formed,
+  // and stored there.
+  void (*multiply)(const NarrowProduct<E>&, const Matrix<typename E::Sum>& sums);
+};
+
+}  // namespace dod
+
+#define DOD_DECLARE(name, E) \
+  DOD_EXPORT void dod_blas_##name##_initialize_kernel_info(dod::NarrowKernel<E>* info);
+DOD_BEGIN_C
+DOD_FOR_EACH_LOW_PRECISION(DOD_DECLARE)
+DOD_END_C
+#undef DOD_DECLARE
+
+namespace dod {
+
+template <class E>
+NarrowKernel<E> narrow_kernel();
+
+#define DOD_KERNEL(name, E)                            \
+  template <>                                          \
+  inline NarrowKernel<E> narrow_kernel<E>() {          \
+    NarrowKernel<E> kernel;                            \
+    dod_blas_##name##_initialize_kernel_info(&kernel); \
+    return kernel;                                     \
   }
-}
+DOD_FOR_EACH_LOW_PRECISION(DOD_KERNEL)
+#undef DOD_KERNEL
 
 }  // namespace dod

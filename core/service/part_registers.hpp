@@ -15,11 +15,17 @@ DOD_INLINED inline void load_part(Lanes<double, 64>::Vector& x, const double* fr
 DOD_INLINED inline void load_part(Lanes<float, 64>::Vector& x, const float* from, int count) {
   x = _mm512_maskz_loadu_ps(__mmask16((1u << count) - 1), from);
 }
+DOD_INLINED inline void load_part(Lanes<int32_t, 64>::Vector& x, const int32_t* from, int count) {
+  x = _mm512_maskz_loadu_epi32(__mmask16((1u << count) - 1), from);
+}
 DOD_INLINED inline void store_part(Lanes<double, 64>::Vector x, double* to, int count) {
   _mm512_mask_storeu_pd(to, __mmask8((1u << count) - 1), x);
 }
 DOD_INLINED inline void store_part(Lanes<float, 64>::Vector x, float* to, int count) {
   _mm512_mask_storeu_ps(to, __mmask16((1u << count) - 1), x);
+}
+DOD_INLINED inline void store_part(Lanes<int32_t, 64>::Vector x, int32_t* to, int count) {
+  _mm512_mask_storeu_epi32(to, __mmask16((1u << count) - 1), __m512i(x));
 }
 DOD_TARGET_END
 
@@ -36,11 +42,17 @@ DOD_INLINED inline void load_part(Lanes<double, 32>::Vector& x, const double* fr
 DOD_INLINED inline void load_part(Lanes<float, 32>::Vector& x, const float* from, int count) {
   x = _mm256_maskload_ps(from, first_32(count));
 }
+DOD_INLINED inline void load_part(Lanes<int32_t, 32>::Vector& x, const int32_t* from, int count) {
+  x = _mm256_maskload_epi32(from, first_32(count));
+}
 DOD_INLINED inline void store_part(Lanes<double, 32>::Vector x, double* to, int count) {
   _mm256_maskstore_pd(to, first_64(count), x);
 }
 DOD_INLINED inline void store_part(Lanes<float, 32>::Vector x, float* to, int count) {
   _mm256_maskstore_ps(to, first_32(count), x);
+}
+DOD_INLINED inline void store_part(Lanes<int32_t, 32>::Vector x, int32_t* to, int count) {
+  _mm256_maskstore_epi32(to, first_32(count), __m256i(x));
 }
 DOD_TARGET_END
 

@@ -10,8 +10,8 @@ namespace dod {
 // Into how many parts of at least that length the inner dimension is best cut: one, unless C is so
 // small, and the inner dimension so long, that blocks of C would be packed for little use. The more
 // parts, the larger are the blocks, and the more partial results there are.
-template <class T>
-int best_depth(const Product<T>& p, int threads, Tile tile, int64_t least) {
+template <class T, class... Narrower>
+int best_depth(const Product<T, Narrower...>& p, int threads, Tile tile, int64_t least) {
   constexpr double kAdd = 64;  // multiplications that take as long as storing and adding an element
   constexpr int64_t kSmallBlock = 64 * 64 * 8 / sizeof(T);
   const Shape s = shape_of(p);

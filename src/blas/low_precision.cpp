@@ -3,16 +3,74 @@
 
 #include <dod/blas_low_precision.h>
 
-#include "src/blas/product.hpp"
+#include "core/service/buffer.hpp"
+#include "core/service/profile.hpp"
+#include "src/blas/gemm_depth.hpp"
 
 namespace dod {
 namespace {
 
+// The threads that a product deserves. Half-precision numbers are multiplied as floats.
 template <class E>
-void multiply(const NarrowProduct<E>& p) {
+int threads_for_narrow(const NarrowProduct<E>& p) {
+  using A = typename E::A;
+  constexpr double kCost = (std::is_same_v<A, Half> ? sizeof(float) : sizeof(A)) / 8.0;
+  // Without an inner dimension C is scaled.
+  const double elements = double(p.c.rows) * double(p.c.columns);
+  return threads_for({.multiplications = kCost * std::max(p.multiplications(), elements)},
+                     DOD_DOMAIN_BLAS);
+}
+
+// Blocks of C with parts of the inner dimension each; C follows from the sums of all parts, which
+// are added up in a fixed order. False, with nothing done, when there was no memory for sums.
+template <class E>
+bool share_depth(const NarrowKernel<E>& kernel, const NarrowProduct<E>& p, Grid grid, int depth) {
+  using Sum = typename E::Sum;
+  const int64_t m = p.c.rows, n = p.c.columns;
+  const Buffer<Sum> sums = allocate<Sum>(depth * m * n);
+  if (!sums) return false;
+  const auto sums_of = [&](int part) { return Matrix<Sum>{sums.get() + part * m * n, m, n, m}; };
+  const int places = grid.threads();
+  run_team(places * depth, [&](Member me) {
+    for (int i = me.index; i < places * depth; i += me.size) {
+      const int part = i / places;
+      const Block block = grid_block(m, n, grid, i % places, kernel.tile);
+      if (block.empty()) continue;
+      const Range inner = balanced_range(p.depth(), part, depth, kernel.elements);
+      kernel.multiply(p.block(block.rows, block.columns).inner(inner, kernel.elements),
+                      sums_of(part).block(block.rows, block.columns));
+    }
+    me.meet();
+    const Range columns = me.share(n);
+    for (int64_t j = columns.start; j < columns.end(); ++j) {
+      for (int64_t i = 0; i < m; ++i) {
+        Sum sum = sums_of(0)(i, j);
+        for (int part = 1; part < depth; ++part) sum += sums_of(part)(i, j);
+        p.c(i, j) = finished(sum, p.alpha, p.beta, p.c(i, j), p.offsets.of_c(i, j));
+      }
+    }
+  });
+  return true;
+}
+
+template <class E>
+void multiply(NarrowProduct<E> p) {
+  constexpr int64_t kLeastDepth = 256;
   if (p.c.empty()) return;
-  const int threads = threads_for({.multiplications = p.multiplications()}, DOD_DOMAIN_BLAS);
-  run_grid(p, square_grid(shape_of(p), threads), multiply_plainly<E>);
+  const NarrowKernel<E> kernel = narrow_kernel<E>();
+  // Nothing of A and B may reach C, not even NaN.
+  if (p.alpha == 0) p = p.inner({0, 0}, kernel.elements);
+  const int threads = threads_for_narrow(p);
+  const Shape s = shape_of(p);
+  // Strictly reproducible sums are added up in the same order for any number of threads. Those of
+  // whole numbers always are the same.
+  const bool may_cut = E::kWhole || !(dod_serv_cbwr_get(-1) & kStrict);
+  const int depth = may_cut ? best_depth(p, threads, kernel.tile, kLeastDepth) : 1;
+  const Grid grid = square_grid({s.m, s.n, s.k / depth}, threads / depth, kernel.tile);
+  if (depth > 1 && share_depth(kernel, p, grid, depth)) return;
+  run_grid(
+      p, square_grid(s, threads, kernel.tile),
+      [&](const NarrowProduct<E>& block) { kernel.multiply(block, {}); }, kernel.tile);
 }
 
 float factor_of(const float* factor) { return *factor; }

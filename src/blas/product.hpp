@@ -94,10 +94,10 @@ Shape shape_of(const Product<Types...>& p) {
 
 // Runs work(block) for every block of an m x n matrix.
 template <class Work>
-void run_grid(int64_t m, int64_t n, Grid grid, const Work& work) {
+void run_grid(int64_t m, int64_t n, Grid grid, const Work& work, Tile tile = kTile) {
   run_team(grid.threads(), [&](Member me) {
     for (int place = me.index; place < grid.threads(); place += me.size) {
-      const Block block = grid_block(m, n, grid, place);
+      const Block block = grid_block(m, n, grid, place, tile);
       if (!block.empty()) work(block);
     }
   });
@@ -105,9 +105,10 @@ void run_grid(int64_t m, int64_t n, Grid grid, const Work& work) {
 
 // Runs work(product of a block of C) for every block of the grid.
 template <class P, class Work>
-void run_grid(const P& p, Grid grid, const Work& work) {
-  run_grid(p.c.rows, p.c.columns, grid,
-           [&](const Block& block) { work(p.block(block.rows, block.columns)); });
+void run_grid(const P& p, Grid grid, const Work& work, Tile tile = kTile) {
+  run_grid(
+      p.c.rows, p.c.columns, grid,
+      [&](const Block& block) { work(p.block(block.rows, block.columns)); }, tile);
 }
 
 // The same with as many blocks of C as the product deserves threads.

@@ -131,7 +131,7 @@ struct RealProduct {
       for (int64_t l = 0; l < s.k; ++l) column[l] = Type::widen(b.at(l, j));
       for (int64_t i = 0; i < s.m; ++i) {
         double sum = 0, size = 0;
-        for (int64_t l = 0; l < s.k; ++l) {
+        for (int64_t l = 0; alpha != 0 && l < s.k; ++l) {
           const double product = rows[i * s.k + l] * column[l];
           sum += product;
           size += std::abs(product);
@@ -152,20 +152,250 @@ struct RealProduct {
   }
 };
 
+// ---- Whole numbers
+
+struct Shorts {
+  using A = int16_t;
+  using B = int16_t;
+  static constexpr auto* run = dod_blas_gemm_s16s16s32;
+};
+struct Bytes {
+  using A = int8_t;
+  using B = uint8_t;
+  static constexpr auto* run = dod_blas_gemm_s8u8s32;
+};
+
+// Any number of a type, or mostly its extreme ones.
+template <class T>
+void fill(std::vector<T>& x, bool extreme, std::mt19937_64& random) {
+  constexpr T kEnds[] = {std::numeric_limits<T>::min(), std::numeric_limits<T>::max()};
+  for (T& number : x) number = extreme && random() % 64 ? kEnds[random() % 16 == 0] : T(random());
+}
+
 template <class Type>
-class RealProductTest : public ThreadedTest {};
+struct WholeProduct {
+  using A = typename Type::A;
+  using B = typename Type::B;
+  Shape s;
+  Stored<A> a;
+  Stored<B> b;
+  char kind;  // of co
+  A ao, bo;
+  float alpha, beta;
+  std::vector<int32_t> before, co;
+
+  WholeProduct(Shape s, bool extreme, char kind, A ao, A bo, float alpha, float beta)
+      : s(s),
+        a(s.transa, s.m, s.k),
+        b(s.transb, s.k, s.n),
+        kind(kind),
+        ao(ao),
+        bo(bo),
+        alpha(alpha),
+        beta(beta),
+        before((s.m + 2) * s.n),
+        co(std::max(s.m, s.n)) {
+    std::mt19937_64 random(5);
+    fill(a.x, extreme, random);
+    fill(b.x, extreme, random);
+    fill(before, false, random);
+    fill(co, extreme, random);
+  }
+
+  std::vector<int32_t> run() const {
+    std::vector<int32_t> c = before;
+    const int64_t ldc = s.m + 2;
+    Type::run(&s.transa, &s.transb, &kind, &s.m, &s.n, &s.k, &alpha, a.x.data(), &a.ld, &ao,
+              b.x.data(), &b.ld, &bo, &beta, c.data(), &ldc, co.data());
+    return c;
+  }
+
+  std::vector<int32_t> expected() const {
+    std::vector<int32_t> c = before;
+    std::vector<int32_t> rows(s.m * s.k), column(s.k);
+    for (int64_t i = 0; i < s.m; ++i) {
+      for (int64_t l = 0; l < s.k; ++l) rows[i * s.k + l] = a.at(i, l) + ao;
+    }
+    for (int64_t j = 0; j < s.n; ++j) {
+      for (int64_t l = 0; l < s.k; ++l) column[l] = b.at(l, j) + bo;
+      for (int64_t i = 0; i < s.m; ++i) {
+        int64_t sum = 0;
+        for (int64_t l = 0; l < s.k; ++l) sum += int64_t(rows[i * s.k + l]) * column[l];
+        int32_t& out = c[i + j * (s.m + 2)];
+        double x = double(alpha) * double(sum);
+        x += double(beta) * out;
+        x += kind == 'F' ? co[0] : kind == 'r' ? co[j] : kind == 'C' ? co[i] : 0;
+        out = int32_t(std::clamp<double>(std::round(x), INT32_MIN, INT32_MAX));
+      }
+    }
+    return c;
+  }
+};
+
+// ---- Where the products run
+
+// What a processor of another kind would do.
+struct Processor {
+  const char* name;
+  int32_t code_path;
+  bool special;  // instructions
+};
+constexpr Processor kProcessors[] = {{"special instructions", dod::kAvx512, true},
+                                     {"AVX-512", dod::kAvx512, false},
+                                     {"AVX2", dod::kAvx2, false},
+                                     {"baseline", dod::kBaseline, false}};
+
+class NarrowTest : public ThreadedTest {
+ protected:
+  void imitate(const Processor& processor) {
+    TearDown();
+    pretend(processor.code_path);
+    dod::processor_profile().vnni &= processor.special;
+    dod::processor_profile().bf16 &= processor.special;
+  }
+};
+
+template <class Type>
+class RealProductTest : public NarrowTest {};
 using RealTypes = testing::Types<Bfloat16, Half, HalfResult>;
 TYPED_TEST_SUITE(RealProductTest, RealTypes);
 
+template <class Type>
+class WholeProductTest : public NarrowTest {};
+using WholeTypes = testing::Types<Shorts, Bytes>;
+TYPED_TEST_SUITE(WholeProductTest, WholeTypes);
+
+// Threads that add up sums of each other, and one whose panels are larger than what is kept for the
+// next product.
+struct MemoryCase {
+  int threads;
+  Shape shape;
+};
+constexpr MemoryCase kMemoryCases[] = {{8, {'N', 'T', 20, 17, 9000}},
+                                       {1, {'T', 'N', 97, 9, 70000}}};
+
+std::string describe(const Shape& s) {
+  return std::string{s.transa, s.transb} + " " + std::to_string(s.m) + " x " + std::to_string(s.n) +
+         " x " + std::to_string(s.k);
+}
+
 TYPED_TEST(RealProductTest, IsAsNearAsItsSums) {
-  for (const int threads : {1, 3, 8}) {
-    dod_serv_set_num_threads(threads);
-    for (const Shape& s : kShapes) {
-      for (const float beta : {0.0f, -0.5f}) {
-        const RealProduct<TypeParam> p(s, 0.75f, beta);
-        EXPECT_LE(p.error(p.run()), 1)
-            << threads << " threads, " << s.m << " x " << s.n << " x " << s.k;
+  for (const Shape& s : kShapes) {
+    for (const float beta : {0.0f, -0.5f}) {
+      const RealProduct<TypeParam> p(s, 0.75f, beta);
+      for (const Processor& processor : kProcessors) {
+        this->imitate(processor);
+        for (const int threads : {1, 3, 8}) {
+          dod_serv_set_num_threads(threads);
+          EXPECT_LE(p.error(p.run()), 1)
+              << describe(s) << ", " << processor.name << ", " << threads << " threads";
+        }
       }
+    }
+  }
+}
+
+TYPED_TEST(RealProductTest, TakesNothingOfOperandsWithoutAlpha) {
+  RealProduct<TypeParam> p({'N', 'N', 60, 50, 40}, 0, 2);
+  std::fill(p.a.x.begin(), p.a.x.end(), TypeParam::narrow(NAN));
+  EXPECT_LE(p.error(p.run()), 1);
+}
+
+TYPED_TEST(RealProductTest, StrictResultsDoNotDependOnThreads) {
+  dod::processor_profile().mode |= dod::kStrict;
+  for (const Shape& s : kShapes) {
+    const RealProduct<TypeParam> p(s, 0.75f, 1);
+    dod_serv_set_num_threads(1);
+    const auto alone = p.run();
+    for (const int threads : {3, 8}) {
+      dod_serv_set_num_threads(threads);
+      EXPECT_EQ(p.run(), alone) << describe(s) << ", " << threads << " threads";
+    }
+  }
+}
+
+TYPED_TEST(WholeProductTest, IsExact) {
+  using A = typename TypeParam::A;
+  constexpr A kLeast = std::numeric_limits<A>::min(), kMost = std::numeric_limits<A>::max();
+  struct Case {
+    bool extreme;
+    char kind;
+    A ao, bo;
+    float alpha, beta;
+  };
+  // Sums of extreme numbers are scaled so that not all results saturate.
+  const std::vector<Case> cases = {{false, 'F', 0, 0, 1, 0},
+                                   {true, 'r', kLeast, kMost, 1, 1},
+                                   {true, 'C', kLeast, kLeast, 0x1p-19f, -0.5f},
+                                   {true, 'x', 0, 3, 0.001f, 0},
+                                   {false, 'F', 1, -1, 0.3f, 1.5f}};
+  auto shapes = kShapes;
+  shapes.push_back({'N', 'N', 60, 9, 70000});
+  shapes.push_back({'T', 'T', 3, 5, 70001});
+  for (const Shape& s : shapes) {
+    for (const Case& c : cases) {
+      const WholeProduct<TypeParam> p(s, c.extreme, c.kind, c.ao, c.bo, c.alpha, c.beta);
+      const auto expected = p.expected();
+      for (const Processor& processor : kProcessors) {
+        this->imitate(processor);
+        for (const int threads : {1, 3, 8}) {
+          dod_serv_set_num_threads(threads);
+          EXPECT_TRUE(p.run() == expected) << describe(s) << ", case " << &c - cases.data() << ", "
+                                           << processor.name << ", " << threads << " threads";
+        }
+      }
+    }
+  }
+}
+
+TYPED_TEST(WholeProductTest, RoundsOnceHalfAwayFromZeroAndSaturates) {
+  struct Case {
+    typename TypeParam::A a;
+    float alpha, beta;
+    int32_t c, co, result;
+  };
+  for (const Case& t : {Case{5, 0.5f, 0, 0, 0, 3},
+                        {-5, 0.5f, 0, 0, 0, -3},
+                        {1, 0.4999999f, 0, 0, 0, 0},
+                        {1, 0.5f, 0.5f, 1, 0, 1},
+                        {1, 1, 1, INT32_MAX - 1, 1, INT32_MAX},
+                        {-1, 1, 1, INT32_MIN, 2, INT32_MIN + 1},
+                        {1, NAN, 0, 0, 0, INT32_MIN}}) {
+    WholeProduct<TypeParam> p({'N', 'N', 1, 1, 1}, false, 'F', 0, 0, t.alpha, t.beta);
+    p.a.x[0] = t.a;
+    p.b.x[0] = 1;
+    p.before[0] = t.c;
+    p.co[0] = t.co;
+    EXPECT_EQ(p.run()[0], t.result)
+        << int(t.a) << " * " << t.alpha << " + " << t.beta << " * " << t.c;
+  }
+}
+
+TYPED_TEST(WholeProductTest, WorksInsideParallelRegionsAndWithoutMemory) {
+  for (const auto& [threads, s] : kMemoryCases) {
+    dod_serv_set_num_threads(threads);
+    const WholeProduct<TypeParam> p(s, false, 'C', 7, -9, 0.01f, 1);
+    const auto expected = p.expected();
+#pragma omp parallel num_threads(3)
+    EXPECT_TRUE(p.run() == expected);
+    for (int n = 1;; ++n) {
+      const FailingAllocation failing(n, n % 2);
+      EXPECT_TRUE(p.run() == expected) << "without allocation " << n;
+      if (!failing.failed()) break;
+    }
+  }
+}
+
+TYPED_TEST(RealProductTest, WorksInsideParallelRegionsAndWithoutMemory) {
+  for (const auto& [threads, s] : kMemoryCases) {
+    dod_serv_set_num_threads(threads);
+    const RealProduct<TypeParam> p(s, 0.75f, 1);
+#pragma omp parallel num_threads(3)
+    EXPECT_LE(p.error(p.run()), 1);
+    for (int n = 1;; ++n) {
+      const FailingAllocation failing(n, n % 2);
+      EXPECT_LE(p.error(p.run()), 1) << "without allocation " << n;
+      if (!failing.failed()) break;
     }
   }
 }
