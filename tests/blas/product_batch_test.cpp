@@ -367,27 +367,40 @@ TYPED_TEST(ProductBatchTest, StridedEqualsGrouped) {
   }
 }
 
-// Many small problems and a few of middle size are shared by a team.
+// A team shares many small problems, cuts a few of middle size, and is all there for a large one.
+// With ones everywhere results are whole numbers.
 TEST(ProductBatchTeamTest, SharesWhatIsLargeEnough) {
   dod_serv_set_dynamic(0);
   dod_serv_set_num_threads(8);
   struct Case {
     int64_t n, batch;
-    const char *gemm, *trsm;  // the kernels that do it
+    const char* gemm;  // the kernel of products
   };
-  for (const Case& c : {Case{12, 5000, "dgemm_small", "dtrsm"}, {150, 3, "dgemm", "dtrsm"}}) {
-    const int64_t square = c.n * c.n, none = 0;
+  for (const Case& c : {Case{12, 5000, "dgemm_small"}, {150, 3, "dgemm"}, {400, 2, "dgemm"}}) {
+    const int64_t n = c.n, square = n * n, none = 0;
     const double one = 1, zero = 0;
-    std::vector<double> a(square, 1), results(square * c.batch, 1);
+    const std::vector<double> a(square, 1);
+    std::vector<double> results(square * c.batch, 1);
+    const auto expect = [&](const char* routine, auto element) {
+      int64_t wrong = 0;
+      for (int64_t i = 0; i < square * c.batch; ++i) {
+        wrong += results[i] != element(i % n, i / n % n);
+      }
+      EXPECT_EQ(wrong, 0) << routine << " order " << n;
+    };
     EXPECT_TRUE(is_shared(c.gemm, [&] {
-      dod_blas_dgemm_batch_strided("N", "N", &c.n, &c.n, &c.n, &one, a.data(), &c.n, &none,
-                                   a.data(), &c.n, &none, &zero, results.data(), &c.n, &square,
-                                   &c.batch);
-    })) << c.n;
-    EXPECT_TRUE(is_shared(c.trsm, [&] {
-      dod_blas_dtrsm_batch_strided("L", "U", "N", "U", &c.n, &c.n, &one, a.data(), &c.n, &none,
-                                   results.data(), &c.n, &square, &c.batch);
-    })) << c.n;
+      dod_blas_dgemm_batch_strided("N", "N", &n, &n, &n, &one, a.data(), &n, &none, a.data(), &n,
+                                   &none, &zero, results.data(), &n, &square, &c.batch);
+    })) << n;
+    expect("gemm", [=](int64_t, int64_t) { return n; });
+    EXPECT_TRUE(is_shared("dtrsm", [&] {
+      dod_blas_dtrsm_batch_strided("L", "U", "N", "U", &n, &n, &one, a.data(), &n, &none,
+                                   results.data(), &n, &square, &c.batch);
+    })) << n;
+    expect("trsm", [=](int64_t i, int64_t) { return i == n - 1 ? n : 0; });
+    dod_blas_dsyrk_batch_strided("L", "T", &n, &n, &one, a.data(), &n, &none, &zero, results.data(),
+                                 &n, &square, &c.batch);
+    expect("syrk", [=](int64_t i, int64_t j) { return i >= j || i == n - 1 ? n : 0; });
   }
 }
 
