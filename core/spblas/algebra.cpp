@@ -167,78 +167,206 @@ void for_product_row(const Matrix& a, const Matrix& b, int64_t row, T alpha, Add
   });
 }
 
-template <class T, class I>
-void multiply(const Bsr<T, I>& a, const Bsr<T, I>& b, const Range& rows, Pass pass,
+// Calls visit(column, entry) for what row i of A B takes from a row of B: everything, or as Upper
+// says.
+struct Whole {
+  template <class T, class I, class Visit>
+  void operator()(const Csr<T, I>& b, int64_t inner, int64_t, Visit visit) const {
+    for (int64_t entry = b.begin(inner), end = b.end(inner); entry < end; ++entry) {
+      visit(b.column(entry), entry);
+    }
+  }
+};
+
+template <class I>
+struct Part : Upper<I> {
+  template <class T, class Visit>
+  void operator()(const Csr<T, I>& b, int64_t inner, int64_t i, Visit visit) const {
+    for (int64_t entry = b.end(inner), begin = b.begin(inner); entry-- > begin;) {
+      const int64_t column = b.column(entry);
+      if ((this->last ? int64_t{this->last[column]} : column) >= i) {
+        visit(column, entry);
+      } else if (this->ascending) {
+        return;
+      }
+    }
+  }
+};
+
+template <class T, class I, class Taken>
+void multiply(const Bsr<T, I>& a, const Bsr<T, I>& b, Taken taken, const Range& rows, Pass pass,
               const CsrResult<T, I>& c, const ColumnTable<I>& table) {
   if (a.size == 1) {
-    const auto for_terms = [a = a.blocks, b = b.blocks](int64_t row, auto add) {
+    const auto for_terms = [a = a.blocks, b = b.blocks, taken](int64_t row, auto add) {
       for_row(a, row, [&](int64_t inner, T factor) {
-        for_row(b, inner, [&](int64_t column, T value) { add(column, times(factor, value)); });
+        taken(b, inner, row,
+              [&](int64_t column, int64_t entry) { add(column, times(factor, b.val[entry])); });
       });
     };
     return make_rows(rows, pass, c, table, for_terms, Numbers<T>{c.val});
   }
-  const auto for_terms = [a, b](int64_t row, auto add) {
+  const auto for_terms = [a, b, taken](int64_t row, auto add) {
     for (int64_t i = a.blocks.begin(row), end = a.blocks.end(row); i < end; ++i) {
-      const int64_t inner = a.blocks.column(i);
-      for (int64_t j = b.blocks.begin(inner), end = b.blocks.end(inner); j < end; ++j) {
-        add(b.blocks.column(j), BlockProduct<T>{a.block(i), b.block(j)});
-      }
+      taken(b.blocks, a.blocks.column(i), row, [&](int64_t column, int64_t entry) {
+        add(column, BlockProduct<T>{a.block(i), b.block(entry)});
+      });
     }
   };
   make_rows(rows, pass, c, table, for_terms, Blocks<T>(c.val, a, b));
 }
 
+// Calls work(rows) for few rows at a time: a dense matrix then stays in the cache from when they
+// are scaled.
+template <class Work>
+void for_panels(const Range& rows, Work work) {
+  constexpr int64_t kRows = 16;
+  for (int64_t start = rows.start; start < rows.end(); start += kRows) {
+    work(Range{start, std::min(kRows, rows.end() - start)});
+  }
+}
+
 template <class Matrix, class T>
 void multiply_dense(const Matrix& a, const Matrix& b, const Range& rows, T alpha, T beta,
                     const Dense<T>& c) {
-  constexpr int64_t kRows = 16;  // stay in the cache from when they are scaled
-  for (int64_t start = rows.start; start < rows.end(); start += kRows) {
-    const Range some{start, std::min(kRows, rows.end() - start)};
+  for_panels(rows, [&](const Range& some) {
     scale_rows(c, some, beta);
     for (int64_t row = some.start; row < some.end(); ++row) {
       for_product_row(a, b, row, alpha, [&](int64_t column, T value) { c(row, column) += value; });
+    }
+  });
+}
+
+// ---- Upper triangles of dense matrices
+
+// Rows of the upper triangle of C := beta C.
+template <class T>
+void scale_upper(const Dense<T>& c, const Range& rows, T beta) {
+  const auto scale = [&](int64_t row, int64_t column, int64_t height, int64_t width) {
+    scale_rows(Dense<T>{&c(row, column), c.leading, c.by_rows, height, width}, {0, height}, beta);
+  };
+  for (int64_t i = rows.start; i < rows.end(); ++i) {
+    if (c.by_rows) {
+      scale(i, i, 1, c.columns - i);
+    } else {
+      scale(rows.start, i, i - rows.start + 1, 1);
+    }
+  }
+  if (!c.by_rows) scale(rows.start, rows.end(), rows.length, c.columns - rows.end());
+}
+
+template <class T, class I>
+void multiply_dense_upper(const Csr<T, I>& a, const Csr<T, I>& b, Part<I> taken, const Range& rows,
+                          T alpha, T beta, const Dense<T>& c) {
+  for_panels(rows, [&](const Range& some) {
+    scale_upper(c, some, beta);
+    for (int64_t row = some.start; row < some.end(); ++row) {
+      for_row(a, row, [&](int64_t inner, T value) {
+        const T factor = scaled(alpha, value);
+        taken(b, inner, row, [&](int64_t column, int64_t entry) {
+          c(row, column) += times(factor, b.val[entry]);
+        });
+      });
+    }
+  });
+}
+
+// Up to kTripleRows rows of A B, row i of which takes the elements i, i + kTripleRows and so on.
+template <class T, class I>
+void multiply_hermitian(const Csr<T, I>& a, const Dense<const T>& b, const Range& rows,
+                        T* product) {
+  constexpr int64_t kColumns = 64;  // of B at a time, so that close entries find its lines cached
+  const Conjugation<T> conjugated(true);
+  for (int64_t start = 0; start < b.columns; start += kColumns) {
+    const int64_t end = std::min(start + kColumns, b.columns);
+    for (int64_t i = 0; i < rows.length; ++i) {
+      T sums[kColumns] = {};
+      for_row(a, rows.start + i, [&](int64_t k, T value) {
+        const int64_t diagonal = std::clamp(k, start, end);
+        for (int64_t j = start; j < diagonal; ++j) {
+          sums[j - start] += times(value, conjugated(b(j, k)));
+        }
+        for (int64_t j = diagonal; j < end; ++j) sums[j - start] += times(value, b(k, j));
+      });
+      for (int64_t j = start; j < end; ++j) product[j * kTripleRows + i] = sums[j - start];
+    }
+  }
+}
+
+template <class T, class I>
+void triple_dense(const Csr<T, I>& a, const Dense<const T>& b, const Range& rows, T alpha, T beta,
+                  const Dense<T>& c, T* room) {
+  const Conjugation<T> conjugated(true);
+  std::fill_n(room, kTripleRows * b.columns, T{});
+  for (int64_t start = rows.start; start < rows.end(); start += kTripleRows) {
+    const Range some{start, std::min(kTripleRows, rows.end() - start)};
+    multiply_hermitian(a, b, some, room);
+    scale_upper(c, some, beta);
+    for (int64_t j = start; j < a.rows; ++j) {
+      T sums[kTripleRows] = {};
+      for_row(a, j, [&](int64_t k, T value) {
+        for (int64_t i = 0; i < kTripleRows; ++i) {
+          sums[i] += times(conjugated(value), room[k * kTripleRows + i]);
+        }
+      });
+      for (int64_t i = 0; i < some.length && start + i <= j; ++i) {
+        c(start + i, j) += scaled(alpha, sums[i]);
+      }
     }
   }
 }
 
 }  // namespace
 
-#define EXPORT(w, I, p, T)                                                                        \
-  void dod_spblas_##w##p##bsr_add(const Bsr<T, I>& a, const T& beta, const Bsr<T, I>& b,          \
-                                  const Range& rows, Pass pass, const CsrResult<T, I>& c,         \
-                                  const ColumnTable<I>& table) {                                  \
-    add(a, beta, b, rows, pass, c, table);                                                        \
-  }                                                                                               \
-  void dod_spblas_##w##p##bsr_multiply(const Bsr<T, I>& a, const Bsr<T, I>& b, const Range& rows, \
-                                       Pass pass, const CsrResult<T, I>& c,                       \
-                                       const ColumnTable<I>& table) {                             \
-    multiply(a, b, rows, pass, c, table);                                                         \
-  }                                                                                               \
-  void dod_spblas_##w##p##bsr_multiply_dense(const Bsr<T, I>& a, const Bsr<T, I>& b,              \
-                                             const Range& rows, const T& alpha, const T& beta,    \
-                                             const Dense<T>& c) {                                 \
-    if (a.size == 1) return multiply_dense(a.blocks, b.blocks, rows, alpha, beta, c);             \
-    multiply_dense(a, b, rows, alpha, beta, c);                                                   \
-  }                                                                                               \
-  void dod_spblas_##w##p##csr_multiply_dense_transposed(const Csr<T, I>& a, bool conjugate,       \
-                                                        const Csr<T, I>& b, const Dense<T>& c) {  \
-    c.clear({0, c.rows});                                                                         \
-    const Conjugation<T> conjugated(conjugate);                                                   \
-    for (int64_t inner = 0; inner < a.rows; ++inner) {                                            \
-      for_row(a, inner, [&](int64_t row, T factor) {                                              \
-        for_row(b, inner, [&](int64_t column, T value) {                                          \
-          c(row, column) += times(conjugated(factor), value);                                     \
-        });                                                                                       \
-      });                                                                                         \
-    }                                                                                             \
-  }                                                                                               \
-  void dod_spblas_##w##p##csr_sort(const Csr<T, I>& a, const Range& rows, I* indx, T* val,        \
-                                   const int64_t& elements) {                                     \
-    for (int64_t row = rows.start; row < rows.end(); ++row) {                                     \
-      const int64_t begin = a.begin(row);                                                         \
-      sort_entries(indx + begin, val + begin * elements, a.end(row) - begin, elements);           \
-    }                                                                                             \
+#define EXPORT(w, I, p, T)                                                                         \
+  void dod_spblas_##w##p##bsr_add(const Bsr<T, I>& a, const T& beta, const Bsr<T, I>& b,           \
+                                  const Range& rows, Pass pass, const CsrResult<T, I>& c,          \
+                                  const ColumnTable<I>& table) {                                   \
+    add(a, beta, b, rows, pass, c, table);                                                         \
+  }                                                                                                \
+  void dod_spblas_##w##p##bsr_multiply(const Bsr<T, I>& a, const Bsr<T, I>& b, const Range& rows,  \
+                                       Pass pass, const CsrResult<T, I>& c,                        \
+                                       const ColumnTable<I>& table) {                              \
+    multiply(a, b, Whole{}, rows, pass, c, table);                                                 \
+  }                                                                                                \
+  void dod_spblas_##w##p##bsr_multiply_upper(                                                      \
+      const Bsr<T, I>& a, const Bsr<T, I>& b, const Upper<I>& upper, const Range& rows, Pass pass, \
+      const CsrResult<T, I>& c, const ColumnTable<I>& table) {                                     \
+    multiply(a, b, Part<I>{upper}, rows, pass, c, table);                                          \
+  }                                                                                                \
+  void dod_spblas_##w##p##csr_multiply_dense_upper(                                                \
+      const Csr<T, I>& a, const Csr<T, I>& b, const Upper<I>& upper, const Range& rows,            \
+      const T& alpha, const T& beta, const Dense<T>& c) {                                          \
+    multiply_dense_upper(a, b, Part<I>{upper}, rows, alpha, beta, c);                              \
+  }                                                                                                \
+  void dod_spblas_##w##p##csr_triple_dense(const Csr<T, I>& a, const Dense<const T>& b,            \
+                                           const Range& rows, const T& alpha, const T& beta,       \
+                                           const Dense<T>& c, T* room) {                           \
+    triple_dense(a, b, rows, alpha, beta, c, room);                                                \
+  }                                                                                                \
+  void dod_spblas_##w##p##bsr_multiply_dense(const Bsr<T, I>& a, const Bsr<T, I>& b,               \
+                                             const Range& rows, const T& alpha, const T& beta,     \
+                                             const Dense<T>& c) {                                  \
+    if (a.size == 1) return multiply_dense(a.blocks, b.blocks, rows, alpha, beta, c);              \
+    multiply_dense(a, b, rows, alpha, beta, c);                                                    \
+  }                                                                                                \
+  void dod_spblas_##w##p##csr_multiply_dense_transposed(const Csr<T, I>& a, bool conjugate,        \
+                                                        const Csr<T, I>& b, const Dense<T>& c) {   \
+    c.clear({0, c.rows});                                                                          \
+    const Conjugation<T> conjugated(conjugate);                                                    \
+    for (int64_t inner = 0; inner < a.rows; ++inner) {                                             \
+      for_row(a, inner, [&](int64_t row, T factor) {                                               \
+        for_row(b, inner, [&](int64_t column, T value) {                                           \
+          c(row, column) += times(conjugated(factor), value);                                      \
+        });                                                                                        \
+      });                                                                                          \
+    }                                                                                              \
+  }                                                                                                \
+  void dod_spblas_##w##p##csr_sort(const Csr<T, I>& a, const Range& rows, I* indx, T* val,         \
+                                   const int64_t& elements) {                                      \
+    for (int64_t row = rows.start; row < rows.end(); ++row) {                                      \
+      const int64_t begin = a.begin(row);                                                          \
+      sort_entries(indx + begin, val + begin * elements, a.end(row) - begin, elements);            \
+    }                                                                                              \
   }
 DOD_FOR_EACH_TYPE_AND_WIDTH(EXPORT)
 

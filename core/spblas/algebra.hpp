@@ -75,6 +75,14 @@ enum class Pass {
   kValues    // stores the values of the entries that indx names; others are left out
 };
 
+// Which entries a product of half the work makes: those from the diagonal on, or, where the product
+// is a factor of another one, (i, j) for i up to last[j].
+template <class I>
+struct Upper {
+  const I* last = nullptr;
+  bool ascending = false;  // the columns of each row of B ascend, and there is no last
+};
+
 // The kernels make the rows of the range. add: C = A + beta B. multiply: C = A B. Both take a table
 // for the longest of the rows. Its places are 0 at first; earlier calls for earlier rows in the
 // same pass may have used them. multiply_dense: C = alpha A B + beta C for a dense C.
@@ -83,26 +91,43 @@ enum class Pass {
 // blocks, those of a dense matrix single rows. The blocks of C lie by columns where those of A and
 // B both do.
 //
+// multiply_upper and multiply_dense_upper do the same for some entries only; a dense C keeps the
+// rest. triple_dense: C = alpha A B A^H + beta C from the diagonal on, for a Hermitian B of which
+// it reads as much; it needs room for kTripleRows rows of B.
+//
 // multiply_dense_transposed makes all of C = op(A) B, op being the transpose or its conjugate. sort
 // sorts each row's entries by their columns, with so many elements in val for each.
-#define DOD_DECLARE(w, I, p, T)                                                                 \
-  extern "C" DOD_EXPORT void dod_spblas_##w##p##bsr_add(                                        \
-      const Bsr<T, I>& a, const T& beta, const Bsr<T, I>& b, const Range& rows, Pass pass,      \
-      const CsrResult<T, I>& c, const ColumnTable<I>& table);                                   \
-  extern "C" DOD_EXPORT void dod_spblas_##w##p##bsr_multiply(                                   \
-      const Bsr<T, I>& a, const Bsr<T, I>& b, const Range& rows, Pass pass,                     \
-      const CsrResult<T, I>& c, const ColumnTable<I>& table);                                   \
-  extern "C" DOD_EXPORT void dod_spblas_##w##p##bsr_multiply_dense(                             \
-      const Bsr<T, I>& a, const Bsr<T, I>& b, const Range& rows, const T& alpha, const T& beta, \
-      const Dense<T>& c);                                                                       \
-  extern "C" DOD_EXPORT void dod_spblas_##w##p##csr_multiply_dense_transposed(                  \
-      const Csr<T, I>& a, bool conjugate, const Csr<T, I>& b, const Dense<T>& c);               \
-  extern "C" DOD_EXPORT void dod_spblas_##w##p##csr_sort(                                       \
-      const Csr<T, I>& a, const Range& rows, I* indx, T* val, const int64_t& elements);         \
-  DOD_KERNEL(Bsr, w, I, p, T, bsr_add)                                                          \
-  DOD_KERNEL(Bsr, w, I, p, T, bsr_multiply)                                                     \
-  DOD_KERNEL(Bsr, w, I, p, T, bsr_multiply_dense)                                               \
-  DOD_KERNEL(Csr, w, I, p, T, csr_multiply_dense_transposed)                                    \
+constexpr int64_t kTripleRows = 8;
+#define DOD_DECLARE(w, I, p, T)                                                                    \
+  extern "C" DOD_EXPORT void dod_spblas_##w##p##bsr_add(                                           \
+      const Bsr<T, I>& a, const T& beta, const Bsr<T, I>& b, const Range& rows, Pass pass,         \
+      const CsrResult<T, I>& c, const ColumnTable<I>& table);                                      \
+  extern "C" DOD_EXPORT void dod_spblas_##w##p##bsr_multiply(                                      \
+      const Bsr<T, I>& a, const Bsr<T, I>& b, const Range& rows, Pass pass,                        \
+      const CsrResult<T, I>& c, const ColumnTable<I>& table);                                      \
+  extern "C" DOD_EXPORT void dod_spblas_##w##p##bsr_multiply_dense(                                \
+      const Bsr<T, I>& a, const Bsr<T, I>& b, const Range& rows, const T& alpha, const T& beta,    \
+      const Dense<T>& c);                                                                          \
+  extern "C" DOD_EXPORT void dod_spblas_##w##p##bsr_multiply_upper(                                \
+      const Bsr<T, I>& a, const Bsr<T, I>& b, const Upper<I>& upper, const Range& rows, Pass pass, \
+      const CsrResult<T, I>& c, const ColumnTable<I>& table);                                      \
+  extern "C" DOD_EXPORT void dod_spblas_##w##p##csr_multiply_dense_upper(                          \
+      const Csr<T, I>& a, const Csr<T, I>& b, const Upper<I>& upper, const Range& rows,            \
+      const T& alpha, const T& beta, const Dense<T>& c);                                           \
+  extern "C" DOD_EXPORT void dod_spblas_##w##p##csr_triple_dense(                                  \
+      const Csr<T, I>& a, const Dense<const T>& b, const Range& rows, const T& alpha,              \
+      const T& beta, const Dense<T>& c, T* room);                                                  \
+  extern "C" DOD_EXPORT void dod_spblas_##w##p##csr_multiply_dense_transposed(                     \
+      const Csr<T, I>& a, bool conjugate, const Csr<T, I>& b, const Dense<T>& c);                  \
+  extern "C" DOD_EXPORT void dod_spblas_##w##p##csr_sort(                                          \
+      const Csr<T, I>& a, const Range& rows, I* indx, T* val, const int64_t& elements);            \
+  DOD_KERNEL(Bsr, w, I, p, T, bsr_add)                                                             \
+  DOD_KERNEL(Bsr, w, I, p, T, bsr_multiply)                                                        \
+  DOD_KERNEL(Bsr, w, I, p, T, bsr_multiply_dense)                                                  \
+  DOD_KERNEL(Bsr, w, I, p, T, bsr_multiply_upper)                                                  \
+  DOD_KERNEL(Csr, w, I, p, T, csr_multiply_dense_upper)                                            \
+  DOD_KERNEL(Csr, w, I, p, T, csr_triple_dense)                                                    \
+  DOD_KERNEL(Csr, w, I, p, T, csr_multiply_dense_transposed)                                       \
   DOD_KERNEL(Csr, w, I, p, T, csr_sort)
 #define DOD_KERNEL(Matrix, w, I, p, T, kernel)                                                  \
   namespace core {                                                                              \

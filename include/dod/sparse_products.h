@@ -58,6 +58,60 @@ DOD_FOR_EACH_INDEX(DOD_DECLARE)
 DOD_FOR_EACH_TYPE_AND_INDEX(DOD_DECLARE)
 #undef DOD_DECLARE
 
+/* Symmetric products cost half of general ones and give the upper triangle of C with the diagonal; of blocks
+   on the diagonal all elements. The operations 11 and 12 mean the same, and A^T is the conjugate transpose of a
+   complex A, except for a symmetric B (type 21).
+
+   syrk: C = A A^T or A^T A as a new handle, for CSR and BSR.
+
+   sypr: C = A B A^T or A^T B A as a new handle, for two CSR matrices or two BSR matrices with blocks of one size.
+   b_descr names the triangle that B is read from, 40 or 41; all types but 21 stand for a Hermitian B. What is
+   prepared from B stays with its handle for later calls. */
+#define DOD_DECLARE(w, I)                                                                                  \
+  DOD_EXPORT int32_t dod_sparse_syrk_##w(int32_t operation, const sparse_handle* a, sparse_handle** c);    \
+  DOD_EXPORT int32_t dod_sparse_sypr_##w(int32_t operation, const sparse_handle* a, const sparse_handle* b, \
+                                         sparse_descr b_descr, sparse_handle** c);
+DOD_FOR_EACH_INDEX(DOD_DECLARE)
+#undef DOD_DECLARE
+
+/* syrkd: C = alpha A A^T + beta C or alpha A^T A + beta C. syprd: C = alpha A B A^T + beta C or
+   alpha A^T B A + beta C for a dense B, of which it reads the upper triangle. A is a CSR matrix, C a dense one of
+   which nothing below the diagonal is read or changed. layout: 101 a dense matrix lies by rows, 102 by columns; B
+   and C must lie alike.
+
+   The others take arrays and make them in stages, like spmm above. They get the transpose from the caller, in at_*,
+   and take its values as they are. sypr takes a_base for the transpose too, and the layout of the blocks of B from
+   its handle. syrk has no stages without values: 93 does the same as 90. It fills whatever arrays it is given. */
+#define DOD_DECLARE(w, I, p, T)                                                                            \
+  DOD_EXPORT int32_t dod_sparse_##p##_syrkd_##w(int32_t operation, const sparse_handle* a, T alpha, T beta, \
+                                                T* c, int32_t layout, I ldc);                              \
+  DOD_EXPORT int32_t dod_sparse_##p##_syprd_##w(int32_t operation, const sparse_handle* a, const T* b,     \
+                                                int32_t b_layout, I ldb, T alpha, T beta, T* c,            \
+                                                int32_t c_layout, I ldc);                                  \
+  DOD_EXPORT int32_t dod_sparse_##p##_csr__g_n_syrk_##w(                                                   \
+      int32_t stage, int32_t operation, I rows, I columns, int32_t a_base, const T* a_values,              \
+      const I* a_columns, const I* a_starts, const I* a_ends, int32_t at_base, const T* at_values,         \
+      const I* at_columns, const I* at_starts, const I* at_ends, int32_t c_base, T** c_values,             \
+      I** c_columns, I** c_starts);                                                                        \
+  DOD_EXPORT int32_t dod_sparse_##p##_bsr__g_n_syrk_##w(                                                   \
+      int32_t stage, int32_t operation, I rows, I columns, int32_t a_base, const T* a_values,              \
+      const I* a_columns, const I* a_starts, const I* a_ends, int32_t at_base, const T* at_values,         \
+      const I* at_columns, const I* at_starts, const I* at_ends, int32_t c_base, T** c_values,             \
+      I** c_columns, I** c_starts, I by_columns, I block_size);                                            \
+  DOD_EXPORT int32_t dod_sparse_##p##_csr__g_n_sypr_##w(                                                   \
+      int32_t stage, int32_t operation, I rows, I columns, int32_t a_base, const T* a_values,              \
+      const I* a_columns, const I* a_starts, const I* a_ends, int32_t at_base, const T* at_values,         \
+      const I* at_columns, const I* at_starts, const I* at_ends, const sparse_descr* b_descr,              \
+      const sparse_handle* b, int32_t c_base, T** c_values, I** c_columns, I** c_starts);                  \
+  DOD_EXPORT int32_t dod_sparse_##p##_bsr__g_n_sypr_##w(                                                   \
+      int32_t stage, int32_t operation, I rows, I columns, int32_t a_base, const T* a_values,              \
+      const I* a_columns, const I* a_starts, const I* a_ends, int32_t at_base, const T* at_values,         \
+      const I* at_columns, const I* at_starts, const I* at_ends, const sparse_descr* b_descr,              \
+      const sparse_handle* b, int32_t c_base, T** c_values, I** c_columns, I** c_starts, I a_by_columns,   \
+      I b_by_columns, I block_size);
+DOD_FOR_EACH_TYPE_AND_INDEX(DOD_DECLARE)
+#undef DOD_DECLARE
+
 DOD_END_C
 
 #endif

@@ -5,8 +5,7 @@
 
 namespace dod::sparse {
 
-// A general matrix of the same blocks. The diagonal has to be stored. Nothing without memory, or
-// when I can't count the blocks.
+// A general matrix of the same blocks. Nothing without memory, or when I can't count the blocks.
 template <class T, class I>
 std::optional<Matrix<T, I>> both_triangles(const Matrix<T, I>& a, const Variant& variant);
 

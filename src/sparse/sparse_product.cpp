@@ -1,9 +1,9 @@
 // Products of sparse matrices that are sparse again.
 #include <dod/sparse_products.h>
 
+#include "src/sparse/stages.hpp"
 #include "src/sparse/transpose.hpp"
 #include "src/sparse/use.hpp"
-#include "src/spblas/result.hpp"
 
 namespace dod::sparse {
 namespace {
@@ -12,15 +12,10 @@ namespace {
 template <class T, class I>
 bool multiply(Wanted wanted, const Bsr<T, I>& a, const Bsr<T, I>& b, int64_t columns,
               CsrResult<T, I>& c, Arrays<T, I>& own) {
-  const double products = sampled_work(a.blocks, b.blocks) * double(a.size * a.size * a.size);
-  const int threads = threads_for_entries(products);
-  return complete(
-      wanted, a.blocks.rows, a.size * a.size, c, own, [&](Pass pass, const CsrResult<T, I>& c) {
-        return run_pass(
-            pass, a.blocks, columns, threads, c, product_bound(a.blocks, b.blocks),
-            [&](Range rows, Pass pass, const CsrResult<T, I>& c, const ColumnTable<I>& table) {
-              core::bsr_multiply(a, b, rows, pass, c, table);
-            });
+  return complete_product(
+      wanted, a, b, columns, c, own,
+      [&](Range rows, Pass pass, const CsrResult<T, I>& c, const ColumnTable<I>& table) {
+        core::bsr_multiply(a, b, rows, pass, c, table);
       });
 }
 
@@ -53,35 +48,14 @@ Status multiply(int32_t operation, const Matrix<T, I>& a, const Matrix<T, I>& b,
 
 // ---- The caller's arrays
 
-// By the code of the stage, from 90 on.
-struct Stage {
-  bool counts;  // unless the caller gives the row pointers
-  Wanted wanted;
-};
-constexpr Stage kStages[] = {{true, Wanted::kValues},
-                             {true, Wanted::kCounts},
-                             {false, Wanted::kValues},
-                             {true, Wanted::kPattern},
-                             {false, Wanted::kPattern}};
-
-// The arrays of the result that the caller gives stay its own, whatever happens.
 template <class T, class I>
 Status multiply_arrays(int32_t stage, const Bsr<T, I>& a, const Bsr<T, I>& b, int64_t columns,
                        int64_t base, T*& val, I*& indx, I*& pntr) {
   if (stage < 90 || stage > 94 || a.blocks.rows < 0 || columns < 0 || a.size < 1) return kInvalid;
-  const auto [counts, wanted] = kStages[stage - 90];
-  if (!counts && !pntr) return kInvalid;
-  const bool has_values = wanted == Wanted::kValues, has_columns = wanted != Wanted::kCounts;
-  CsrResult<T, I> c{has_values ? val : nullptr, has_columns ? indx : nullptr, pntr, false, base};
-  Arrays<T, I> own;
-  if (!multiply(wanted, a, b, columns, c, own)) return kNoMemory;
-  own.starts.release();
-  own.indices.release();
-  own.values.release();
-  pntr = c.pntr;
-  indx = c.indx;
-  val = c.val;
-  return kDone;
+  return make_arrays(kStages[stage - 90], base, val, indx, pntr,
+                     [&](Wanted wanted, CsrResult<T, I>& c, Arrays<T, I>& own) {
+                       return multiply(wanted, a, b, columns, c, own);
+                     });
 }
 
 }  // namespace

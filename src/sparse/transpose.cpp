@@ -3,40 +3,32 @@
 
 #include <dod/sparse_convert.h>
 
+#include "src/sparse/collect_blocks.hpp"
 #include "src/sparse/entries.hpp"
 
 namespace dod::sparse {
 namespace {
 
-// Sorts the places of the blocks, and then moves each block once.
 template <class T, class I>
 Arrays<T, I> transpose_blocks(const Matrix<T, I>& a) {
   const Csr<T, I> lines = a.csr();
-  const int64_t entries = a.entries(), size = a.block_size, elements = a.elements();
-  const int threads = threads_for_entries(double(entries) * double(elements + 1));
-  auto [starts, indices, from] =
-      collect<I, I>(lines.columns, entries, a.base, threads, [&](Worker worker, const auto& put) {
+  const int64_t size = a.block_size, elements = a.elements();
+  return collect_blocks<T, I>(
+      lines.columns, a.entries(), elements, a.base,
+      [&](Worker worker, const auto& put) {
         const Range mine = rows_of(lines, worker);
         for (int64_t i = mine.start; i < mine.end(); ++i) {
           for (int64_t entry = lines.begin(i); entry < lines.end(i); ++entry) {
             put(lines.column(entry), i, I(entry));
           }
         }
+      },
+      [&](int64_t, int64_t, I entry, T* to) {
+        const T* const block = a.values + entry * elements;
+        for (int64_t i = 0; i < size; ++i) {
+          for (int64_t j = 0; j < size; ++j) to[i * size + j] = block[i + j * size];
+        }
       });
-  Arrays<T, I> made{std::move(starts), std::move(indices), nullptr};
-  if (!made.indices || !from || !a.has_values()) return made;
-  made.values = allocate<T>(entries * elements);
-  if (!made.values) return made;
-  split(entries, threads, [&, from = from.get()](Slice mine) {
-    for (int64_t to = mine.start; to < mine.start + mine.length; ++to) {
-      const T* const block = a.values + from[to] * elements;
-      for (int64_t i = 0; i < size; ++i) {
-        for (int64_t j = 0; j < size; ++j)
-          made.values[to * elements + i * size + j] = block[i + j * size];
-      }
-    }
-  });
-  return made;
 }
 
 template <class T>

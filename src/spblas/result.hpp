@@ -114,10 +114,15 @@ int64_t place_rows(int64_t rows, const CsrResult<T, I>& c) {
   return end - c.base;
 }
 
-enum class Wanted { kCounts, kPattern, kValues };
+enum class Wanted {
+  kCounts,
+  kPattern,
+  kValues,  // columns that are there already stand for a pattern that is known
+  kAll      // columns are made in any case
+};
 
 // Completes c as far as wanted. Arrays that it has already are kept: row pointers place the rows,
-// and where values are wanted the columns stand for a pattern that is known. Others are made, in
+// and the others are filled. Those that are missing are made, in
 // `own`. run(pass, c) makes all rows. elements is what each entry has in val. False without memory,
 // or when I can't count the entries.
 template <class T, class I, class Run>
@@ -132,8 +137,8 @@ bool complete(Wanted wanted, int64_t rows, int64_t elements, CsrResult<T, I>& c,
   }
   if (wanted == Wanted::kCounts) return true;
   const int64_t entries = int64_t{c.pntr[rows]} - c.base;
-  const bool has_pattern = c.indx;
-  if (!has_pattern) {
+  const bool has_pattern = c.indx && wanted == Wanted::kValues;
+  if (!c.indx) {
     own.indices = allocate<I>(entries);
     c.indx = own.indices.get();
   }
@@ -147,6 +152,19 @@ bool complete(Wanted wanted, int64_t rows, int64_t elements, CsrResult<T, I>& c,
     c.val = own.values.get();
   }
   return c.indx && c.val && run(has_pattern ? Pass::kValues : Pass::kFill, c);
+}
+
+// The same for a product of A and B with so many columns. kernel(rows, pass, c, table) makes rows.
+template <class T, class I, class Kernel>
+bool complete_product(Wanted wanted, const Bsr<T, I>& a, const Bsr<T, I>& b, int64_t columns,
+                      CsrResult<T, I>& c, Arrays<T, I>& own, const Kernel& kernel) {
+  const double products = sampled_work(a.blocks, b.blocks) * double(a.size * a.size * a.size);
+  const int threads = threads_for_entries(products);
+  return complete(wanted, a.blocks.rows, a.size * a.size, c, own,
+                  [&](Pass pass, const CsrResult<T, I>& c) {
+                    return run_pass(pass, a.blocks, columns, threads, c,
+                                    product_bound(a.blocks, b.blocks), kernel);
+                  });
 }
 
 }  // namespace dod

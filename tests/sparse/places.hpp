@@ -49,8 +49,9 @@ struct Exported {
   }
   Exported(const Exported&) = delete;
 
-  // Expects the places, each at most once if they are sorted, and zeros elsewhere.
-  void expect(const Places<T>& places, int64_t base) const {
+  // Expects the places, each at most once if they are sorted, and zeros elsewhere. Each is the sum
+  // of about so many terms.
+  void expect(const Places<T>& places, int64_t base, int64_t terms = 20) const {
     ASSERT_EQ(status, 0);
     ASSERT_EQ(starts[0], base);
     Places<T> left = places;
@@ -62,7 +63,7 @@ struct Exported {
       }
     }
     for (const auto& [place, difference] : left) {
-      ASSERT_LE(std::abs(difference), tolerance<T>(20)) << place.first << ' ' << place.second;
+      ASSERT_LE(std::abs(difference), tolerance<T>(terms)) << place.first << ' ' << place.second;
     }
   }
 };
@@ -75,5 +76,38 @@ OwnedHandle<I> made(int32_t (*routine)(const sparse_handle*, Arguments..., spars
   EXPECT_EQ(routine(a, arguments..., &handle), 0);
   return OwnedHandle<I>(handle);
 }
+
+// The product of two matrices.
+template <class T>
+Places<T> product(const Places<T>& a, const Places<T>& b) {
+  Places<T> made;
+  for (const auto& [left, value] : a) {
+    for (auto right = b.lower_bound({left.second, 0});
+         right != b.end() && right->first.first == left.second; ++right) {
+      made[{left.first, right->first.second}] += value * right->second;
+    }
+  }
+  return made;
+}
+
+template <class I>
+constexpr auto to_bsr = dod_sparse_convert_bsr_i8;
+template <>
+inline constexpr auto to_bsr<int32_t> = dod_sparse_convert_bsr_i4;
+
+// A handle in any format: r and c by rows and columns, in blocks of 3 that lie by rows (b) or by
+// columns (d).
+template <class T, class I>
+struct Formatted {
+  Stored<T, I> plain;
+  OwnedHandle<I> blocks;
+
+  Formatted(const Triplets<T>& a, char format, int32_t base)
+      : plain(a, format == 'c' ? 'c' : 'r', base, 1) {
+    if (format != 'b' && format != 'd') return;
+    blocks = made<I, I, int32_t, int32_t>(to_bsr<I>, plain, 3, format == 'b' ? 101 : 102, 10);
+  }
+  operator sparse_handle*() const { return blocks ? blocks.get() : plain; }
+};
 
 }  // namespace test

@@ -37,7 +37,6 @@ struct Routines;
 #define ROUTINES(w, I, p, T)                                                    \
   template <>                                                                   \
   struct Routines<T, I> {                                                       \
-    static constexpr auto to_bsr = dod_sparse_convert_bsr_##w;                  \
     static constexpr auto to_csr = dod_sparse_convert_csr_##w;                  \
     static constexpr auto add = dod_sparse_##p##_add_##w;                       \
     static constexpr auto multiply = dod_sparse_spmm_##w;                       \
@@ -46,18 +45,6 @@ struct Routines;
     static constexpr auto csr_arrays = dod_sparse_##p##_csr__g_n_spmm_##w;      \
   };
 DOD_FOR_EACH_TYPE_AND_INDEX(ROUTINES)
-
-template <class T>
-Places<T> product(const Places<T>& a, const Places<T>& b) {
-  Places<T> made;
-  for (const auto& [left, value] : a) {
-    for (auto right = b.lower_bound({left.second, 0});
-         right != b.end() && right->first.first == left.second; ++right) {
-      made[{left.first, right->first.second}] += value * right->second;
-    }
-  }
-  return made;
-}
 
 template <class K>
 class SparseProductsTest : public testing::Test {
@@ -68,22 +55,6 @@ class SparseProductsTest : public testing::Test {
   }
 };
 TYPED_TEST_SUITE(SparseProductsTest, Kinds);
-
-// A handle in any format: r and c by rows and columns, in blocks of 3 that lie by rows (b) or by
-// columns (d).
-template <class T, class I>
-struct Formatted {
-  Stored<T, I> plain;
-  OwnedHandle<I> blocks;
-
-  Formatted(const Triplets<T>& a, char format, int32_t base)
-      : plain(a, format == 'c' ? 'c' : 'r', base, 1) {
-    if (format != 'b' && format != 'd') return;
-    const int32_t layout = format == 'b' ? 101 : 102;
-    blocks = made<I, I, int32_t, int32_t>(Routines<T, I>::to_bsr, plain, 3, layout, 10);
-  }
-  operator sparse_handle*() const { return blocks ? blocks.get() : plain; }
-};
 
 // The formats and bases of two matrices.
 struct Pair {
@@ -289,7 +260,7 @@ TYPED_TEST(SparseProductsTest, RefusesWhatItCannotServe) {
   using Call = Routines<T, I>;
   const auto stored = random_triplets<T>(9, 12);
   const Formatted<T, I> csr(stored, 'r', 0), csc(stored, 'c', 0), blocks(stored, 'b', 0);
-  const auto fours = made<I, I, int32_t, int32_t>(Call::to_bsr, csr, 4, 101, 10);
+  const auto fours = made<I, I, int32_t, int32_t>(to_bsr<I>, csr, 4, 101, 10);
   sparse_handle* c = nullptr;
   EXPECT_EQ(Call::add(10, csr, T(1), csr, nullptr), 1);
   EXPECT_EQ(Call::add(13, csr, T(1), csr, &c), 3);

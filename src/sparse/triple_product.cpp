@@ -1,0 +1,216 @@
+// A B A^T for a symmetric or Hermitian B: the upper triangle, sparse or dense.
+#include <dod/sparse_products.h>
+
+#include "src/sparse/bsr_product.hpp"
+#include "src/sparse/entries.hpp"
+#include "src/sparse/rank_k.hpp"
+#include "src/sparse/stages.hpp"
+#include "src/sparse/use.hpp"
+
+namespace dod::sparse {
+namespace {
+
+// The last column of each row, -1 where it is empty. Null without memory.
+template <class T, class I>
+Buffer<I> last_columns(const Csr<T, I>& a) {
+  auto last = allocate<I>(a.rows);
+  if (!last) return last;
+  run_team(threads_for_entries(double(a.entries() + a.rows)), [&](Member member) {
+    const Range mine = rows_of(a, member);
+    for (int64_t row = mine.start; row < mine.end(); ++row) {
+      last[row] = -1;
+      for (int64_t entry = a.begin(row); entry < a.end(row); ++entry) {
+        last[row] = std::max(last[row], I(a.column(entry)));
+      }
+    }
+  });
+  return last;
+}
+
+// Completes c, the upper triangle of A B A^T with the diagonal, as far as wanted; turned is A^T.
+// False without memory.
+template <class T, class I>
+bool multiply(Wanted wanted, const Bsr<T, I>& a, const Bsr<T, I>& b, const Bsr<T, I>& turned,
+              CsrResult<T, I>& c, Arrays<T, I>& own) {
+  // An entry (i, j) of A B only counts where row j of A^T reaches the diagonal of row i.
+  const auto last = last_columns(turned.blocks);
+  if (!last) return false;
+  const Upper<I> upper{last.get(), false};
+  Arrays<T, I> arrays;
+  CsrResult<T, I> product{nullptr, nullptr, nullptr, false, 0};
+  const bool made = complete_product(
+      Wanted::kValues, a, b, b.blocks.columns, product, arrays,
+      [&](Range rows, Pass pass, const CsrResult<T, I>& c, const ColumnTable<I>& table) {
+        core::bsr_multiply_upper(a, b, upper, rows, pass, c, table);
+      });
+  if (!made) return false;
+  const Bsr<T, I> left{{a.blocks.rows, b.blocks.columns, product.val, product.indx, product.pntr,
+                        product.pntr + 1, 0, 0},
+                       a.size,
+                       a.by_rows || b.by_rows,
+                       false};
+  return multiply_upper(wanted, left, turned, c, own);
+}
+
+// ---- The matrix in the middle
+
+// What is not symmetric by its type counts as Hermitian.
+bool is_hermitian(const sparse_descr& descr) { return descr.type != 21; }
+
+// Whether B can stand between matrices of blocks of that size, with so many rows of them.
+template <class T, class I>
+Status check(const Matrix<T, I>& b, const sparse_descr& descr, int64_t block_size, int64_t order) {
+  if (descr.type < 21 || descr.type > 26) return kUnsupported;
+  if ((b.format != Format::kCsr && b.format != Format::kBsr) || !b.has_values() ||
+      b.block_size != block_size) {
+    return kUnsupported;
+  }
+  if (b.rows != order || b.columns != order) return kInvalid;
+  return descr.fill == 42 ? kFailed : kDone;  // there is no triangle to mirror
+}
+
+// B with both triangles, kept with it. Nothing without memory.
+template <class T, class I>
+std::optional<Bsr<T, I>> both_triangles_of(const Matrix<T, I>& b, sparse_descr descr) {
+  descr.type = is_hermitian(descr) ? 22 : 21;
+  const Use use = use_of<T>(b.format, 10, descr);
+  const Matrix<T, I>* const general = b.format == Format::kBsr
+                                          ? b.derived.template get<Matrix<T, I>>(
+                                                use, [&] { return both_triangles(b, use.variant); })
+                                          : get_rows(b, use.variant).matrix;
+  if (!general) return std::nullopt;
+  return general->bsr();
+}
+
+// ---- Handles
+
+template <class T, class I>
+Status sypr(int32_t operation, const Matrix<T, I>& a, const Matrix<T, I>& b,
+            const sparse_descr& descr, sparse_handle** handle) {
+  if (a.format != b.format || !a.has_values()) return kUnsupported;
+  const int64_t order = operation == 10 ? a.rows : a.columns;
+  const int64_t inner = operation == 10 ? a.columns : a.rows;
+  if (const Status failure = check(b, descr, a.block_size, inner)) return failure;
+  const auto factors = factors_of(a, operation, is_hermitian(descr));
+  const auto middle = both_triangles_of(b, descr);
+  if (!factors || !middle) return kNoMemory;
+  Arrays<T, I> arrays;
+  CsrResult<T, I> c{nullptr, nullptr, nullptr, false, a.base & b.base};
+  if (!multiply(Wanted::kValues, factors->left, *middle, factors->right, c, arrays)) {
+    return kNoMemory;
+  }
+  Matrix<T, I> made = owning(a.format, order, order, c.base, std::move(arrays));
+  made.block_size = a.block_size;
+  made.blocks_by_columns = a.blocks_by_columns && b.blocks_by_columns;
+  return hand_over(std::move(made), handle);
+}
+
+// ---- The caller's arrays
+
+template <class T, class I>
+Status sypr_arrays(int32_t code, const Bsr<T, I>& a, const Matrix<T, I>& b,
+                   const sparse_descr& descr, const Bsr<T, I>& turned, int64_t base, T*& val,
+                   I*& indx, I*& pntr) {
+  if (a.blocks.rows < 0 || a.blocks.columns < 0 || a.size < 1) return kInvalid;
+  if (const Status failure = check(b, descr, a.size, a.blocks.columns)) return failure;
+  const auto middle = both_triangles_of(b, descr);
+  if (!middle) return kNoMemory;
+  const bool has_stage = code >= 90 && code <= 94;
+  return make_arrays(has_stage ? kStages[code - 90] : Stage{false, Wanted::kAll}, base, val, indx,
+                     pntr, [&](Wanted wanted, CsrResult<T, I>& c, Arrays<T, I>& own) {
+                       return multiply(wanted, a, *middle, turned, c, own);
+                     });
+}
+
+// ---- Dense matrices
+
+// C = alpha op(A) B op(A)^H + beta C.
+template <class T, class I>
+Status syprd(int32_t operation, const Matrix<T, I>& a, const T* b, int64_t ldb, T alpha, T beta,
+             T* c, int64_t ldc, bool by_rows) {
+  if (a.format != Format::kCsr || !a.has_values()) return kUnsupported;
+  const auto lines = lines_of(a, operation == 10 ? 10 : 12);
+  if (!lines) return kNoMemory;
+  const Csr<T, I>& left = lines->blocks;
+  const int64_t order = left.rows, inner = left.columns;
+  const double work =
+      double(a.entries()) * (double(inner) + double(order) / 2) + double(order) * double(order) / 2;
+  const int threads = threads_for_entries(work);
+  // Nobody may find out that memory is short when others have changed C.
+  const int64_t size = kTripleRows * inner;
+  const auto room = allocate<T>(threads * size);
+  if (!room) return kNoMemory;
+  std::atomic<int64_t> taken = 0;
+  for_rows(left, threads, [&] {
+    return [&, mine = &room[size * taken.fetch_add(1, std::memory_order_relaxed)]](Range rows) {
+      core::csr_triple_dense(left, Dense<const T>{b, ldb, by_rows, inner, inner}, rows, alpha, beta,
+                             Dense<T>{c, ldc, by_rows, order, order}, mine);
+    };
+  });
+  return kDone;
+}
+
+}  // namespace
+}  // namespace dod::sparse
+
+#define EXPORT(w, I, p, T)                                                                         \
+  int32_t dod_sparse_##p##_csr__g_n_sypr_##w(                                                      \
+      int32_t stage, int32_t operation, I rows, I columns, int32_t a_base, const T* a_values,      \
+      const I* a_columns, const I* a_starts, const I* a_ends, int32_t at_base, const T* at_values, \
+      const I* at_columns, const I* at_starts, const I* at_ends, const sparse_descr* b_descr,      \
+      const sparse_handle* b, int32_t c_base, T** c_values, I** c_columns, I** c_starts) {         \
+    return dod_sparse_##p##_bsr__g_n_sypr_##w(stage, operation, rows, columns, a_base, a_values,   \
+                                              a_columns, a_starts, a_ends, at_base, at_values,     \
+                                              at_columns, at_starts, at_ends, b_descr, b, c_base,  \
+                                              c_values, c_columns, c_starts, 0, 0, 1);             \
+  }                                                                                                \
+  int32_t dod_sparse_##p##_bsr__g_n_sypr_##w(                                                      \
+      int32_t stage, int32_t operation, I rows, I columns, int32_t a_base, const T* a_values,      \
+      const I* a_columns, const I* a_starts, const I* a_ends, int32_t, const T* at_values,         \
+      const I* at_columns, const I* at_starts, const I* at_ends, const sparse_descr* b_descr,      \
+      const sparse_handle* b, int32_t c_base, T** c_values, I** c_columns, I** c_starts,           \
+      I a_by_columns, I, I block_size) {                                                           \
+    using namespace dod::sparse;                                                                   \
+    if (!b_descr) return kMissing;                                                                 \
+    const int64_t base = a_base != 0;                                                              \
+    const dod::Bsr<T, I> a{{rows, columns, a_values, a_columns, a_starts, a_ends, base, base},     \
+                           block_size,                                                             \
+                           !a_by_columns,                                                          \
+                           false};                                                                 \
+    const dod::Bsr<T, I> turned{                                                                   \
+        {columns, rows, at_values, at_columns, at_starts, at_ends, base, base},                    \
+        block_size,                                                                                \
+        !a_by_columns,                                                                             \
+        false};                                                                                    \
+    return with_handle<T, I>(b, [&](auto& middle) {                                                \
+      return sypr_arrays(stage, operation == 10 ? a : turned, middle.matrix, *b_descr,             \
+                         operation == 10 ? turned : a, c_base != 0, *c_values, *c_columns,         \
+                         *c_starts);                                                               \
+    });                                                                                            \
+  }                                                                                                \
+  int32_t dod_sparse_##p##_syprd_##w(int32_t operation, const sparse_handle* a, const T* b,        \
+                                     int32_t b_layout, I ldb, T alpha, T beta, T* c,               \
+                                     int32_t c_layout, I ldc) {                                    \
+    using namespace dod::sparse;                                                                   \
+    if (!a || !b || !c) return kMissing;                                                           \
+    if (!is_operation(operation) || ldb < 0 || ldc < 0) return kInvalid;                           \
+    if (b_layout != c_layout) return kUnsupported;                                                 \
+    return with_handle<T, I>(a, [&](auto& handle) {                                                \
+      return syprd<T, I>(operation, handle.matrix, b, ldb, alpha, beta, c, ldc, c_layout == 101);  \
+    });                                                                                            \
+  }
+DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT)
+
+#define EXPORT_HANDLES(w, I)                                                                     \
+  int32_t dod_sparse_sypr_##w(int32_t operation, const sparse_handle* a, const sparse_handle* b, \
+                              sparse_descr b_descr, sparse_handle** c) {                         \
+    using namespace dod::sparse;                                                                 \
+    if (!a || !b || !c) return kMissing;                                                         \
+    if (!is_operation(operation)) return kInvalid;                                               \
+    return with_handle<I>(a, [&]<class T>(const Handle<T, I>& left) {                            \
+      return with_handle<T, I>(b, [&](auto& middle) {                                            \
+        return sypr(operation, left.matrix, middle.matrix, b_descr, c);                          \
+      });                                                                                        \
+    });                                                                                          \
+  }
+DOD_FOR_EACH_INDEX(EXPORT_HANDLES)

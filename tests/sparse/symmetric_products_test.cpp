@@ -1,0 +1,376 @@
+// Products that are symmetric or Hermitian, against plain loops over places: their upper triangles,
+// and nothing else.
+#include <dod/serv.h>
+
+#include "tests/kit/memory.hpp"
+#include "tests/sparse/places.hpp"
+
+namespace {
+
+using namespace test;
+
+template <class T, class I>
+struct Routines;
+#define ROUTINES(w, I, p, T)                                                \
+  template <>                                                               \
+  struct Routines<T, I> {                                                   \
+    static constexpr auto syrk = dod_sparse_syrk_##w;                       \
+    static constexpr auto sypr = dod_sparse_sypr_##w;                       \
+    static constexpr auto syrkd = dod_sparse_##p##_syrkd_##w;               \
+    static constexpr auto syprd = dod_sparse_##p##_syprd_##w;               \
+    static constexpr auto syrk_arrays = dod_sparse_##p##_csr__g_n_syrk_##w; \
+    static constexpr auto sypr_arrays = dod_sparse_##p##_csr__g_n_sypr_##w; \
+  };
+DOD_FOR_EACH_TYPE_AND_INDEX(ROUTINES)
+
+// What lies right of the diagonal, or in its blocks.
+template <class T>
+Places<T> upper(Places<T> places, int64_t block = 1) {
+  std::erase_if(places, [=](const auto& entry) {
+    const auto& [row, column] = entry.first;
+    return column / block < row / block;
+  });
+  return places;
+}
+
+// op(A) B op(A)^T, or without a B in between.
+template <class T>
+Places<T> symmetric_product(const Triplets<T>& a, int32_t operation, bool conjugated,
+                            const Places<T>* b = nullptr) {
+  const int32_t turned = conjugated ? 12 : 11;
+  const auto left = places_of(a, operation == 10 ? 10 : turned);
+  const auto right = places_of(a, operation == 10 ? turned : 10);
+  return b ? product<T>(product<T>(left, *b), right) : product<T>(left, right);
+}
+
+template <class T>
+Places<T> described_places(const Triplets<T>& a, const sparse_descr& descr) {
+  Places<T> places;
+  for (const auto& e : operand(a, 10, descr).entries) places[{e.row, e.column}] += e.value;
+  return places;
+}
+
+template <class K>
+class SymmetricProductsTest : public testing::Test {
+ protected:
+  SymmetricProductsTest() { dod_serv_set_dynamic(0); }
+};
+TYPED_TEST_SUITE(SymmetricProductsTest, Kinds);
+
+struct Stock {
+  char format;
+  int32_t base;
+  int threads;
+};
+constexpr Stock kStocks[] = {{'r', 0, 8}, {'r', 1, 3}, {'b', 0, 1}, {'d', 1, 8}};
+
+TYPED_TEST(SymmetricProductsTest, MultipliesHandles) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const auto symmetric = random_triplets<T>(60, 60, 2);
+  for (const int32_t operation : {10, 11, 12}) {
+    const auto stored = operation == 10 ? random_triplets<T>(45, 60) : random_triplets<T>(60, 45);
+    for (const auto& [format, base, threads] : kStocks) {
+      SCOPED_TRACE(testing::Message() << operation << format << base);
+      dod_serv_set_num_threads(threads);
+      const int64_t block = format == 'r' ? 1 : 3;
+      const Formatted<T, I> a(stored, format, base), b(symmetric, format, base);
+      sparse_handle* handle = nullptr;
+      ASSERT_EQ((Routines<T, I>::syrk(operation, a, &handle)), 0);
+      const OwnedHandle<I> square(handle);
+      Exported<T, I>(handle, 10)
+          .expect(upper<T>(symmetric_product(stored, operation, true), block), base, 400);
+
+      for (const sparse_descr& descr :
+           {sparse_descr{21, 41, 50}, {22, 40, 50}, {21, 40, 51}, {22, 41, 51}}) {
+        SCOPED_TRACE(testing::Message() << descr.type << descr.fill << descr.diag);
+        ASSERT_EQ((Routines<T, I>::sypr(operation, a, b, descr, &handle)), 0);
+        const OwnedHandle<I> triple(handle);
+        const auto middle = described_places(symmetric, descr);
+        Exported<T, I>(handle, 10)
+            .expect(
+                upper<T>(symmetric_product(stored, operation, descr.type == 22, &middle), block),
+                base, 400);
+      }
+    }
+  }
+}
+
+// A dense matrix whose lower triangle nobody may read or change.
+template <class T>
+struct UpperTriangle {
+  int64_t order, leading;
+  bool by_rows;
+  std::vector<T> elements;
+
+  UpperTriangle(int64_t order, bool by_rows, uint64_t seed)
+      : order(order),
+        leading(order + 2),
+        by_rows(by_rows),
+        elements(random_vector<T>(order * leading, seed)) {
+    for (int64_t i = 0; i < order; ++i) {
+      at(i, i) = std::real(at(i, i));
+      for (int64_t j = 0; j < i; ++j) at(i, j) = T(NAN);
+    }
+  }
+  T& at(int64_t i, int64_t j) { return elements[by_rows ? i * leading + j : i + j * leading]; }
+  int32_t layout() const { return by_rows ? 101 : 102; }
+
+  // All of the Hermitian matrix.
+  Places<T> places() {
+    Places<T> made;
+    for (int64_t i = 0; i < order; ++i) {
+      for (int64_t j = i; j < order; ++j) {
+        made[{i, j}] = widen(at(i, j));
+        made[{j, i}] = conj_if(true, widen(at(i, j)));
+      }
+    }
+    return made;
+  }
+
+  // Expects alpha A + beta C, C being what was here before.
+  void expect(T alpha, Places<T> a, T beta, UpperTriangle before) {
+    for (int64_t i = 0; i < order; ++i) {
+      for (int64_t j = 0; j < i; ++j) ASSERT_TRUE(std::isnan(std::real(at(i, j)))) << i << ' ' << j;
+      for (int64_t j = i; j < order; ++j) {
+        auto expected = widen(alpha) * a[{i, j}];
+        if (beta != T(0)) expected += widen(beta) * widen(before.at(i, j));
+        ASSERT_LE(std::abs(widen(at(i, j)) - expected), tolerance<T>(400)) << i << ' ' << j;
+      }
+    }
+  }
+};
+
+TYPED_TEST(SymmetricProductsTest, MultipliesIntoDenseMatrices) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const auto scalars = random_vector<T>(2, 5);
+  for (const int32_t operation : {10, 11, 12}) {
+    const auto stored = operation == 10 ? random_triplets<T>(37, 70) : random_triplets<T>(70, 37);
+    for (const int threads : {1, 3, 8}) {
+      dod_serv_set_num_threads(threads);
+      for (const bool by_rows : {true, false}) {
+        SCOPED_TRACE(testing::Message() << operation << ' ' << threads << by_rows);
+        const Stored<T, I> a(stored, 'r', by_rows, 1);
+        const UpperTriangle<T> before(37, by_rows, 7);
+        UpperTriangle<T> c = before;
+        ASSERT_EQ((Routines<T, I>::syrkd(operation, a, scalars[0], scalars[1], c.elements.data(),
+                                         c.layout(), I(c.leading))),
+                  0);
+        c.expect(scalars[0], symmetric_product(stored, operation, true), scalars[1], before);
+
+        UpperTriangle<T> b(70, by_rows, 8);
+        const auto middle = b.places();
+        const auto product = symmetric_product(stored, operation, true, &middle);
+        for (const T beta : {scalars[1], T(0)}) {
+          c = before;
+          if (beta == T(0)) std::fill(c.elements.begin(), c.elements.end(), T(NAN));
+          ASSERT_EQ((Routines<T, I>::syprd(operation, a, b.elements.data(), b.layout(),
+                                           I(b.leading), scalars[0], beta, c.elements.data(),
+                                           c.layout(), I(c.leading))),
+                    0);
+          c.expect(scalars[0], product, beta, before);
+        }
+      }
+    }
+  }
+}
+
+// A matrix and its transpose, and what the routines on arrays make of them.
+template <class T, class I>
+struct Staged {
+  Compressed<T, I> a, turned;
+  const Stored<T, I>& b;  // without one, the product is that of the two
+  I rows, inner;
+  T* values = nullptr;
+  I *columns = nullptr, *starts = nullptr;
+  bool is_triple;
+
+  Staged(const Triplets<T>& stored, const Stored<T, I>& b, bool is_triple)
+      : a(stored, false, 1),
+        turned(transposed(stored, true), false, 1, 3, 2),
+        b(b),
+        rows(I(stored.rows)),
+        inner(I(stored.columns)),
+        is_triple(is_triple) {}
+
+  int32_t make(int32_t stage) {
+    const sparse_descr descr{22, 41, 50};
+    const auto with = [&](auto routine, auto... middle) {
+      return routine(stage, 10, rows, inner, 1, a.val.data(), a.indx.data(), a.pntrb.data(),
+                     a.ends(), 1, turned.val.data(), turned.indx.data(), turned.pntrb.data(),
+                     turned.ends(), middle..., 1, &values, &columns, &starts);
+    };
+    return is_triple ? with(Routines<T, I>::sypr_arrays, &descr, b.handle.get())
+                     : with(Routines<T, I>::syrk_arrays);
+  }
+  void release() {
+    dod_serv_free(values);
+    dod_serv_free(columns);
+    dod_serv_free(starts);
+    values = nullptr;
+    columns = starts = nullptr;
+  }
+  ~Staged() { release(); }
+
+  void expect(Places<T> left) const {
+    for (I row = 0; row < rows; ++row) {
+      for (I i = starts[row] - 1; i < starts[row + 1] - 1; ++i) {
+        left[{row, columns[i] - 1}] -= widen(values[i]);
+      }
+    }
+    for (const auto& [place, difference] : left) {
+      ASSERT_LE(std::abs(difference), tolerance<T>(100)) << place.first << ' ' << place.second;
+    }
+  }
+};
+
+TYPED_TEST(SymmetricProductsTest, MultipliesInStages) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  dod_serv_set_num_threads(3);
+  const auto stored = random_triplets<T>(40, 50), symmetric = random_triplets<T>(50, 50, 2);
+  const Stored<T, I> b(symmetric, 'r', 0);
+  const auto middle = described_places(symmetric, {22, 41, 50});
+  for (const bool is_triple : {false, true}) {
+    SCOPED_TRACE(is_triple);
+    const auto expected =
+        upper<T>(symmetric_product(stored, 10, true, is_triple ? &middle : nullptr));
+    Staged<T, I> c(stored, b, is_triple);
+    ASSERT_EQ(c.make(90), 0);
+    c.expect(expected);
+    EXPECT_EQ(c.starts[40] - 1, I(expected.size()));
+    c.release();
+
+    ASSERT_EQ(c.make(91), 0);
+    EXPECT_EQ(c.columns, nullptr);
+    I* const starts = c.starts;
+    ASSERT_EQ(c.make(92), 0);
+    EXPECT_EQ(c.starts, starts);
+    c.expect(expected);
+
+    if (is_triple) {  // the pattern first, and its values in the caller's order
+      c.release();
+      ASSERT_EQ(c.make(93), 0);
+      EXPECT_EQ(c.values, nullptr);
+      for (I row = 0; row < 40; ++row) {
+        std::sort(&c.columns[c.starts[row] - 1], &c.columns[c.starts[row + 1] - 1]);
+      }
+      ASSERT_EQ(c.make(92), 0);
+      EXPECT_TRUE(std::is_sorted(c.columns, c.columns + c.starts[1] - 1));
+    } else {  // columns are filled, whatever stands there
+      std::fill_n(c.columns, expected.size(), I(-1));
+      std::fill_n(c.values, expected.size(), T(NAN));
+      ASSERT_EQ(c.make(93), 0);
+    }
+    c.expect(expected);
+
+    // Without memory the caller keeps its arrays, and gets no others.
+    for (int n = 1, failed = true; failed; ++n) {
+      dod_serv_free(c.values);
+      c.values = nullptr;
+      I* const columns = c.columns;
+      int32_t status;
+      {
+        const FailingAllocation failing(n);
+        status = c.make(92);
+        failed = failing.failed();
+      }
+      ASSERT_EQ(status, failed ? 2 : 0);
+      EXPECT_EQ(c.columns, columns);
+      EXPECT_EQ(c.values == nullptr, failed);
+    }
+    c.expect(expected);
+    c.release();
+    EXPECT_EQ(c.make(92), 3);
+  }
+}
+
+TYPED_TEST(SymmetricProductsTest, SaysWhenMemoryIsShort) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using Call = Routines<T, I>;
+  dod_serv_set_num_threads(3);
+  const auto stored = random_triplets<T>(30, 30);
+  const auto elements = random_vector<T>(900, 3);
+  for (int call = 0; call < 5; ++call) {
+    for (int n = 1, failed = true; failed; ++n) {
+      SCOPED_TRACE(testing::Message() << call << ' ' << n);
+      const Formatted<T, I> a(stored, call == 2 ? 'b' : 'r', 0);  // nothing is prepared
+      sparse_handle* handle = nullptr;
+      auto c = elements;
+      int32_t status;
+      {
+        const FailingAllocation failing(n);
+        status = call == 0   ? Call::syrk(10, a, &handle)
+                 : call <= 2 ? Call::sypr(11, a, a, {22, 41, 51}, &handle)
+                 : call == 3
+                     ? Call::syrkd(12, a, T(1), T(0), c.data(), 101, 30)
+                     : Call::syprd(12, a, elements.data(), 102, 30, T(1), T(0), c.data(), 102, 30);
+        failed = failing.failed();
+      }
+      const OwnedHandle<I> made(handle);
+      ASSERT_EQ(status, failed ? 2 : 0);
+      ASSERT_EQ(handle != nullptr, !failed && call < 3);
+      if (failed) ASSERT_EQ(c, elements);
+    }
+  }
+}
+
+TYPED_TEST(SymmetricProductsTest, RefusesWhatItCannotServe) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using Call = Routines<T, I>;
+  const auto stored = random_triplets<T>(9, 12);
+  const Formatted<T, I> csr(stored, 'r', 0), csc(stored, 'c', 0), blocks(stored, 'b', 0);
+  const Formatted<T, I> square(random_triplets<T>(12, 12), 'r', 0);
+  std::vector<T> c(144);
+  sparse_handle* handle = nullptr;
+  const sparse_descr symmetric{21, 41, 50};
+  const auto syrkd = [&](int32_t operation, sparse_handle* a, I ldc) {
+    return Call::syrkd(operation, a, T(1), T(1), c.data(), 101, ldc);
+  };
+  const auto syprd = [&](sparse_handle* a, int32_t b_layout, I ldb) {
+    return Call::syprd(10, a, c.data(), b_layout, ldb, T(1), T(1), c.data(), 101, 12);
+  };
+  const struct {
+    int32_t found, expected;
+  } cases[] = {{Call::syrk(10, csr, nullptr), 1},
+               {Call::syrk(13, csr, &handle), 3},
+               {Call::syrk(10, csc, &handle), 6},
+               {Call::sypr(10, csr, nullptr, symmetric, &handle), 1},
+               {Call::sypr(11, csr, square, symmetric, &handle), 3},
+               {Call::sypr(10, blocks, square, symmetric, &handle), 6},
+               {Call::sypr(10, csr, square, {20, 41, 50}, &handle), 6},
+               {Call::sypr(10, csr, square, {21, 42, 50}, &handle), 5},
+               {syrkd(9, csr, 12), 3},
+               {syrkd(10, csr, -1), 3},
+               {syrkd(10, blocks, 12), 6},
+               {syrkd(10, nullptr, 12), 1},
+               {syprd(csr, 102, 12), 6},
+               {syprd(csr, 101, -1), 3},
+               {syprd(csc, 101, 12), 6}};
+  for (const auto& [found, expected] : cases)
+    EXPECT_EQ(found, expected) << &found - &cases[0].found;
+  EXPECT_EQ(handle, nullptr);
+}
+
+TEST(SymmetricProductTest, WorksInsideParallelRegions) {
+  dod_serv_set_dynamic(0);
+  dod_serv_set_num_threads(3);
+  const auto stored = random_triplets<double>(500, 400),
+             symmetric = random_triplets<double>(400, 400);
+  const Stored<double, int64_t> a(stored, 'r', 0), b(symmetric, 'r', 0);
+  const auto middle = described_places(symmetric, {21, 41, 50});
+  const auto expected = upper<double>(symmetric_product(stored, 10, true, &middle));
+  sparse_handle* made[3] = {};
+#pragma omp parallel for num_threads(3)
+  for (int i = 0; i < 3; ++i) dod_sparse_sypr_i8(10, a, b, {21, 41, 50}, &made[i]);
+  for (sparse_handle* handle : made) {
+    const OwnedHandle<int64_t> owned(handle);
+    ASSERT_NE(handle, nullptr);
+    Exported<double, int64_t>(handle, 10).expect(expected, 0, 400);
+  }
+}
+
+}  // namespace
