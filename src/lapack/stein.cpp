@@ -110,14 +110,13 @@ class InverseIteration {
     }
   }
 
-  // The vectors of a cluster, one after the other.
+  // The vectors of a cluster, one after the other. Equal eigenvalues keep equal shifts: moved apart
+  // one by one, the last of many would be far enough off to bring in vectors of other clusters.
   void solve(const Block<R>& block, Range vectors, const Room& room) const {
-    constexpr R kPrecision = std::numeric_limits<R>::epsilon();
     const int64_t n = block.rows.length;
     R* const work = room.work;
     // The same for each cluster, so that the result doesn't depend on the threads.
     std::array<int64_t, 4> seed = {1, 1, 1, 1};
-    R shift = 0;
     for (int64_t j = vectors.start; j < vectors.end(); ++j) {
       std::fill_n(z_.at(0, j), z_.rows, T(0));
       failures_[j] = 0;
@@ -126,12 +125,8 @@ class InverseIteration {
         z_(block.rows.start, j) = T(1);
         continue;
       }
-      // Equal eigenvalues get different shifts, or their vectors would come out the same.
-      const R value = w_[j] * block.scale;
-      shift =
-          j == vectors.start ? value : std::max(value, shift + 10 * std::abs(kPrecision * value));
       Lapack<R>::larnv(2, seed.data(), n, work);
-      if (!iterate(block, shift, {vectors.start, j - vectors.start}, room)) {
+      if (!iterate(block, w_[j] * block.scale, {vectors.start, j - vectors.start}, room)) {
         failures_[j] = j + 1;
       }
       const R largest = work[Reductions<R>::iamax(n, work, 1) - 1];

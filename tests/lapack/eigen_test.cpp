@@ -57,16 +57,20 @@ Tridiagonal<R> even_matrix(int64_t n) {
   return {std::vector<R>(n, 2), std::vector<R>(n, 1)};
 }
 
-// Matrices with pairs of close eigenvalues, weakly coupled, so that each eigenvalue comes in a
-// cluster.
+// Copies of a small matrix, weakly coupled, so that each eigenvalue comes in a cluster. With 21
+// rows they have pairs of close eigenvalues, too.
 template <class R>
-Tridiagonal<R> glued_matrix(int64_t n) {
+Tridiagonal<R> glued_copies(int64_t n, int64_t rows) {
   Tridiagonal<R> a{std::vector<R>(n), std::vector<R>(n, 1)};
   for (int64_t i = 0; i < n; ++i) {
-    a.d[i] = std::abs(i % 21 - 10);
-    if (i % 21 == 20) a.e[i] = std::sqrt(std::numeric_limits<R>::epsilon());
+    a.d[i] = std::abs(i % rows - rows / 2);
+    if (i % rows == rows - 1) a.e[i] = std::sqrt(std::numeric_limits<R>::epsilon());
   }
   return a;
+}
+template <class R>
+Tridiagonal<R> glued_matrix(int64_t n) {
+  return glued_copies<R>(n, 21);
 }
 
 // Blocks of different sizes and scales, among them single elements and equal blocks.
@@ -517,6 +521,8 @@ TYPED_TEST(EigenTest, IteratesInversely) {
       }
     }
   }
+  // Many vectors for one eigenvalue.
+  EXPECT_LE(stein_error<TypeParam>(glued_copies<Real<TypeParam>>(600, 5)), allowed_apart(600));
   double errors[3];
 #pragma omp parallel for num_threads(3)
   for (int i = 0; i < 3; ++i)
