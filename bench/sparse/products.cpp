@@ -1,51 +1,16 @@
 // Products of sparse matrices, A A and R A R^T, against GraphBLAS.
-#include <dod/sparse.h>
-
-#include <memory>
-
-#include "bench/sparse/graphblas.hpp"
+#include "bench/sparse/products.hpp"
 
 namespace {
 
-using Make = bench::Matrix (*)(int64_t);
-
-// Eight entries in each row, anywhere.
-bench::Matrix random_rows(int64_t entries) {
-  bench::Matrix a;
-  std::mt19937_64 random(1);
-  const int64_t rows = entries / 8;
-  for (int64_t row = 0; row < rows; ++row) {
-    for (int i = 0; i < 8; ++i) a.add(random() % rows, 1);
-    std::sort(a.indx.begin() + a.pntr.back(), a.indx.end());
-    a.end_row();
-  }
-  return a;
-}
-
-// Adds up eight neighbours in each row: a coarser grid for A.
-bench::Matrix restriction(int64_t columns) {
-  bench::Matrix r;
-  for (int64_t column = 0; column < columns; ++column) {
-    r.add(column, 1);
-    if (column % 8 == 7 || column == columns - 1) r.end_row();
-  }
-  return r;
-}
-
-// Keeps the arrays for as long as the process lives.
-sparse_handle* handle_of(bench::Matrix made, int64_t columns) {
-  auto* const a = new bench::Matrix(std::move(made));
-  sparse_handle* handle;
-  dod_sparse_d_create_csr_i8(&handle, 0, a->rows(), columns, a->pntr.data(), a->pntr.data() + 1,
-                             a->indx.data(), a->val.data());
-  return handle;
-}
+using bench::Make;
 
 std::vector<bench::Subject> squares(Make make) {
   std::vector<bench::Subject> all = {{"ours", "", [=](int64_t entries) -> std::function<void()> {
                                         bench::Matrix a = make(entries);
                                         const int64_t n = a.rows();
-                                        sparse_handle* const handle = handle_of(std::move(a), n);
+                                        sparse_handle* const handle =
+                                            bench::handle_of(std::move(a), n);
                                         return [=] {
                                           sparse_handle* c = nullptr;
                                           dod_sparse_spmm_i8(10, handle, handle, &c);
@@ -74,8 +39,10 @@ std::vector<bench::Subject> triple_products(Make make) {
   std::vector<bench::Subject> all = {{"ours", "", [=](int64_t entries) -> std::function<void()> {
                                         bench::Matrix made = make(entries);
                                         const int64_t n = made.rows();
-                                        sparse_handle* const a = handle_of(std::move(made), n);
-                                        sparse_handle* const r = handle_of(restriction(n), n);
+                                        sparse_handle* const a =
+                                            bench::handle_of(std::move(made), n);
+                                        sparse_handle* const r =
+                                            bench::handle_of(bench::restriction(n), n);
                                         sparse_handle* turned = nullptr;
                                         dod_sparse_convert_csr_i8(r, 11, &turned);
                                         return [=] {
@@ -88,7 +55,8 @@ std::vector<bench::Subject> triple_products(Make make) {
                                       }}};
 #ifdef HAS_GRAPHBLAS
   all.push_back({"graphblas", bench::kGraphBlas, [=](int64_t entries) -> std::function<void()> {
-                   const bench::Matrix made = make(entries), coarser = restriction(made.rows());
+                   const bench::Matrix made = make(entries),
+                                       coarser = bench::restriction(made.rows());
                    const GrB_Matrix a = bench::graphblas_matrix(made, made.rows());
                    const GrB_Matrix r = bench::graphblas_matrix(coarser, made.rows());
                    const GrB_Matrix turned = bench::graphblas_matrix(made.rows(), coarser.rows());
@@ -114,7 +82,7 @@ const std::vector<int64_t> sizes = {10'000, 1'000'000, 10'000'000};
 const bench::Comparison comparisons[] = {
     {"square_poisson", sizes, squares(bench::poisson)},
     {"square_banded", sizes, squares(bench::banded)},
-    {"square_random", sizes, squares(random_rows)},
+    {"square_random", sizes, squares(bench::random_rows)},
     {"triple_product_poisson", sizes, triple_products(bench::poisson)}};
 
 }  // namespace
