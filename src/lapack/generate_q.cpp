@@ -1,6 +1,9 @@
 // The Q of a QR, LQ, QL or RQ factorization in place of its reflectors.
 #include <dod/lapack.h>
 
+#include <atomic>
+#include <memory>
+
 #include "src/lapack/apply_q.hpp"
 #include "src/lapack/arguments.hpp"
 #include "src/lapack/work_space.hpp"

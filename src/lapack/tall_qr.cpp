@@ -23,7 +23,7 @@ struct TallShape {
     // Below so many rows for a column blocks don't pay for the triangles that they leave.
     constexpr int64_t kTall = 8, kCache = 1 << 20, kHighest = 10000;
     const int64_t n = std::max<int64_t>(1, columns);
-    if (rows < kTall * n) return {rows, columns, std::max(rows, columns + 1), 1};
+    if (rows < kTall * n) return {rows, columns, rows + columns + 1, 1};
     const int threads =
         threads_for({.multiplications = double(rows) * double(columns) * double(columns)});
     return {rows, columns, std::max(kTall * n, std::min(kHighest, kCache / (element_size * n))),
@@ -181,7 +181,8 @@ class TallProduct {
 
   int64_t room() const {
     return stacked_rows() * (k() + vectors()) +
-           std::max(stacked(nullptr).room(), threads_ * thread_room());
+           std::max(stacked_product(stacked_v(nullptr), stacked_c(nullptr)).room(),
+                    threads_ * thread_room());
   }
 
   void run(T* memory) const {
@@ -233,22 +234,22 @@ class TallProduct {
     }
   }
 
-  Matrix<T> stacked_c(T* memory) const {
+  // The vectors that have factored the triangles, and what of C they meet.
+  Matrix<T> stacked_v(T* place) const { return {place, stacked_rows(), k(), stacked_rows()}; }
+  Matrix<T> stacked_c(T* place) const {
     const int64_t rows = side_ == Side::kLeft ? stacked_rows() : c_.rows;
-    return {memory + stacked_rows() * k(), rows, side_ == Side::kLeft ? c_.columns : stacked_rows(),
-            rows};
+    return {place, rows, side_ == Side::kLeft ? c_.columns : stacked_rows(), rows};
   }
-  ReflectorProduct<T> stacked(T* memory) const {
-    const Matrix<const T> v{memory, stacked_rows(), k(), stacked_rows()};
+  ReflectorProduct<T> stacked_product(const Matrix<const T>& v, const Matrix<T>& c) const {
     return {{Direction::kForward, Storage::kByColumns, v, t_ + TallShape::kHead},
             side_,
             operation_,
-            stacked_c(memory),
+            c,
             width_};
   }
 
   void apply_stacked(T* memory, T* work) const {
-    const Matrix<T> v{memory, stacked_rows(), k(), stacked_rows()}, c = stacked_c(memory);
+    const Matrix<T> v = stacked_v(memory), c = stacked_c(memory + v.rows * v.columns);
     const auto each_block = [&](auto work_on) {
       run_parts(shape_.blocks, threads_, [&](int64_t j) {
         work_on(j, elements_of(side_, c_, shape_.triangle(j)),
@@ -259,7 +260,7 @@ class TallProduct {
       copy_triangle<T>(a_.rows_of(shape_.triangle(j)), v.rows_of(shape_.stacked(j)));
       copy<T>(Part::kAll, in_c, in_stack);
     });
-    stacked(memory).run(work);
+    stacked_product(v, c).run(work);
     each_block([&](int64_t, const Matrix<T>& in_c, const Matrix<T>& in_stack) {
       copy<T>(Part::kAll, in_stack, in_c);
     });
