@@ -522,7 +522,7 @@ TYPED_TEST(EigenTest, IteratesInversely) {
     }
   }
   // Many vectors for one eigenvalue.
-  EXPECT_LE(stein_error<TypeParam>(glued_copies<Real<TypeParam>>(600, 5)), allowed_apart(600));
+  EXPECT_LE(stein_error<TypeParam>(glued_copies<Real<TypeParam>>(600, 7)), allowed_apart(600));
   double errors[3];
 #pragma omp parallel for num_threads(3)
   for (int i = 0; i < 3; ++i)
