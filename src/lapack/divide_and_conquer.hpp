@@ -213,6 +213,7 @@ class DivideAndConquer {
   void apply_to(const Matrix<R>& x) const {
     for (int64_t i = 0; i < blocks_; ++i) {
       const Range columns = block(i);
+      if (columns.length == 1) continue;  // its vector is 1
       const Matrix<R> v = v_.block(columns, columns);
       const int64_t height = n_ * n_ / columns.length;
       for (int64_t start = 0; start < x.rows; start += height) {
@@ -230,7 +231,7 @@ class DivideAndConquer {
     int64_t* const order = space_.order;
     std::iota(order, order + n_, 1);
     std::copy_n(d_, n_, values);
-    // Values that don't compare, from elements that are no numbers, must not confuse the sort.
+    // A total order: a value that is no number must not confuse the sort.
     std::sort(order, order + n_, [=](int64_t i, int64_t j) {
       return std::strong_order(values[i - 1], values[j - 1]) < 0;
     });
