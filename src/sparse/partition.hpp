@@ -36,13 +36,4 @@ std::optional<Partition> partition_of(int64_t lines, int parts, const Length& le
   return made;
 }
 
-// As many parts as the threads of a product draw from.
-inline int parts_for(int64_t bytes) {
-  // Where no cache holds the matrix, some processors reach the memory much faster than others:
-  // small parts let them do more.
-  constexpr int64_t kCacheBytes = 32 << 20;
-  constexpr int kPartsForThread = 16;
-  return dod_serv_get_max_threads() * (bytes > kCacheBytes ? kPartsForThread : 1);
-}
-
 }  // namespace dod::sparse

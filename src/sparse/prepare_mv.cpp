@@ -55,7 +55,7 @@ Status prepare_mv(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_cop
     case Slicing::kByDiagonals:
       return keep<Sliced<T, I, true>>(*rows, [&] { return sliced<T, I, true>(csr); });
     case Slicing::kNone:
-      const int parts = parts_for(csr.entries() * int64_t(sizeof(T) + sizeof(I)));
+      const int parts = parts_of(csr, dod_serv_get_max_threads());
       return keep<Partition>(*rows, [&] {
         return partition_of(csr.rows, parts, [&](int64_t i) { return csr.end(i) - csr.begin(i); });
       });

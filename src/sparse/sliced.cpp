@@ -150,8 +150,9 @@ std::optional<Sliced<T, I, kByDiagonals>> sliced(const Csr<T, I>& a) {
   auto values = allocate<Real<T>>(groups * kRows * kParts<T>);
   const int64_t room = kByDiagonals ? Diagonals<I>::room(a.columns) : 0;
   const auto known = allocate<I>(workers * room);
-  auto partition = partition_of(slices, parts_for(groups * kRows * int64_t(sizeof(T))),
-                                [&](int64_t slice) { return starts[slice + 1] - starts[slice]; });
+  auto partition = partition_of(
+      slices, parts_of(groups * kRows * int64_t(sizeof(T)), dod_serv_get_max_threads()),
+      [&](int64_t slice) { return starts[slice + 1] - starts[slice]; });
   if (!places || !values || !known || !partition) return std::nullopt;
   run_parts(workers, workers, [&](int index) {
     fill<kByDiagonals>(a, Worker{index, workers}.share(slices), starts.get(), &known[index * room],

@@ -7,16 +7,6 @@
 #include "src/spblas/partial_sums.hpp"
 
 namespace dod {
-namespace {
-
-// Some processors reach the memory much faster than others: small parts let them do more.
-int parts_of(int64_t bytes, int threads) {
-  constexpr int64_t kLeastBytes = 1 << 20, kPartsForThread = 16;
-  return int(std::clamp(bytes / kLeastBytes, int64_t{threads}, threads * kPartsForThread));
-}
-
-}  // namespace
-
 template <class T, class I>
 void multiply(const Variant& variant, const Bsr<T, I>& a, T alpha, const Dense<const T>& b, T beta,
               const Dense<T>& c) {

@@ -44,12 +44,17 @@ Range rows_of(const Csr<T, I>& a, Worker worker) {
   return {start, first_row(a, worker.index + 1, worker.size) - start};
 }
 
-// Into how many parts a team cuts the rows. Where no cache holds the matrix, some processors reach
-// the memory much faster than others: small parts let them do more.
+// Into how many parts a team cuts a matrix of so many bytes. Where no cache holds it, some
+// processors reach the memory much faster than others: small parts let them do more.
+inline int parts_of(int64_t bytes, int threads) {
+  constexpr int64_t kCacheBytes = 32 << 20;
+  constexpr int kPartsForThread = 16;
+  return bytes > kCacheBytes ? threads * kPartsForThread : threads;
+}
+
 template <class T, class I>
 int parts_of(const Csr<T, I>& a, int threads) {
-  constexpr int kPartsForThread = 16;
-  return a.outgrows_caches() ? threads * kPartsForThread : threads;
+  return parts_of(a.contiguous() ? a.entries() * int64_t(sizeof(T) + sizeof(I)) : 0, threads);
 }
 
 // Whether entries near each other seldom name neighbouring rows of B, and B is too large for the
