@@ -47,7 +47,8 @@ class Groups {
   explicit Groups(const int64_t* batch_size) : count_(1), sizes_(batch_size) {}
 
   int64_t count() const { return count_; }
-  int64_t size(int64_t g) const { return std::max<int64_t>(sizes_[g], 0); }
+  int64_t size(int64_t g) const { return std::max<int64_t>(given_size(g), 0); }
+  int64_t given_size(int64_t g) const { return sizes_[g]; }
 
  private:
   int64_t count_;

@@ -3,7 +3,10 @@
 
 #include <dod/core/serv.h>
 
+#include <cmath>
+#include <complex>
 #include <cstdint>
+#include <limits>
 #include <type_traits>
 
 #include "core/service/arithmetic.hpp"
@@ -19,6 +22,12 @@ T as_work_size(int64_t length) {
   } else {
     return T(dod_serv_int2d_ceil(&length));
   }
+}
+
+// The length that a kernel tells so. It may have been rounded down to fit into a number.
+template <class T>
+int64_t told_work_size(T first) {
+  return int64_t(std::nextafter(std::real(first), std::numeric_limits<Real<T>>::infinity()));
 }
 
 // The caller's work array where it is long enough, otherwise memory of our own; null when that is

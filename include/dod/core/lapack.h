@@ -152,6 +152,11 @@
      const int64_t* lwork, int64_t* iwork, const int64_t* liwork, int64_t* info),                  \
     (compz, n, d, e, z, ldz, work, lwork, iwork, liwork, info), 1)                                 \
   K(x, p, sterf, (const int64_t* n, T* d, T* e, int64_t* info), (n, d, e, info), 0)                \
+  K(x, p, gesdd,                                                                                   \
+    (const char* jobz, const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* s, T* u,   \
+     const int64_t* ldu, T* vt, const int64_t* ldvt, T* work, const int64_t* lwork,                \
+     int64_t* iwork, int64_t* info),                                                               \
+    (jobz, m, n, a, lda, s, u, ldu, vt, ldvt, work, lwork, iwork, info), 1)                        \
   /* One root of the secular equation, and the order that merges two sorted lists. */              \
   K(x, p, laed4,                                                                                   \
     (const int64_t* n, const int64_t* i, const T* d, const T* z, T* delta, const T* rho, T* dlam,  \
@@ -181,7 +186,12 @@
     (const char* compz, const int64_t* n, R* d, R* e, T* z, const int64_t* ldz, T* work,           \
      const int64_t* lwork, R* rwork, const int64_t* lrwork, int64_t* iwork, const int64_t* liwork, \
      int64_t* info),                                                                               \
-    (compz, n, d, e, z, ldz, work, lwork, rwork, lrwork, iwork, liwork, info), 1)
+    (compz, n, d, e, z, ldz, work, lwork, rwork, lrwork, iwork, liwork, info), 1)                  \
+  K(x, p, gesdd,                                                                                   \
+    (const char* jobz, const int64_t* m, const int64_t* n, T* a, const int64_t* lda, R* s, T* u,   \
+     const int64_t* ldu, T* vt, const int64_t* ldvt, T* work, const int64_t* lwork, R* rwork,      \
+     int64_t* iwork, int64_t* info),                                                               \
+    (jobz, m, n, a, lda, s, u, ldu, vt, ldvt, work, lwork, rwork, iwork, info), 1)
 
 #define DOD_LAPACK_KERNELS(K)                                \
   DOD_LAPACK_REAL_KERNELS(K, s, float)                       \
