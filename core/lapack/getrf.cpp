@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "core/blas/gemm_kernels.hpp"
+#include "core/lapack/interchange.hpp"
 #include "core/lapack/kernels.hpp"
 #include "core/lapack/pivot.hpp"
 #include "core/service/arithmetic.hpp"
@@ -117,15 +118,15 @@ int64_t update_column(int64_t m, int64_t count, T* l, int64_t lda, const T* u, T
       [=](auto bytes) DOD_INLINED { return find(m, x, ColumnUpdate<T, bytes>().run(column, m)); });
 }
 
-template <class T>
-int64_t factor_columns(int64_t m, int64_t n, T* a, int64_t lda, int64_t* ipiv) {
+template <class T, class Int>
+int64_t factor_columns(int64_t m, int64_t n, T* a, int64_t lda, Int* ipiv) {
   int64_t info = 0;
   T pivot(1);
   for (int64_t j = 0; j < n; ++j) {
     T* const x = a + j * lda;
     solve_beside(j, a, lda, x);
     const int64_t row = j + update_column(m - j, j, a + j, lda, x, pivot, x + j);
-    ipiv[j] = row + 1;
+    ipiv[j] = Int(row + 1);
     if (row != j) Kernels<T>::swap(n, a + j, lda, a + row, lda);
     pivot = x[j];
     if (pivot == T{} && !info) info = j + 1;
@@ -134,20 +135,20 @@ int64_t factor_columns(int64_t m, int64_t n, T* a, int64_t lda, int64_t* ipiv) {
   return info;
 }
 
-template <class T>
-int64_t factor(int64_t m, int64_t n, T* a, int64_t lda, int64_t* ipiv) {
+template <class T, class Int>
+int64_t factor(int64_t m, int64_t n, T* a, int64_t lda, Int* ipiv) {
   if (m <= 0 || n <= 0) return 0;
   if (n <= std::min(m, kNarrow)) return factor_columns(m, n, a, lda, ipiv);
   const int64_t left = std::min(m, round_up(n / 2, kNarrow)), right = n - left;
   T *const top = a + left * lda, *const corner = top + left;
   const int64_t first = factor(m, left, a, lda, ipiv);
-  Lapack<T>::laswp(right, top, lda, 1, left, ipiv, 1);
+  interchange_rows(right, top, lda, 1, left, ipiv, 1);
   Kernels<T>::trsm('L', 'L', 'N', 'U', left, right, 1, a, lda, top, lda);
   Kernels<T>::gemm('N', 'N', m - left, right, left, -1, a + left, lda, top, lda, 1, corner, lda);
   const int64_t second = factor(m - left, right, corner, lda, ipiv + left);
   const int64_t steps = std::min(m, n);
-  for (int64_t i = left; i < steps; ++i) ipiv[i] += left;
-  Lapack<T>::laswp(left, a, lda, left + 1, steps, ipiv, 1);
+  for (int64_t i = left; i < steps; ++i) ipiv[i] += Int(left);
+  interchange_rows(left, a, lda, left + 1, steps, ipiv, 1);
   return first ? first : second ? left + second : 0;
 }
 
@@ -158,6 +159,10 @@ int64_t factor(int64_t m, int64_t n, T* a, int64_t lda, int64_t* ipiv) {
   void dod_lapack_x##p##getrf(const int64_t* m, const int64_t* n, T* a, const int64_t* lda,     \
                               int64_t* ipiv, int64_t* info) {                                   \
     *info = dod::core::factor(*m, *n, a, *lda, ipiv);                                           \
+  }                                                                                             \
+  void dod_lapack_lp64_##p##getrf(const int32_t* m, const int32_t* n, T* a, const int32_t* lda, \
+                                  int32_t* ipiv, int32_t* info) {                               \
+    *info = int32_t(dod::core::factor(*m, *n, a, *lda, ipiv));                                  \
   }                                                                                             \
   int64_t dod_lapack_x##p##getrf_column(const int64_t* m, const int64_t* count, T* l,           \
                                         const int64_t* lda, const T* u, const T* pivot, T* x) { \

@@ -1,38 +1,14 @@
-// Row interchanges for both integer widths.
 #include <dod/core/lapack.h>
 
-#include <utility>
-
-namespace dod {
-namespace {
-
-// Column by column, so that a column passes through the cache once for all pairs. Its rows lie far
-// apart: those of the next column are called for meanwhile.
-template <class T, class Int>
-void laswp(int64_t n, T* a, int64_t lda, int64_t k1, int64_t k2, const Int* ipiv, int64_t incx) {
-  if (incx == 0) return;
-  const int64_t first = incx > 0 ? k1 : k2, step = incx > 0 ? 1 : -1, pairs = k2 - k1 + 1;
-  const Int* const pivots = ipiv - 1 + (incx > 0 ? k1 : k1 + (k1 - k2) * incx);
-  for (int64_t j = 0; j < n; ++j) {
-    T* const column = a + j * lda - 1;
-    for (int64_t i = 0; i < pairs; ++i) {
-      const int64_t row = pivots[i * incx];
-      __builtin_prefetch(column + lda + row, 1);
-      std::swap(column[first + i * step], column[row]);
-    }
-  }
-}
-
-}  // namespace
-}  // namespace dod
+#include "core/lapack/interchange.hpp"
 
 #define EXPORT(p, T)                                                                             \
   void dod_lapack_x##p##laswp(const int64_t* n, T* a, const int64_t* lda, const int64_t* k1,     \
                               const int64_t* k2, const int64_t* ipiv, const int64_t* incx) {     \
-    dod::laswp(*n, a, *lda, *k1, *k2, ipiv, *incx);                                              \
+    dod::interchange_rows(*n, a, *lda, *k1, *k2, ipiv, *incx);                                   \
   }                                                                                              \
   void dod_lapack_lp64_##p##laswp(const int32_t* n, T* a, const int32_t* lda, const int32_t* k1, \
                                   const int32_t* k2, const int32_t* ipiv, const int32_t* incx) { \
-    dod::laswp(*n, a, *lda, *k1, *k2, ipiv, *incx);                                              \
+    dod::interchange_rows(*n, a, *lda, *k1, *k2, ipiv, *incx);                                   \
   }
 DOD_FOR_EACH_TYPE(EXPORT)
