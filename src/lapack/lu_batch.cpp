@@ -5,6 +5,7 @@
 
 #include <optional>
 
+#include "core/blas/small_trsm.hpp"
 #include "core/lapack/interchange.hpp"
 #include "core/lapack/kernels.hpp"
 #include "core/lapack/small_lu.hpp"
@@ -134,47 +135,91 @@ void factor_strided(const RoutineName& name, int64_t position, int64_t m, int64_
 
 // ---- Solutions
 
-// B = op(A)^-1 B for the factors of A; pivots is null where no rows were interchanged.
-template <class Blas, class T, class Int>
-void solve(const Operand<T>& factors, const Int* pivots, const Matrix<T>& b) {
-  const auto divide = [&](Triangle triangle, Diagonal diagonal) {
-    Blas::trsm(Side::kLeft, triangle, diagonal, T(1), factors, b);
-  };
-  const auto interchange = [&](int64_t direction) {
-    if (pivots) interchange_rows(b.columns, b.data, b.ld, 1, b.rows, pivots, direction);
-  };
-  if (factors.plain()) {
-    interchange(1);
-    divide(Triangle::kLower, Diagonal::kUnit);
-    divide(Triangle::kUpper, Diagonal::kStored);
-  } else {
-    divide(Triangle::kUpper, Diagonal::kStored);
-    divide(Triangle::kLower, Diagonal::kUnit);
-    interchange(-1);
-  }
-}
+// Systems op(A) X = B of one shape, with the factors of A; X replaces B.
+template <class T, class Int>
+struct Systems {
+  Operation operation;
+  int64_t n, nrhs;
+  Batched<const T> a;
+  int64_t lda;
+  std::optional<Batched<const Int>> pivots;  // none where no rows were interchanged
+  Batched<T> b;
+  int64_t ldb;
 
-// What solve(blas, problem) does to each of a group's problems, with n x nrhs right-hand sides.
-template <class T, class Solve>
-auto solve_task(int64_t n, int64_t nrhs, const Solve& solve) {
-  const double multiplications = double(n) * double(n) * double(nrhs);
-  return Task{product_cost<T>(multiplications, n * n + 2 * n * nrhs), kWhole,
-              [=](int64_t i, Slice) { solve(OneThread(), i); },
-              [=](int64_t i) { solve(AllThreads(), i); }, least_for_team(nrhs)};
+  template <class Blas>
+  void solve(Range some) const {
+    if (operation == Operation::kPlain) {
+      interchange(some, 1);
+      divide<Blas>(some, Triangle::kLower, Diagonal::kUnit);
+      divide<Blas>(some, Triangle::kUpper, Diagonal::kStored);
+    } else {
+      divide<Blas>(some, Triangle::kUpper, Diagonal::kStored);
+      divide<Blas>(some, Triangle::kLower, Diagonal::kUnit);
+      interchange(some, -1);
+    }
+  }
+
+ private:
+  void interchange(Range some, int64_t direction) const {
+    if (!pivots) return;
+    for (int64_t i = some.start; i < some.end(); ++i) {
+      interchange_rows(nrhs, b[i], ldb, 1, n, (*pivots)[i], direction);
+    }
+  }
+
+  template <class Blas>
+  void divide(Range some, Triangle triangle, Diagonal diagonal) const {
+    if constexpr (kParts<T> == 1) {
+      const SmallSolves<T> small{
+          {Side::kLeft, triangle, diagonal, Operand<T>(operation, nullptr, n, n, lda),
+           Matrix<T>{nullptr, n, nrhs, ldb}},
+          T(1),
+          a,
+          b};
+      if (small.pays()) return solve_small(small, some);
+    }
+    const bool is_vector = nrhs == 1 && std::is_same_v<Blas, OneThread>;
+    for (int64_t i = some.start; i < some.end(); ++i) {
+      if (is_vector) {
+        Kernels<T>::trsv(triangle, operation, diagonal, n, a[i], lda, b[i], 1);
+      } else {
+        Blas::trsm(Side::kLeft, triangle, diagonal, T(1), Operand<T>(operation, a[i], n, n, lda),
+                   Matrix<T>{b[i], n, nrhs, ldb});
+      }
+    }
+  }
+};
+
+// Solves the systems of a group after prepare(i) has made the right-hand sides of each.
+template <class T, class Int, class Prepare>
+auto solve_task(const Systems<T, Int>& systems, Int* info, const Prepare& prepare) {
+  const int64_t n = systems.n, nrhs = systems.nrhs;
+  const auto solve = [=](auto blas, Range some) {
+    for (int64_t i = some.start; i < some.end(); ++i) {
+      prepare(i);
+      info[i] = 0;
+    }
+    systems.template solve<decltype(blas)>(some);
+  };
+  // Small systems take each step together, as many as stay in the first cache.
+  const int64_t together = n <= SmallSolves<T>::kMostOrder ? 16 : 1;
+  return Task{product_cost<T>(double(n) * double(n) * double(nrhs), n * n + 2 * n * nrhs), kWhole,
+              [=](Range problems, Slice) {
+                for (int64_t i = problems.start; i < problems.end(); i += together) {
+                  solve(OneThread(), {i, std::min(together, problems.end() - i)});
+                }
+              },
+              [=](int64_t i) {
+                solve(AllThreads(), {i, 1});
+              },
+              least_for_team(nrhs)};
 }
 
 template <class T, class Int>
-void solve_strided(int64_t n, int64_t nrhs, Operation operation, Batched<const T> a, int64_t lda,
-                   Pivots<const Int> pivots, Batched<T> b, int64_t ldb, int64_t count, Int* info) {
-  if (n == 0 || nrhs == 0) return;
-  share_batch(Groups(&count), DOD_DOMAIN_ALL, [=](int64_t) {
-    return solve_task<T>(n, nrhs, [=](auto blas, int64_t i) {
-      const Int* const of_one = pivots.first ? pivots.first + i * pivots.stride : nullptr;
-      solve<decltype(blas)>(Operand<T>(operation, a[i], n, n, lda), of_one,
-                            Matrix<T>{b[i], n, nrhs, ldb});
-      info[i] = 0;
-    });
-  });
+void solve_batch(const Systems<T, Int>& systems, int64_t count, Int* info) {
+  if (systems.n == 0 || systems.nrhs == 0) return;
+  share_batch(Groups(&count), DOD_DOMAIN_ALL,
+              [=](int64_t) { return solve_task(systems, info, [](int64_t) {}); });
 }
 
 template <class T, class Int>
@@ -191,8 +236,15 @@ void getrs(const RoutineName& name, char trans, int64_t n, int64_t nrhs, const T
                                   {10, ldb >= least_ld(n)},
                                   {11, stride_b >= least_stride(ldb, nrhs)}});
   if (!valid) return;
-  solve_strided<T, Int>(n, nrhs, operation_of(trans), {a, stride_a}, lda, {ipiv, stride_ipiv},
-                        {b, stride_b}, ldb, count, info);
+  solve_batch<T, Int>({operation_of(trans),
+                       n,
+                       nrhs,
+                       {a, stride_a},
+                       lda,
+                       Batched<const Int>(ipiv, stride_ipiv),
+                       {b, stride_b},
+                       ldb},
+                      count, info);
 }
 
 template <class T, class Int>
@@ -207,8 +259,9 @@ void getrsnp(const RoutineName& name, char trans, int64_t n, int64_t nrhs, const
                                   {8, ldb >= least_ld(n)},
                                   {9, stride_b >= least_stride(ldb, nrhs)}});
   if (!valid) return;
-  solve_strided<T, Int>(n, nrhs, operation_of(trans), {a, stride_a}, lda, {nullptr, 0},
-                        {b, stride_b}, ldb, count, info);
+  solve_batch<T, Int>(
+      {operation_of(trans), n, nrhs, {a, stride_a}, lda, std::nullopt, {b, stride_b}, ldb}, count,
+      info);
 }
 
 // ---- Inverses
@@ -217,13 +270,10 @@ template <class T, class Int>
 void invert_batch(const Groups& groups, Integers n, Batched<const T> a, Integers lda,
                   Batched<const Int> pivots, Batched<T> inverses, Integers ldainv, Int* info) {
   share_batch(groups, DOD_DOMAIN_ALL, [=](int64_t g) {
-    const int64_t order = n[g], ld = lda[g], ld_inverse = ldainv[g];
-    return solve_task<T>(order, order, [=](auto blas, int64_t i) {
-      const Matrix<T> inverse{inverses[i], order, order, ld_inverse};
-      Lapack<T>::laset('A', order, order, 0, 1, inverse.data, inverse.ld);
-      solve<decltype(blas)>(Operand<T>(Operation::kPlain, a[i], order, order, ld), pivots[i],
-                            inverse);
-      info[i] = 0;
+    const int64_t order = n[g], ld = ldainv[g];
+    const Systems<T, Int> systems{Operation::kPlain, order, order, a, lda[g], pivots, inverses, ld};
+    return solve_task(systems, info, [=](int64_t i) {
+      Lapack<T>::laset('A', order, order, 0, 1, inverses[i], ld);
     });
   });
 }
