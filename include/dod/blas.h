@@ -3,6 +3,7 @@
 #define DOD_BLAS_H
 
 #include <dod/blas_batch.h>
+#include <dod/blas_compact.h>
 #include <dod/blas_low_precision.h>
 #include <dod/blas_reductions.h>
 #include <dod/types.h>

@@ -9,6 +9,7 @@
 #include <dod/core/serv.h>
 #include <dod/serv.h>
 
+#include <bit>
 #include <cctype>
 #include <cstdio>
 #include <cstdlib>
@@ -25,9 +26,9 @@ constexpr const char* kName = nullptr;
 
 namespace {
 
-// An argument as the lines show it: letters and whole numbers by value, all else by address.
+// An argument as the lines show it: letters and numbers by value, all else by address.
 struct Argument {
-  enum Kind { kLetter, kNumber, kNumberAt, kShortNumberAt, kInfoOrAddress, kAddress };
+  enum Kind { kLetter, kReal, kNumber, kNumberAt, kShortNumberAt, kInfoOrAddress, kAddress };
   Kind kind;
   const void* value;
 
@@ -40,6 +41,7 @@ struct Argument {
   template <class T>
   requires std::is_integral_v<T> Argument(T number)
       : kind(kNumber), value(reinterpret_cast<const void*>(intptr_t(number))) {}
+  Argument(double number) : kind(kReal), value(std::bit_cast<const void*>(number)) {}
 };
 
 void append(std::string& text, const Argument& argument) {
@@ -47,6 +49,8 @@ void append(std::string& text, const Argument& argument) {
   const void* const value = argument.value;
   if (argument.kind == Argument::kNumber) {
     std::snprintf(digits, sizeof digits, "%ld", reinterpret_cast<intptr_t>(value));
+  } else if (argument.kind == Argument::kReal) {
+    std::snprintf(digits, sizeof digits, "%g", std::bit_cast<double>(value));
   } else if (argument.kind >= Argument::kInfoOrAddress || !value) {
     std::snprintf(digits, sizeof digits, "%p", value);
   } else if (argument.kind == Argument::kLetter) {
