@@ -1,0 +1,124 @@
+// Factorizations of many small matrices in compact arrays, on all cores.
+#include "core/lapack/compact.hpp"
+
+#include <dod/lapack.h>
+
+#include "src/blas/compact.hpp"
+#include "src/lapack/arguments.hpp"
+
+namespace dod {
+namespace {
+
+// Of several matrices that fail the first one counts.
+template <class T>
+int64_t factor(const CompactFactors<T>& all, double multiplications) {
+  const int64_t rows = all.a.rows, columns = all.a.columns;
+  if (rows <= 0 || columns <= 0) return 0;
+  // The smaller number belongs to the earlier matrix.
+  const int64_t infos = std::min(rows, columns) + 1;
+  std::atomic<int64_t> first{std::numeric_limits<int64_t>::max()};
+  share_blocks(all.a, all.count, product_cost<T>(multiplications, rows * columns), DOD_DOMAIN_ALL,
+               [&](Range blocks) {
+                 const CompactFailure failure = factor_blocks(all, blocks);
+                 if (!failure.info) return;
+                 const int64_t own = failure.matrix * infos + failure.info;
+                 int64_t seen = first.load();
+                 while (own < seen && !first.compare_exchange_weak(seen, own)) {
+                 }
+               });
+  return first == std::numeric_limits<int64_t>::max() ? 0 : first % infos;
+}
+
+int64_t least_ld(int32_t layout, int64_t m, int64_t n) {
+  return std::max<int64_t>(layout == kByColumns ? m : n, 1);
+}
+
+template <class T>
+int64_t getrfnp(int32_t layout, int64_t m, int64_t n, T* a, int64_t lda, int32_t format,
+                int64_t count) {
+  const int64_t info = first_invalid({{2, m >= 0},
+                                      {3, n >= 0},
+                                      {5, lda >= least_ld(layout, m, n)},
+                                      {7, is_compact(format)},
+                                      {8, count >= 0}});
+  if (info) return info;
+  const Compact<T> matrices = compact(layout, format, a, m, n, lda);
+  const double steps = double(std::min(m, n)), longer = double(std::max(m, n));
+  return factor<T>({CompactStep::kLu, matrices, count, matrices},
+                   steps * steps * (longer - steps / 3) / 2);
+}
+
+template <class T>
+int64_t getrinp(int32_t layout, int64_t n, T* a, int64_t lda, int32_t format, int64_t count) {
+  const int64_t info = first_invalid(
+      {{2, n >= 0}, {4, lda >= least_ld(layout, n, n)}, {8, is_compact(format)}, {9, count >= 0}});
+  if (info) return info;
+  const Compact<T> matrices = compact(layout, format, a, n, n, lda);
+  return factor<T>({CompactStep::kInverse, matrices, count, matrices},
+                   2. / 3 * double(n) * double(n) * double(n));
+}
+
+// The transposed A = U^H U is the product of a lower triangle and its conjugate, too.
+template <class T>
+int64_t potrf(int32_t layout, int32_t uplo, int64_t n, T* a, int64_t lda, int32_t format,
+              int64_t count) {
+  const int64_t info = first_invalid({{2, uplo == kUpper || uplo == kLower},
+                                      {3, n >= 0},
+                                      {5, lda >= least_ld(layout, n, n)},
+                                      {7, is_compact(format)},
+                                      {8, count >= 0}});
+  if (info) return info;
+  Compact<T> matrices = compact(layout, format, a, n, n, lda);
+  if (uplo == kUpper) matrices = matrices.transposed();
+  return factor<T>({CompactStep::kCholesky, matrices, count, matrices},
+                   double(n) * double(n) * double(n) / 6);
+}
+
+template <class T>
+int64_t geqrf(int32_t layout, int64_t m, int64_t n, T* a, int64_t lda, T* tau, int32_t format,
+              int64_t count) {
+  const int64_t info = first_invalid({{2, m >= 0},
+                                      {3, n >= 0},
+                                      {5, lda >= least_ld(layout, m, n)},
+                                      {10, is_compact(format)},
+                                      {11, count >= 0}});
+  if (info) return info;
+  const int64_t steps = std::min(m, n);
+  const Compact<T> matrices = compact(layout, format, a, m, n, lda);
+  return factor<T>({CompactStep::kReflectors, matrices, count,
+                    compact(kByColumns, format, tau, steps, 1, steps)},
+                   double(steps) * double(steps) * (double(std::max(m, n)) - double(steps) / 3));
+}
+
+// Nothing here needs a work array, but callers ask how long it must be.
+template <class T, class Run>
+int64_t with_work(T* work, int64_t length, const Run& run) {
+  const int64_t info = length == -1 ? 0 : run();
+  if (length != 0) *work = T(1);
+  return info;
+}
+
+}  // namespace
+}  // namespace dod
+
+#define EXPORT(p, T)                                                                               \
+  void dod_lapack_##p##getrfnp_compact(int32_t layout, int64_t m, int64_t n, T* ap, int64_t ldap,  \
+                                       int64_t* info, int32_t format, int64_t nm) {                \
+    *info = dod::getrfnp(layout, m, n, ap, ldap, format, nm);                                      \
+  }                                                                                                \
+  void dod_lapack_##p##getrinp_compact(int32_t layout, int64_t n, T* ap, int64_t ldap, T* work,    \
+                                       int64_t lwork, int64_t* info, int32_t format, int64_t nm) { \
+    *info = dod::with_work(work, lwork,                                                            \
+                           [&] { return dod::getrinp(layout, n, ap, ldap, format, nm); });         \
+  }                                                                                                \
+  void dod_lapack_##p##potrf_compact(int32_t layout, int32_t uplo, int64_t n, T* ap, int64_t ldap, \
+                                     int64_t* info, int32_t format, int64_t nm) {                  \
+    *info = dod::potrf(layout, uplo, n, ap, ldap, format, nm);                                     \
+  }                                                                                                \
+  void dod_lapack_##p##geqrf_compact(int32_t layout, int64_t m, int64_t n, T* ap, int64_t ldap,    \
+                                     T* tau, T* work, int64_t lwork, int64_t* info,                \
+                                     int32_t format, int64_t nm) {                                 \
+    *info = dod::with_work(work, lwork,                                                            \
+                           [&] { return dod::geqrf(layout, m, n, ap, ldap, tau, format, nm); });   \
+  }
+DOD_FOR_EACH_TYPE(EXPORT)
