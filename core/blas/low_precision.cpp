@@ -32,7 +32,7 @@ void pack(const Operand<X>& x, const NarrowPanels<E>& panels) {
       pack_panel<Format, kCount>(x.stored.data + i * across, across, along,
                                  std::min(width, count - i), depth, panel, width);
       if constexpr (E::kWhole) {
-        summarise<Format, X>(panel, words, width, panels.sums(i), &panels.largest(i));
+        summarise<Format, kCount, X>(panel, words, width, panels.sums(i), &panels.largest(i));
       }
     }
   });
@@ -110,6 +110,36 @@ void add_wide(const int32_t* sums, int64_t factor, bool first, int64_t count, in
     for (int64_t i = 0; i < count; ++i) wide[i] = (first ? 0 : wide[i]) + factor * sums[i];
   });
 }
+
+// What offsets make of the sums of a block and of its elements, column by column. Real numbers have
+// none.
+template <class E, bool = E::kWhole>
+struct Additions {
+  explicit Additions(const NarrowProduct<E>&) {}
+  void set_column(int64_t) {}
+  float sum(float found, int64_t) const { return found; }
+  float offset(int64_t) const { return 0; }
+};
+template <class E>
+struct Additions<E, true> {
+  static constexpr int64_t kMostRows = 256;  // no kernel takes more at once
+  const NarrowProduct<E>& p;
+  int64_t to_sums[kMostRows], to_column;
+  double to_c[kMostRows], to_column_of_c;
+
+  explicit Additions(const NarrowProduct<E>& p) : p(p) {
+    for (int64_t i = 0; i < p.c.rows; ++i) {
+      to_sums[i] = p.offsets.b ? p.offsets.b * p.packed_a.sum(i) : 0;
+      to_c[i] = p.offsets.down ? p.offsets.of_c(i, 0) : 0;
+    }
+  }
+  void set_column(int64_t j) {
+    to_column = p.offsets.a ? p.offsets.a * (p.packed_b.sum(j) + p.depth() * p.offsets.b) : 0;
+    to_column_of_c = p.offsets.down ? 0 : p.offsets.of_c(0, j);
+  }
+  int64_t sum(int64_t found, int64_t i) const { return found + to_sums[i] + to_column; }
+  double offset(int64_t i) const { return to_c[i] + to_column_of_c; }
+};
 
 // A block of C whose panels are ready; b has all its columns.
 template <class Format, class E>
@@ -210,25 +240,21 @@ class Block {
   // Writes C, or only the sums.
   template <class Found>
   void finish(const Found* found, const Matrix<typename E::Sum>& sums) const {
-    using Sum = typename E::Sum;
-    const auto& c = p_.c;
-    run_on_processor<16>([&](auto) DOD_INLINED {
-      for (int64_t j = 0; j < c.columns; ++j) {
-        const Found* const column = found + j * rows_;
-        for (int64_t i = 0; i < c.rows; i += p_.packed_a.width) {
-          const int64_t end = std::min(i + p_.packed_a.width, c.rows);
-          for (int64_t r = i; r < end; ++r) {
-            Sum sum = column[r];
-            if constexpr (E::kWhole) {
-              const Offsets& add = p_.offsets;
-              sum += add.b * p_.packed_a.sum(r) + add.a * p_.packed_b.sum(j) +
-                     p_.depth() * add.a * add.b;
-            }
-            store(p_, sums, r, j, sum);
-          }
-        }
+    const int64_t rows = p_.c.rows;
+    const float alpha = p_.alpha, beta = p_.beta;
+    Additions<E> add(p_);
+    for (int64_t j = 0; j < p_.c.columns; ++j, found += rows_) {
+      add.set_column(j);
+      if (sums.data) {
+        for (int64_t i = 0; i < rows; ++i) sums(i, j) = add.sum(found[i], i);
+        continue;
       }
-    });
+      run_on_processor<16>([=, &add, c = p_.c.at(0, j)](auto) DOD_INLINED {
+        for (int64_t i = 0; i < rows; ++i) {
+          c[i] = finished(add.sum(found[i], i), alpha, beta, c[i], add.offset(i));
+        }
+      });
+    }
   }
 
   const WordKernel<Word>& kernel_;

@@ -36,11 +36,10 @@ using ShortElements = Elements<int16_t, int16_t, int32_t>;
 using ByteElements = Elements<int8_t, uint8_t, int32_t>;
 
 // With the name that each product has in the interface.
-#define DOD_FOR_EACH_LOW_PRECISION(M)                             \
-  M(gemm_bf16bf16f32, dod::Bfloat16Elements)                      \
-  M(gemm_f16f16f32, dod::HalfElements)                            \
-  M(hgemm, dod::HalfResult) M(gemm_s16s16s32, dod::ShortElements) \
-      M(gemm_s8u8s32, dod::ByteElements)
+#define DOD_FOR_EACH_LOW_PRECISION(M)        \
+  M(gemm_bf16bf16f32, dod::Bfloat16Elements) \
+  M(gemm_f16f16f32, dod::HalfElements)       \
+  M(hgemm, dod::HalfResult) M(gemm_s16s16s32, dod::ShortElements) M(gemm_s8u8s32, dod::ByteElements)
 
 // ---- Packed operands
 
@@ -135,14 +134,14 @@ inline int32_t rounded(double x) {
 }
 
 // alpha sum + beta c + co, rounded once. Without a beta C may hold anything.
-inline int32_t finished(int64_t sum, float alpha, float beta, int32_t c, int32_t offset) {
+inline int32_t finished(int64_t sum, float alpha, float beta, int32_t c, double offset) {
   double x = double(alpha) * double(sum);
   const double before = double(beta) * c;
   x += before;
   return rounded(x + offset);
 }
 template <class C>
-C finished(float sum, float alpha, float beta, C c, int32_t) {
+C finished(float sum, float alpha, float beta, C c, double) {
   return C(beta == 0 ? alpha * sum : alpha * sum + beta * float(c));
 }
 

@@ -103,37 +103,41 @@ DOD_INLINED inline void pack_panel(const X* x, int64_t across, int64_t along, in
   }
 }
 
-// Adds up the elements of each row or column of a panel, and finds the largest magnitude. Packed
-// from narrower ones, 16-bit elements need no search.
-template <class Format, class X>
+// Adds up the elements of each row or column of a panel, and finds the largest magnitude. Bytes
+// need no search.
+template <class Format, int kCount, class X>
 DOD_INLINED inline void summarise(const int32_t* panel, int64_t words, int64_t width, int64_t* sums,
                                   int32_t* largest) {
   constexpr int kRun = kElements<Format>, kBits = 32 / kRun;
-  constexpr int64_t kSafe = 1 << 14;  // words whose elements add up to less than 32 bits hold
-  constexpr int64_t kMostWidth = 64;
-  int32_t most = sizeof(X) > 1 ? 1 : std::is_signed_v<X> ? 128 : 255;
-  std::fill(sums, sums + width, 0);
-  for (int64_t start = 0; start < words; start += kSafe) {
-    int32_t part[kMostWidth] = {}, size[kMostWidth] = {};
-    for (int64_t l = start; l < std::min(words, start + kSafe); ++l) {
-      for (int64_t i = 0; i < width; ++i) {
-        const uint32_t word = panel[l * width + i];
+  constexpr int64_t kSafe = 1 << 14;  // words whose elements 32 bits can add up
+  // In a word of bytes those of B fill their places; everything else has a sign.
+  using Top = std::conditional_t<kRun == 4 && !std::is_signed_v<X>, uint32_t, int32_t>;
+  Vector<int32_t, kCount> least = {}, most = {};
+  for (int64_t i = 0; i < width; i += kCount) {
+    std::fill(sums + i, sums + i + kCount, 0);
+    for (int64_t start = 0; start < words; start += kSafe) {
+      Vector<int32_t, kCount> part = {};
+      for (int64_t l = start; l < std::min(words, start + kSafe); ++l) {
+        Vector<uint32_t, kCount> word;
+        __builtin_memcpy(&word, panel + l * width + i, sizeof word);
+#pragma unroll
         for (int e = 0; e < kRun; ++e) {
-          const uint32_t top = word << (32 - (e + 1) * kBits);
-          // An unsigned byte fills a word of bytes to the brim; in a wider word it has a sign.
-          const int32_t x = kBits == 8 && !std::is_signed_v<X> ? int32_t(top >> (32 - kBits))
-                                                               : int32_t(top) >> (32 - kBits);
-          part[i] += x;
-          if (sizeof(X) > 1) size[i] = std::max(size[i], std::abs(x));
+          const auto top = (Vector<Top, kCount>)(word << ((kRun - 1 - e) * kBits));
+          const auto x = (Vector<int32_t, kCount>)(top >> (32 - kBits));
+          part += x;
+          if constexpr (sizeof(X) > 1) {
+            least = __builtin_elementwise_min(least, x);
+            most = __builtin_elementwise_max(most, x);
+          }
         }
       }
-    }
-    for (int64_t i = 0; i < width; ++i) {
-      sums[i] += part[i];
-      if (sizeof(X) > 1) most = std::max(most, size[i]);
+      for (int r = 0; r < kCount; ++r) sums[i + r] += part[r];
     }
   }
-  *largest = most;
+  *largest = sizeof(X) > 1 ? 1 : std::is_signed_v<X> ? 128 : 255;
+  if constexpr (sizeof(X) > 1) {
+    for (int r = 0; r < kCount; ++r) *largest = std::max({*largest, most[r], -least[r]});
+  }
 }
 
 }  // namespace dod::core

@@ -27,12 +27,6 @@ bool share_depth(const Product<T>& p, int threads) {
   return split_depth(p, grid.threads(), depth, 1, kGemmName<T>, multiply, all_rows);
 }
 
-// As many stripes of rows as a setting asks for, cut where threads are left.
-Grid striped_grid(int stripes) {
-  const int threads = dod_serv_domain_get_max_threads(DOD_DOMAIN_BLAS);
-  return {std::min(stripes, threads), std::max(1, threads / stripes)};
-}
-
 template <class T>
 void gemm(Product<T> p) {
   if (p.c.empty()) return;

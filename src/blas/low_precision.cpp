@@ -1,7 +1,5 @@
 // Products of narrow elements on all cores.
-#include "core/blas/low_precision.hpp"
-
-#include <dod/blas_low_precision.h>
+#include "src/blas/low_precision.hpp"
 
 #include "core/service/buffer.hpp"
 #include "core/service/profile.hpp"
@@ -53,13 +51,22 @@ bool share_depth(const NarrowKernel<E>& kernel, const NarrowProduct<E>& p, Grid 
   return true;
 }
 
+}  // namespace
+
 template <class E>
-void multiply(NarrowProduct<E> p) {
+void multiply_narrow(NarrowProduct<E> p) {
   constexpr int64_t kLeastDepth = 256;
   if (p.c.empty()) return;
   const NarrowKernel<E> kernel = narrow_kernel<E>();
-  // Nothing of A and B may reach C, not even NaN.
-  if (p.alpha == 0) p = p.inner({0, 0}, kernel.elements);
+  // Without a factor nothing of A and B may reach C, not even NaN.
+  if (p.alpha == 0 || p.depth() < 0) p = p.inner({0, 0}, kernel.elements);
+  const auto run_blocks = [&](Grid grid) {
+    run_grid(
+        p, grid, [&](const NarrowProduct<E>& block) { kernel.multiply(block, {}); }, kernel.tile);
+  };
+  if (const int stripes = dod_serv_get_num_stripes(); stripes > 0) {
+    return run_blocks(striped_grid(stripes));
+  }
   const int threads = threads_for_narrow(p);
   const Shape s = shape_of(p);
   // Strictly reproducible sums are added up in the same order for any number of threads. Those of
@@ -68,34 +75,23 @@ void multiply(NarrowProduct<E> p) {
   const int depth = may_cut ? best_depth(p, threads, kernel.tile, kLeastDepth) : 1;
   const Grid grid = square_grid({s.m, s.n, s.k / depth}, threads / depth, kernel.tile);
   if (depth > 1 && share_depth(kernel, p, grid, depth)) return;
-  run_grid(
-      p, square_grid(s, threads, kernel.tile),
-      [&](const NarrowProduct<E>& block) { kernel.multiply(block, {}); }, kernel.tile);
+  run_blocks(square_grid(s, threads, kernel.tile));
 }
 
-float factor_of(const float* factor) { return *factor; }
-float factor_of(const dod_half* factor) { return std::bit_cast<Half>(*factor); }
+#define INSTANCE(name, E) template void multiply_narrow<E>(NarrowProduct<E>);
+DOD_FOR_EACH_LOW_PRECISION(INSTANCE)
 
-// The elements of a caller's matrix, which the C interface knows as words.
-template <class Element, class Word>
-Operand<Element> operand_of(const char* letter, const Word* x, int64_t rows, int64_t columns,
-                            int64_t ld) {
-  static_assert(sizeof(Element) == sizeof(Word));
-  return {operation_of(*letter), reinterpret_cast<const Element*>(x), rows, columns, ld};
-}
-
-}  // namespace
 }  // namespace dod
 
 #define EXPORT(name, S, T, R, E)                                                                   \
   void dod_blas_##name(const char* transa, const char* transb, const int64_t* m, const int64_t* n, \
                        const int64_t* k, const S* alpha, const T* a, const int64_t* lda,           \
                        const T* b, const int64_t* ldb, const S* beta, R* c, const int64_t* ldc) {  \
-    dod::multiply<dod::E>({{dod::factor_of(alpha),                                                 \
-                            dod::operand_of<dod::E::A>(transa, a, *m, *k, *lda),                   \
-                            dod::operand_of<dod::E::B>(transb, b, *k, *n, *ldb),                   \
-                            dod::factor_of(beta),                                                  \
-                            {reinterpret_cast<dod::E::C*>(c), *m, *n, *ldc}}});                    \
+    dod::multiply_narrow<dod::E>({{dod::factor_of(alpha),                                          \
+                                   dod::operand_of<dod::E::A>(transa, a, *m, *k, *lda),            \
+                                   dod::operand_of<dod::E::B>(transb, b, *k, *n, *ldb),            \
+                                   dod::factor_of(beta),                                           \
+                                   {reinterpret_cast<dod::E::C*>(c), *m, *n, *ldc}}});             \
   }
 EXPORT(gemm_bf16bf16f32, float, dod_bfloat16, float, Bfloat16Elements)
 EXPORT(gemm_f16f16f32, float, dod_half, float, HalfElements)
@@ -108,7 +104,7 @@ EXPORT(hgemm, dod_half, dod_half, dod_half, HalfResult)
                        const A* a, const int64_t* lda, const A* ao, const B* b,                  \
                        const int64_t* ldb, const A* bo, const float* beta, int32_t* c,           \
                        const int64_t* ldc, const int32_t* co) {                                  \
-    dod::multiply<dod::E>(                                                                       \
+    dod::multiply_narrow<dod::E>(                                                                \
         {dod::product_of(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc),          \
          {*offsetc, *ao, *bo, co}});                                                             \
   }

@@ -87,6 +87,12 @@ inline Grid square_grid(Shape s, int threads, Tile tile = kTile) {
   return best;
 }
 
+// As many stripes of rows as a setting asks for, cut where threads are left.
+inline Grid striped_grid(int stripes) {
+  const int threads = dod_serv_domain_get_max_threads(DOD_DOMAIN_BLAS);
+  return {std::min(stripes, threads), std::max(1, threads / stripes)};
+}
+
 template <class... Types>
 Shape shape_of(const Product<Types...>& p) {
   return {p.c.rows, p.c.columns, p.depth()};
