@@ -87,16 +87,17 @@ DOD_BEGIN_C
    come as their upper triangle. Each row's columns ascend.
 
    error is 0; -1 for arguments that make no sense, -2 when memory is short, -3 when the matrix is
-   singular or too near to that, -4 when it is not positive definite, -5 when it is too large for the
-   analysis, -13 when the progress callback asked to stop.
+   singular or too near to that, -4 when it is not positive definite, -5 when it is too large for
+   the analysis, -13 when the progress callback asked to stop.
 
    vazav holds settings, which are usually 0, and results:
      [5]  1: the solution replaces b
      [11] solves with 1 the conjugated and transposed, 2 the transposed matrix
      [12] 1: the analysis also takes the values, scales the matrix and brings large entries to the
-          diagonal. Of an indefinite matrix, it pairs rows without a good diagonal element with
-          others and eliminates both as one, which [20] = 1 makes the best of. Later factorizations
-          keep all that. Not for positive definite matrices, nor with [30] or [35]
+          diagonal; best where that has zeros. Of an indefinite matrix, it pairs rows without a good
+          diagonal element with others and eliminates both as one, for which [20] should be 1, too.
+          Later factorizations keep all that. Not for positive definite matrices, nor with [30] or
+          [35]
      [13] out: pivots that were too small and have been replaced; phases 13, 23 and 33 then refine
           their solution, for which they need the matrix
      [20] for indefinite matrices: 1 takes pivots of two rows, too
@@ -147,7 +148,17 @@ DOD_ROZ_FOR_EACH_WIDTH(DOD_DECLARE)
 DOD_ROZ_FOR_EACH_COPY(DOD_DECLARE)
 #undef DOD_DECLARE
 
-/* ---- Analysis. */
+/* ---- Analysis.
+
+   Graphs are ordered by nested dissection, the same way for any number of threads. options[0] = 0
+   takes the defaults; otherwise bit 1 of options[5] orders connected components one by one, rows
+   with more than options[6] / 10 times the average number of neighbours come last, and options[7]
+   separators are tried for each cut. tree_ranges takes pairs of a first and a last place: nparts
+   leaves, one pair that is not used, and the separators, each before those of its two parts. err
+   becomes -1 when memory is short, and has another value for graphs that are too large.
+
+   A part of a graph comes as METIS 4's record of a graph with integers of the function's width. Its
+   rows get the places before lastvtx, and its memory is released. */
 
 #define DOD_DECLARE(p, I)                                                                        \
   /* Orders a graph by nested dissection and gives the ranges of the separator tree's top. */    \
