@@ -188,11 +188,6 @@ TYPED_TEST(LapackBatchTest, FactorsOnEveryProcessor) {
   }
 }
 
-TYPED_TEST(LapackBatchTest, FactorsInsideAParallelRegion) {
-#pragma omp parallel for num_threads(3)
-  for (int i = 0; i < 4; ++i) factor_groups<TypeParam, int32_t>(i % 2);
-}
-
 // A pivot whose reciprocal overflows divides its column; NaN and infinity come to an end.
 TYPED_TEST(LapackBatchTest, FactorsExtremeMatrices) {
   using T = TypeParam;
@@ -534,6 +529,17 @@ TYPED_TEST(LapackBatchTest, WorksInTheCallersMemoryWhereItIsLongEnough) {
   svd.run({0, 0, 0, 1}, 4, nullptr, length);
   EXPECT_NE(svd.work, std::vector<T>(length, T(0)));
   EXPECT_LT(svd.distance(29), 20 * tolerance<T>());
+}
+
+TYPED_TEST(LapackBatchTest, WorksInsideAParallelRegion) {
+#pragma omp parallel for num_threads(3)
+  for (int i = 0; i < 4; ++i) {
+    factor_groups<TypeParam, int32_t>(i % 2);
+    solve_and_invert<TypeParam, int64_t>(12, 3, 30, true);
+    Svd<TypeParam, int64_t> svd{6, 4};
+    svd.run({0, 0, 0, 1}, 3, nullptr);
+    EXPECT_NEAR(svd.distance(svd.kCount - 1), kValues[3], 20 * tolerance<TypeParam>());
+  }
 }
 
 // ---- What can go wrong
