@@ -1,0 +1,191 @@
+// The reduction of a pair of matrices to Hessenberg and triangular form.
+#include <dod/lapack.h>
+
+#include <atomic>
+
+#include "src/lapack/arguments.hpp"
+#include "src/lapack/rotations.hpp"
+#include "src/service/crew.hpp"
+
+namespace dod {
+namespace {
+
+// Column by column, rotations from the left bring A to Hessenberg form, each of which rotations
+// from the right repair in B. A's next column needs all of those from the right; what the left does
+// to later columns of A, and both to Q and Z, waits until a panel of columns is done.
+template <class T>
+class PairReduction {
+ public:
+  // rows: those to reduce. Null when memory is short.
+  PairReduction(Range rows, const Matrix<T>& a, const Matrix<T>& b)
+      : rows_(rows), a_(a), b_(b), n_(a.rows), c_(allocate<Real<T>>(2 * kPanel * n_)),
+        s_(allocate<T>(2 * kPanel * n_)) {}
+  explicit operator bool() const { return c_ && s_; }
+
+  // q and z are null matrices where they aren't wanted.
+  void run(int threads, const Matrix<T>& q, const Matrix<T>& z) {
+    for (int64_t start = rows_.start, end = rows_.end() - 2; start < end; start += kPanel) {
+      panel_ = {start, std::min(kPanel, end - start)};
+      const auto reduce = [this](auto&& crew) {
+        for (int64_t j = 0; j < panel_.length; ++j) reduce_column(crew, j);
+      };
+      if (!Crew::run(threads, reduce)) reduce(OneWorker());
+      const auto left = [this](int64_t j) { return this->left(j); };
+      const auto right = [this](int64_t j) { return this->right(j); };
+      turn_all(Side::kLeft, panel_.length, left, a_.columns_of({panel_.end(), n_ - panel_.end()}));
+      turn_all(Side::kRight, panel_.length, left, q);
+      turn_all(Side::kRight, panel_.length, right, z);
+    }
+  }
+
+ private:
+  static constexpr int64_t kPanel = GatheredRotations<T>::kMost;
+  // Columns that a thread turns together, rows of A that it takes at a time, and planes after which
+  // it hears of new rotations.
+  static constexpr int64_t kColumns = 8, kRows = 64, kPlanes = 32;
+
+  // Those that clear column j of the panel, and those that clear B's subdiagonal again.
+  RotationSequence<T> left(int64_t j) const { return sequence(j, false); }
+  RotationSequence<T> right(int64_t j) const { return sequence(kPanel + j, true); }
+  RotationSequence<T> sequence(int64_t place, bool from_right) const {
+    const int64_t first = panel_.start + place % kPanel + 1;
+    return {{first, rows_.end() - 1 - first}, false, c_.get() + place * n_, s_.get() + place * n_,
+            from_right};
+  }
+
+  // Turns (f, g) to (r, 0), with the rotation for a plane of a sequence.
+  void make(int64_t place, int64_t plane, T& f, T& g) {
+    const int64_t at = place * n_ + plane;
+    T r;
+    Lapack<T>::lartg(f, g, &c_[at], &s_[at], &r);
+    f = r;
+    g = T{};
+  }
+
+  template <class Crew>
+  void reduce_column(Crew& crew, int64_t j) {
+    const RotationSequence<T> left = this->left(j);
+    const int64_t column = panel_.start + j;
+    for (int64_t turn = 0; turn < left.planes.length; ++turn) {
+      const int64_t i = left.plane(turn);
+      make(j, i, a_(i, column), a_(i + 1, column));
+    }
+    crew.each([&](Worker me) {
+      turn_shared_columns(me, left, a_, {column + 1, panel_.end() - column - 1});
+      turn_shared_columns(me, left, b_, {column + 1, n_ - column - 1});
+    });
+    // The leader makes the rotations; the others follow it through A.
+    std::atomic<int64_t> made{left.planes.end()}, next_rows{0};
+    crew.each([&](Worker me) {
+      if (me.index == 0) repair_triangle(j, made);
+      const RotationSequence<T> right = this->right(j);
+      for (int64_t i; (i = next_rows.fetch_add(kRows, std::memory_order_relaxed)) < rows_.end();) {
+        const Matrix<T> some = a_.rows_of({i, std::min(kRows, rows_.end() - i)});
+        each_few_planes(right.planes, [&](Range planes) {
+          spin_until([&] { return made.load(std::memory_order_acquire) <= planes.start; });
+          turn_columns(right.within(planes), some);
+        });
+      }
+    });
+  }
+
+  // From the last planes to the first.
+  template <class Work>
+  static void each_few_planes(Range planes, Work work) {
+    for (int64_t end = planes.end(); end > planes.start; end -= kPlanes) {
+      const int64_t start = std::max(planes.start, end - kPlanes);
+      work(Range{start, end - start});
+    }
+  }
+
+  // A worker's blocks of some columns of x. Below the diagonal of B the rotations meet zeros only.
+  void turn_shared_columns(Worker me, const RotationSequence<T>& left, const Matrix<T>& x,
+                           Range columns) {
+    for (int64_t start = me.index * kColumns; start < columns.length; start += me.size * kColumns) {
+      const Range some{columns.start + start, std::min(kColumns, columns.length - start)};
+      const bool triangular = x.data == b_.data;
+      turn_rows(triangular ? left.within({0, some.end()}) : left, x.columns_of(some));
+    }
+  }
+
+  // Clears B's subdiagonal from the end, and tells of the first plane whose rotation is made.
+  void repair_triangle(int64_t j, std::atomic<int64_t>& made) {
+    const RotationSequence<T> right = this->right(j);
+    each_few_planes(right.planes, [&](Range planes) {
+      // What is next to the diagonal has to be up to date for every rotation, the rows above only
+      // for the next planes.
+      const Range beside{planes.start + 1, planes.length};
+      for (int64_t i = planes.end() - 1; i >= planes.start; --i) {
+        make(kPanel + j, i, b_(i + 1, i + 1), b_(i + 1, i));
+        turn_columns(right.within({i, 1}), b_.rows_of(common_part(beside, {0, i + 1})));
+      }
+      made.store(planes.start, std::memory_order_release);
+      turn_columns(right.within(planes), b_.rows_of({0, beside.start}));
+    });
+  }
+
+  Range rows_, panel_{};
+  Matrix<T> a_, b_;
+  int64_t n_;
+  Buffer<Real<T>> c_;
+  Buffer<T> s_;
+};
+
+template <class T>
+int64_t gghrd(const RoutineName& name, char compq, char compz, int64_t ilo, int64_t ihi,
+              const Matrix<T>& a, const Matrix<T>& b, const Matrix<T>& q, const Matrix<T>& z) {
+  const int64_t n = a.rows, least = std::max<int64_t>(1, n);
+  const bool wantq = !is_letter(compq, 'N'), wantz = !is_letter(compz, 'N');
+  if (const int64_t info = check_arguments(name, {{1, is_one_of("NVI", compq)},
+                                                  {2, is_one_of("NVI", compz)},
+                                                  {3, n >= 0},
+                                                  {4, ilo >= 1},
+                                                  {5, ihi <= n && ihi >= ilo - 1},
+                                                  {7, a.ld >= least},
+                                                  {9, b.ld >= least},
+                                                  {11, q.ld >= (wantq ? least : 1)},
+                                                  {13, z.ld >= (wantz ? least : 1)}})) {
+    return info;
+  }
+  // One thread does better with products of its own.
+  constexpr int64_t kLeastThreaded = 200;
+  const int64_t reduced = ihi - ilo + 1;
+  const int threads = reduced < kLeastThreaded ? 1 : dod_serv_get_max_threads();
+  if (threads > 1) {
+    PairReduction<T> reduction({ilo - 1, reduced}, a, b);
+    if (reduction) {
+      const auto begin = [n](char letter, const Matrix<T>& x) {
+        if (is_letter(letter, 'I')) Lapack<T>::laset('A', n, n, T{}, T(1), x.data, x.ld);
+      };
+      begin(compq, q);
+      begin(compz, z);
+      Lapack<T>::laset('L', n - 1, n - 1, T{}, T{}, b.data + 1, b.ld);
+      reduction.run(threads, wantq ? q : Matrix<T>{}, wantz ? z : Matrix<T>{});
+      return 0;
+    }
+  }
+  return Lapack<T>::gghrd(compq, compz, n, ilo, ihi, a.data, a.ld, b.data, b.ld, q.data, q.ld,
+                          z.data, z.ld);
+}
+
+}  // namespace
+}  // namespace dod
+
+#define EXPORT(p, T, R)                                                                            \
+  void dod_lapack_##p##gghrd(const char* compq, const char* compz, const int64_t* n,               \
+                             const int64_t* ilo, const int64_t* ihi, T* a, const int64_t* lda,     \
+                             T* b, const int64_t* ldb, T* q, const int64_t* ldq, T* z,             \
+                             const int64_t* ldz, int64_t* info) {                                  \
+    *info = dod::gghrd<T>(#p "gghrd", *compq, *compz, *ilo, *ihi, {a, *n, *n, *lda},               \
+                          {b, *n, *n, *ldb}, {q, *n, *n, *ldq}, {z, *n, *n, *ldz});                \
+  }                                                                                                \
+  void dod_lapack_##p##gghrd_applycr(                                                              \
+      int64_t* count, const int64_t* n, const int64_t* ilq, T* q, const int64_t* ldq,              \
+      const int64_t* ilz, T* z, const int64_t* ldz, const int64_t* first, const int64_t* last,     \
+      const R* left_c, const R* right_c, const T* left_s, const T* right_s, T* z_scale) {          \
+    /* Row j has the rotation of the column before and column j. */                                \
+    const dod::StoredRotations<T> stored{*n,          first,      last,        left_c + 1,         \
+                                         right_c + 1, left_s + 1, right_s + 1, z_scale,    false}; \
+    dod::apply_stored(*count, stored, *ilq, {q, *n, *n, *ldq}, *ilz, {z, *n, *n, *ldz}, z_scale);  \
+  }
+DOD_FOR_EACH_COMPLEX_AND_REAL(EXPORT)
