@@ -10,9 +10,9 @@
 namespace dod {
 namespace {
 
-// Column by column, rotations from the left bring A to Hessenberg form, each of which rotations
-// from the right repair in B. A's next column needs all of those from the right; what the left does
-// to later columns of A, and both to Q and Z, waits until a panel of columns is done.
+// Column by column, rotations from the left bring A to Hessenberg form, and rotations from the right
+// make B a triangle again. A's next column needs all of those from the right. What the left does to
+// later columns of A, and both to Q and Z, waits until a panel of columns is done.
 template <class T>
 class PairReduction {
  public:
@@ -66,13 +66,17 @@ class PairReduction {
   void reduce_column(Crew& crew, int64_t j) {
     const RotationSequence<T> left = this->left(j);
     const int64_t column = panel_.start + j;
+    for (int64_t k = 0; k < j; ++k) turn_rows(this->left(k), a_.columns_of({column, 1}));
     for (int64_t turn = 0; turn < left.planes.length; ++turn) {
       const int64_t i = left.plane(turn);
       make(j, i, a_(i, column), a_(i + 1, column));
     }
     crew.each([&](Worker me) {
-      turn_shared_columns(me, left, a_, {column + 1, panel_.end() - column - 1});
-      turn_shared_columns(me, left, b_, {column + 1, n_ - column - 1});
+      for (int64_t k = column + 1 + me.index * kColumns; k < n_; k += me.size * kColumns) {
+        // Below the diagonal the rotations meet zeros only.
+        const Range some{k, std::min(kColumns, n_ - k)};
+        turn_rows(left.within({0, some.end()}), b_.columns_of(some));
+      }
     });
     // The leader makes the rotations; the others follow it through A.
     std::atomic<int64_t> made{left.planes.end()}, next_rows{0};
@@ -95,16 +99,6 @@ class PairReduction {
     for (int64_t end = planes.end(); end > planes.start; end -= kPlanes) {
       const int64_t start = std::max(planes.start, end - kPlanes);
       work(Range{start, end - start});
-    }
-  }
-
-  // A worker's blocks of some columns of x. Below the diagonal of B the rotations meet zeros only.
-  void turn_shared_columns(Worker me, const RotationSequence<T>& left, const Matrix<T>& x,
-                           Range columns) {
-    for (int64_t start = me.index * kColumns; start < columns.length; start += me.size * kColumns) {
-      const Range some{columns.start + start, std::min(kColumns, columns.length - start)};
-      const bool triangular = x.data == b_.data;
-      turn_rows(triangular ? left.within({0, some.end()}) : left, x.columns_of(some));
     }
   }
 

@@ -1,0 +1,140 @@
+// Pairs of matrices, reduced to Hessenberg and triangular form and on to triangles, multiply back to
+// what they were.
+#include <dod/core/serv.h>
+#include <dod/lapack.h>
+
+#include <string>
+
+#include "core/blas/operations.hpp"
+#include "tests/kit/data.hpp"
+#include "tests/kit/memory.hpp"
+#include "tests/kit/threaded.hpp"
+
+namespace {
+
+std::string reported;
+
+}  // namespace
+
+extern "C" DOD_EXPORT void dod_serv_xerbla(const char* routine, const int64_t* position,
+                                           int32_t length) {
+  reported += std::string(routine, length) + " " + std::to_string(*position) + "\n";
+}
+
+namespace {
+
+using namespace test;
+using dod::Matrix;
+using dod::OneThread;
+
+template <class T>
+struct Routines;
+template <>
+struct Routines<std::complex<float>> {
+  static constexpr auto *gghrd = dod_lapack_cgghrd;
+  static constexpr auto *hgeqz = dod_lapack_chgeqz;
+};
+template <>
+struct Routines<std::complex<double>> {
+  static constexpr auto *gghrd = dod_lapack_zgghrd;
+  static constexpr auto *hgeqz = dod_lapack_zhgeqz;
+};
+
+template <class T>
+struct Square {
+  int64_t n, ld = n + 3;
+  std::vector<T> a = std::vector<T>(ld * n);
+
+  T& operator()(int64_t i, int64_t j) { return a[i + j * ld]; }
+  Matrix<T> view() { return {a.data(), n, n, ld}; }
+};
+
+template <class T>
+double largest(const Square<T>& x) {
+  double value = 0;
+  for (const T& element : x.a) {
+    if (!(std::abs(element) <= value)) value = std::abs(element);
+  }
+  return value;
+}
+
+// The largest element of X - Q S Z^H.
+template <class T>
+double residual(Square<T> x, Square<T> q, Square<T> s, Square<T> z) {
+  Square<T> qs{x.n};
+  OneThread::gemm(T(1), dod::Operand<T>(q.view()), s.view(), T(0), qs.view());
+  OneThread::gemm(T(-1), dod::Operand<T>(qs.view()), dod::conjugated(z.view()), T(1), x.view());
+  return largest(x);
+}
+
+template <class T>
+Square<T> identity(int64_t n) {
+  Square<T> x{n};
+  for (int64_t i = 0; i < n; ++i) x(i, i) = T(1);
+  return x;
+}
+
+// A pair as a balanced one comes: outside of rows ilo to ihi, from 1, both are triangles.
+template <class T>
+struct Pair {
+  int64_t n, ilo = 1, ihi = n;
+  Square<T> a{n}, b{n}, s = a, t = b, q = a, z = a;
+
+  explicit Pair(int64_t n, int64_t left_out = 0) : n(n), ilo(1 + left_out), ihi(n - left_out) {
+    std::mt19937_64 random(n);
+    for (int64_t j = 0; j < n; ++j) {
+      for (int64_t i = 0; i < n; ++i) {
+        const bool inside = j >= ilo - 1 && i < ihi;
+        if (i <= j || inside) a(i, j) = random_value<T>(random);
+        if (i <= j) b(i, j) = random_value<T>(random);
+      }
+      b(j, j) += T(3);
+    }
+  }
+
+  int64_t reduce(char compq = 'I', char compz = 'I') {
+    s = a, t = b;
+    int64_t info = -77;
+    Routines<T>::gghrd(&compq, &compz, &n, &ilo, &ihi, s.a.data(), &s.ld, t.a.data(), &t.ld,
+                       q.a.data(), &q.ld, z.a.data(), &z.ld, &info);
+    return info;
+  }
+
+  // The worst of what the reduction left; infinite for an element that should be zero and isn't.
+  double error(int64_t below_diagonal) {
+    for (int64_t j = 0; j < n; ++j) {
+      for (int64_t i = j + 1; i < n; ++i) {
+        if (t(i, j) != T{} || (i > j + below_diagonal && s(i, j) != T{})) {
+          return std::numeric_limits<double>::infinity();
+        }
+      }
+    }
+    const Square<T> one = identity<T>(n);
+    return std::max({residual(a, q, s, z), residual(b, q, t, z), residual(one, q, one, q),
+                     residual(one, z, one, z)});
+  }
+};
+
+template <class T>
+double allowed(int64_t n) {
+  return 5 * tolerance<T>(n * n);
+}
+
+template <class T>
+class PairsTest : public ThreadedTest {};
+using Types = testing::Types<std::complex<float>, std::complex<double>>;
+TYPED_TEST_SUITE(PairsTest, Types);
+
+TYPED_TEST(PairsTest, AreReducedToHessenbergAndTriangularForm) {
+  for (const int threads : {1, 3, 8}) {
+    dod_serv_set_num_threads(threads);
+    for (const auto& [n, left_out] : {std::pair<int64_t, int64_t>(1, 0), {2, 0}, {231, 7}, {450, 0}}) {
+      Pair<TypeParam> pair(n, left_out);
+      pair.b(n / 2, n / 2) = 0;
+      ASSERT_EQ(pair.reduce(), 0);
+      EXPECT_LE(pair.error(1), allowed<TypeParam>(n)) << n << " threads " << threads;
+    }
+  }
+}
+
+}  // namespace
