@@ -16,6 +16,8 @@ if(benchmark_FOUND)
     add_executable(bench_${domain}_${name} EXCLUDE_FROM_ALL ${source})
     target_link_libraries(bench_${domain}_${name} PRIVATE bench_kit OpenMP::OpenMP_CXX)
   endforeach()
+  # gemmlowp chooses its kernels when it is compiled.
+  set_source_files_properties(bench/blas/low_precision.cpp PROPERTIES COMPILE_OPTIONS -mavx2)
 endif()
 
 # Every bench/demo/<routine>.cpp adds a row to ./demo.
