@@ -86,7 +86,7 @@ Matrix<T, I> owning(Format format, int64_t rows, int64_t columns, int64_t base,
 
 // A call that the caller says will repeat.
 struct Hint {
-  enum Call { kMv, kDotmv, kMm, kSolve } call;
+  enum Call { kMv, kDotmv, kMm, kSolve, kGaussSeidel, kSor, kLuSmoother } call;
   sparse_hint said;
 };
 

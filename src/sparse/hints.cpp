@@ -1,4 +1,5 @@
 // The calls that a caller announces, and the preparation for them.
+#include <dod/sparse_smooth.h>
 #include <dod/sparse_solve.h>
 
 #include "src/sparse/prepare.hpp"
@@ -8,7 +9,8 @@ namespace dod::sparse {
 namespace {
 
 Status announce(sparse_handle& handle, Hint::Call call, const sparse_hint& hint) {
-  if (!is_operation(hint.operation) || !is_valid(hint.descr)) return kInvalid;
+  const bool is_known = call == Hint::kSor ? is_sor(hint.operation) : is_operation(hint.operation);
+  if (!is_known || !is_valid(hint.descr)) return kInvalid;
   if (hint.hint_count < 0 || hint.columns < 0) return kInvalid;
   if (hint.layout != 101 && hint.layout != 102) return kInvalid;
   handle.hints.push_back({call, hint});
@@ -19,11 +21,21 @@ Status announce(sparse_handle& handle, Hint::Call call, const sparse_hint& hint)
 // the calls work without it.
 template <class T, class I>
 Status prepare(const Handle<T, I>& handle, const Hint& hint) {
-  if (hint.call == Hint::kSolve) {
-    return prepare_solve(handle.matrix, hint.said, handle.keeps_copies);
-  }
-  const bool by_mm = hint.call == Hint::kMm || handle.matrix.format == Format::kBsr;
-  const auto prepare_call = by_mm ? prepare_mm<T, I> : prepare_mv<T, I>;
+  const auto prepare_call = [&] {
+    switch (hint.call) {
+      case Hint::kSolve:
+        return prepare_solve<T, I>;
+      case Hint::kGaussSeidel:
+        return prepare_gauss_seidel<T, I>;
+      case Hint::kSor:
+        return prepare_sor<T, I>;
+      case Hint::kLuSmoother:
+        return prepare_lu_smoother<T, I>;
+      default:
+        const bool by_mm = hint.call == Hint::kMm || handle.matrix.format == Format::kBsr;
+        return by_mm ? prepare_mm<T, I> : prepare_mv<T, I>;
+    }
+  }();
   return prepare_call(handle.matrix, hint.said, handle.keeps_copies);
 }
 
@@ -74,6 +86,27 @@ Status prepare(const Handle<T, I>& handle, const Hint& hint) {
       return announce(handle, Hint::kSolve, {operation, descr, hint_count, layout, columns});    \
     });                                                                                          \
   }                                                                                              \
+  int32_t dod_sparse_set_symgs_hint_##w(sparse_handle* a, int32_t operation, sparse_descr descr, \
+                                        I hint_count) {                                          \
+    using namespace dod::sparse;                                                                 \
+    return with_handle<I>(a, [&](auto& handle) {                                                 \
+      return announce(handle, Hint::kGaussSeidel, {operation, descr, hint_count, 102, 1});       \
+    });                                                                                          \
+  }                                                                                              \
+  int32_t dod_sparse_set_sorv_hint_##w(sparse_handle* a, int32_t kind, sparse_descr descr,       \
+                                       I hint_count) {                                           \
+    using namespace dod::sparse;                                                                 \
+    return with_handle<I>(a, [&](auto& handle) {                                                 \
+      return announce(handle, Hint::kSor, {kind, descr, hint_count, 102, 1});                    \
+    });                                                                                          \
+  }                                                                                              \
+  int32_t dod_sparse_set_lu_smoother_hint_##w(sparse_handle* a, int32_t operation,               \
+                                              sparse_descr descr, I hint_count) {                \
+    using namespace dod::sparse;                                                                 \
+    return with_handle<I>(a, [&](auto& handle) {                                                 \
+      return announce(handle, Hint::kLuSmoother, {operation, descr, hint_count, 102, 1});        \
+    });                                                                                          \
+  }                                                                                              \
   int32_t dod_sparse_optimize_##w(sparse_handle* a) {                                            \
     using namespace dod::sparse;                                                                 \
     return with_handle<I>(a, [&](auto& handle) {                                                 \
@@ -85,3 +118,21 @@ Status prepare(const Handle<T, I>& handle, const Hint& hint) {
     });                                                                                          \
   }
 DOD_FOR_EACH_INDEX(EXPORT)
+
+// What optimize does for one hint of a smoother; the hints of the handle stay as they are.
+#define EXPORT_HINT(w, I, name, call, stored)                                           \
+  int32_t dod_sparse_optimize_##name##_##w(sparse_handle* a, const sparse_hint* hint) { \
+    using namespace dod::sparse;                                                        \
+    if (!hint) return kMissing;                                                         \
+    return with_handle<I>(a, [&](auto& handle) {                                        \
+      if (handle.matrix.format != stored) return kUnsupported;                          \
+      if (!is_valid(hint->descr)) return kInvalid;                                      \
+      return prepare(handle, {call, *hint});                                            \
+    });                                                                                 \
+  }
+#define EXPORT_HINTS(w, I)                                            \
+  EXPORT_HINT(w, I, csr_symgs, Hint::kGaussSeidel, Format::kCsr)      \
+  EXPORT_HINT(w, I, csr_sorv, Hint::kSor, Format::kCsr)               \
+  EXPORT_HINT(w, I, csr_lu_smoother, Hint::kLuSmoother, Format::kCsr) \
+  EXPORT_HINT(w, I, bsr_lu_smoother, Hint::kLuSmoother, Format::kBsr)
+DOD_FOR_EACH_INDEX(EXPORT_HINTS)

@@ -50,7 +50,8 @@ Rows<T, I> prepared_rows(const Matrix<T, I>& a, const Variant& variant) {
   return copy ? find_rows(*copy, variant) : Rows<T, I>{};
 }
 
-// Also sets *dot, unless it is null, to the dot product of x and the new y.
+}  // namespace
+
 template <class T, class I>
 Status mv(int32_t operation, T alpha, const Matrix<T, I>& a, const sparse_descr& descr, const T* x,
           T beta, T* y, T* dot) {
@@ -83,7 +84,10 @@ Status mv(int32_t operation, T alpha, const Matrix<T, I>& a, const sparse_descr&
   return kDone;
 }
 
-}  // namespace
+#define INSTANTIATE(w, I, p, T) \
+  template Status mv(int32_t, T, const Matrix<T, I>&, const sparse_descr&, const T*, T, T*, T*);
+DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
+
 }  // namespace dod::sparse
 
 #define EXPORT(w, I, p, T)                                                                 \

@@ -18,4 +18,12 @@ Status prepare_mm(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_cop
 template <class T, class I>
 Status prepare_solve(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies);
 
+// The same for smoothers.
+template <class T, class I>
+Status prepare_gauss_seidel(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies);
+template <class T, class I>
+Status prepare_sor(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies);
+template <class T, class I>
+Status prepare_lu_smoother(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies);
+
 }  // namespace dod::sparse

@@ -67,8 +67,10 @@ class Schedule {
   bool is_worthwhile() const { return steps_ > 0; }
 
   // Y = alpha M^-1 X for a few columns, on any number of threads. Both lie alike, and X may be Y.
-  // Throws without memory.
-  void solve(T alpha, const Dense<const T>& x, const Dense<T>& y, int threads) const {
+  // A call may bring inverses of its own, in the order of the rows. Throws without memory, before
+  // it writes to Y.
+  void solve(T alpha, const Dense<const T>& x, const Dense<T>& y, int threads,
+             const T* inverses = nullptr) const {
     struct alignas(64) Steps {
       std::atomic<int64_t> done{0};
     };
@@ -89,7 +91,7 @@ class Schedule {
               return finished[wait.share].done.load(std::memory_order_acquire) >= wait.steps;
             });
           }
-          solve_part(part, alpha, x, y, room.get() + me.index * room_size);
+          solve_part(part, alpha, x, y, inverses, room.get() + me.index * room_size);
           finished[share].done.store(step + 1, std::memory_order_release);
         }
       }
@@ -192,7 +194,7 @@ class Schedule {
   }
 
   // room is for the rows of one block, where these are large.
-  void solve_part(int64_t part, T alpha, const Dense<const T>& x, const Dense<T>& y,
+  void solve_part(int64_t part, T alpha, const Dense<const T>& x, const Dense<T>& y, const T* given,
                   T* room) const {
     const Range places{part_end_[part], part_end_[part + 1] - part_end_[part]};
     run_on_processor([=, this](auto) DOD_INLINED {
@@ -203,11 +205,11 @@ class Schedule {
                              const Block<const T, width, by_rows> from(x, column);
                              const Block<T, width, by_rows> to(y, column);
                              if (size_ == 1) {
-                               solve_places<1>(places, alpha, from, to, room);
+                               solve_places<1>(places, alpha, from, to, given, room);
                              } else if (size_ == kSmall) {
-                               solve_places<kSmall>(places, alpha, from, to, room);
+                               solve_places<kSmall>(places, alpha, from, to, given, room);
                              } else {
-                               solve_places<0>(places, alpha, from, to, room);
+                               solve_places<0>(places, alpha, from, to, given, room);
                              }
                            });
       });
@@ -218,14 +220,14 @@ class Schedule {
   template <int64_t kSize, int kWidth, bool kByRows>
   DOD_INLINED void solve_places(const Range& places, T alpha,
                                 const Block<const T, kWidth, kByRows>& x,
-                                const Block<T, kWidth, kByRows>& y, T* room) const {
+                                const Block<T, kWidth, kByRows>& y, const T* given, T* room) const {
     using Some = Elements<T, kWidth>;
     const int64_t size = kSize ? kSize : size_, elements = size * size;
     // What is written to Y could be these members, for all the compiler knows.
     const int64_t* const ends = entry_end_.data();
     const I *const rows = rows_.data(), *const columns = columns_.data();
     const T* const values = values_.data();
-    const T* const inverses = inverses_.empty() ? nullptr : inverses_.data();
+    const T* const inverses = given ? given : inverses_.empty() ? nullptr : inverses_.data();
     Some own[kSmall];
     Some* const left = size <= kSmall ? own : reinterpret_cast<Some*>(room);
     for (int64_t place = places.start; place < places.end(); ++place) {
@@ -246,10 +248,11 @@ class Schedule {
 #pragma unroll
         for (int i = 0; i < count; ++i) left[start + i] = sums[i].total();
       });
+      const int64_t at = given ? int64_t{rows[place]} : place;
       for (int64_t i = 0; i < size; ++i) {
         Sum<T, kWidth> sum;
         if (inverses) {
-          const T* const inverse = inverses + place * elements + i * size;
+          const T* const inverse = inverses + at * elements + i * size;
           for (int64_t j = 0; j < size; ++j) sum.add(inverse[j], left[j]);
         }
         y.put(first + i, inverses ? sum.total() : left[i]);

@@ -8,6 +8,9 @@ namespace dod::sparse {
 
 constexpr bool is_operation(int32_t code) { return code >= 10 && code <= 12; }
 
+// Kinds of successive over-relaxation, which a hint has in the operation's place.
+constexpr bool is_sor(int32_t code) { return code >= 110 && code <= 112; }
+
 constexpr Operation operation_of(int32_t code) {
   return code == 10   ? Operation::kPlain
          : code == 11 ? Operation::kTransposed

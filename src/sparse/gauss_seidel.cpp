@@ -1,0 +1,125 @@
+// Sweeps of symmetric Gauss-Seidel for a handle. Written out, the two steps of a sweep come to
+//   x = x0 + (D + U)^-1 D (D + L)^-1 (b - A x0),
+// one product and two solves, all of which run on all threads once the handle is analysed.
+#include <dod/sparse_smooth.h>
+
+#include <array>
+
+#include "core/blas/gemm_memory.hpp"
+#include "src/sparse/diagonal.hpp"
+#include "src/sparse/prepare.hpp"
+#include "src/sparse/product.hpp"
+#include "src/sparse/solve.hpp"
+#include "src/spblas/threads.hpp"
+
+namespace dod::sparse {
+namespace {
+
+// A vector for the length of a sweep; to touch fresh memory takes longer than to scale it.
+constinit PanelMemory residual_memory(1, 128 << 20);
+
+// What a solve is told.
+struct Triangle {
+  int32_t operation;
+  sparse_descr descr;
+};
+
+// D + L and D + U as triangles of the stored matrix.
+std::array<Triangle, 2> triangles_of(const sparse_descr& descr) {
+  const uint32_t diag = descr.diag == 51 ? 51 : 50;
+  const Triangle lower{10, {23, 40, diag}}, upper{10, {23, 41, diag}};
+  if (!is_symmetric(descr) || descr.fill == 42) return {lower, upper};
+  const int32_t mirrored = descr.type == 21 ? 11 : 12;
+  if (descr.fill == 40) return {lower, {mirrored, lower.descr}};
+  return {Triangle{mirrored, upper.descr}, upper};
+}
+
+template <class T, class I>
+Status solve(const Matrix<T, I>& a, const Triangle& triangle, const T* b, T* x) {
+  return solve<T, I>(a, triangle.operation, triangle.descr, T(1), {b, 1, false, a.rows, 1},
+                     {x, 1, false, a.rows, 1});
+}
+
+template <class T, class I>
+Status sweep(const Matrix<T, I>& a, const sparse_descr& descr, T alpha, const T* b, T* x) {
+  if (descr.type > 22) {
+    // What is solved with first or last is A itself, and x0 has no part in the result.
+    return solve(a, {10, {descr.type, descr.fill == 40 ? 40u : 41u, descr.diag}}, b, x);
+  }
+  const auto [lower, upper] = triangles_of(descr);
+  if (lower.descr.diag == 50) {
+    if (const Status status = check_diagonal(a, {})) return status;
+  }
+  const Panels<T> room(residual_memory, a.rows);
+  T* const r = room.get();
+  if (!r) return kNoMemory;
+  const auto for_rows = [&](const auto& work) {
+    split(a.rows, threads_for_entries(double(a.rows)), [&](Slice mine) {
+      for (int64_t i = mine.start; i < mine.start + mine.length; ++i) work(i);
+    });
+  };
+  for_rows([&](int64_t i) { r[i] = b[i]; });
+  if (alpha != T{}) {
+    if (const Status status = mv<T, I>(10, -alpha, a, descr, x, T(1), r)) return status;
+  }
+  if (const Status status = solve(a, lower, r, r)) return status;
+  if (lower.descr.diag == 50) {
+    const T* const diagonal = diagonal_of(a)->values.get();
+    for_rows([&](int64_t i) { r[i] = times(diagonal[i], r[i]); });
+  }
+  if (const Status status = solve(a, upper, r, r)) return status;
+  for_rows([&](int64_t i) { x[i] = alpha == T{} ? r[i] : times(alpha, x[i]) + r[i]; });
+  return kDone;
+}
+
+// Also sets y to A x unless it is null.
+template <class T, class I>
+Status symgs(const Matrix<T, I>& a, const sparse_descr& descr, T alpha, const T* b, T* x, T* y) {
+  if (a.format != Format::kCsr) return kUnsupported;
+  if (!is_valid(descr) || a.rows != a.columns) return kInvalid;
+  if (!a.has_values()) return kUnsupported;
+  if (a.rows == 0) return kDone;
+  if (const Status status = sweep(a, descr, alpha, b, x)) return status;
+  return y ? mv<T, I>(10, T(1), a, descr, x, T(0), y) : kDone;
+}
+
+}  // namespace
+
+template <class T, class I>
+Status prepare_gauss_seidel(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
+  const sparse_descr& descr = hint.descr;
+  if (a.format != Format::kCsr || descr.type != 21 || descr.diag != 50 || hint.operation != 10) {
+    return kUnsupported;
+  }
+  for (auto [operation, triangle] : triangles_of(descr)) {
+    if (operation == 10) triangle.type = 21;  // lets other solves name this one too
+    const sparse_hint solve{operation, triangle, hint.hint_count, 102, 1};
+    if (const Status status = prepare_solve(a, solve, keeps_copies)) return status;
+  }
+  return prepare_mv(a, hint, keeps_copies);
+}
+
+#define INSTANTIATE(w, I, p, T) \
+  template Status prepare_gauss_seidel<T, I>(const Matrix<T, I>&, const sparse_hint&, bool);
+DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
+
+}  // namespace dod::sparse
+
+#define EXPORT(w, I, p, T)                                                                         \
+  int32_t dod_sparse_##p##_symgs_##w(int32_t operation, const sparse_handle* a,                    \
+                                     sparse_descr descr, T alpha, const T* b, T* x) {              \
+    using namespace dod::sparse;                                                                   \
+    if (operation != 10) return kUnsupported;                                                      \
+    if (!a || !b || !x) return kMissing;                                                           \
+    return with_handle<T, I>(                                                                      \
+        a, [&](auto& handle) { return symgs<T, I>(handle.matrix, descr, alpha, b, x, nullptr); }); \
+  }                                                                                                \
+  int32_t dod_sparse_##p##_symgs_mv_##w(int32_t operation, const sparse_handle* a,                 \
+                                        sparse_descr descr, T alpha, const T* b, T* x, T* y) {     \
+    using namespace dod::sparse;                                                                   \
+    if (operation != 10) return kUnsupported;                                                      \
+    if (!a || !b || !x || !y) return kMissing;                                                     \
+    return with_handle<T, I>(                                                                      \
+        a, [&](auto& handle) { return symgs<T, I>(handle.matrix, descr, alpha, b, x, y); });       \
+  }
+DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT)

@@ -1,0 +1,230 @@
+// Steps of the LU smoother for a handle: one correction of x with the lower triangle of the matrix,
+// and another with the upper one.
+#include "src/sparse/lu_smoother.hpp"
+
+#include <dod/sparse_smooth.h>
+
+#include "src/sparse/prepare.hpp"
+#include "src/sparse/schedule.hpp"
+#include "src/sparse/solve.hpp"
+#include "src/spblas/threads.hpp"
+
+namespace dod::sparse {
+namespace {
+
+// The rows of a matrix one by one, with the size of its blocks, or 0 for any.
+template <class T, class I, int64_t kSize>
+class Lines {
+ public:
+  explicit Lines(const Matrix<T, I>& a) : blocks_(a.csr()), size_(a.block_size) {}
+
+  int64_t size() const { return kSize ? kSize : size_; }
+
+  // sums := sums - A x for a row of blocks, of those for which counts(column) holds.
+  template <class Counts>
+  void subtract(int64_t row, const T* x, T* sums, const Counts& counts) const {
+    for (int64_t i = 0; i < size(); ++i) {
+      T sum = sums[i];
+      for (int64_t entry = blocks_.begin(row); entry < blocks_.end(row); ++entry) {
+        const int64_t column = blocks_.column(entry);
+        if (!counts(column)) continue;
+        const T* const line = blocks_.val + (entry * size() + i) * size();
+        for (int64_t j = 0; j < size(); ++j) sum -= times(line[j], x[column * size() + j]);
+      }
+      sums[i] = sum;
+    }
+  }
+
+  // sums := b - A x for a row of blocks, with the given diagonal.
+  void residual(int64_t row, const T* diagonal, const T* b, const T* x, T* sums) const {
+    for (int64_t i = 0; i < size(); ++i) {
+      T sum = b[row * size() + i];
+      const T* const line = diagonal + (row * size() + i) * size();
+      for (int64_t j = 0; j < size(); ++j) sum -= times(line[j], x[row * size() + j]);
+      sums[i] = sum;
+    }
+    subtract(row, x, sums, [row](int64_t column) { return column != row; });
+  }
+
+  // sums := -U x for a row of blocks.
+  void subtract_upper(int64_t row, const T* x, T* sums) const {
+    std::fill_n(sums, size(), T{});
+    subtract(row, x, sums,
+             [row, end = blocks_.rows](int64_t column) { return column > row && column < end; });
+  }
+
+  // Adds E times the sums to t and to x.
+  void correct(int64_t row, const T* inverses, const T* sums, T* t, T* x) const {
+    for (int64_t i = 0; i < size(); ++i) {
+      const T* const line = inverses + (row * size() + i) * size();
+      T sum{};
+      for (int64_t j = 0; j < size(); ++j) sum += times(line[j], sums[j]);
+      t[row * size() + i] += sum;
+      x[row * size() + i] += sum;
+    }
+  }
+
+ private:
+  Csr<T, I> blocks_;
+  int64_t size_;
+};
+
+template <class T, class I, class Work>
+void with_lines(const Matrix<T, I>& a, const Work& work) {
+  if (a.block_size == 1) return work(Lines<T, I, 1>(a));
+  if (a.block_size == 4) return work(Lines<T, I, 4>(a));
+  work(Lines<T, I, 0>(a));
+}
+
+// A triangle with ones on its diagonal, as prepare_correction announces its solves.
+constexpr sparse_descr strict(uint32_t fill) { return {25, fill, 51}; }
+
+// v := E (v - L v) or the same with U, v being sums(row) at first, on all threads. False where
+// natural order is as good, or without memory.
+template <class T, class I, class Sums>
+bool solve_together(const Matrix<T, I>& a, uint32_t fill, const T* inverses, T* v,
+                    const Sums& sums) {
+  const Use use = solve_use<T>(a.format, 10, strict(fill));
+  const auto* const schedule = a.derived.template find<Schedule<T, I>>(use);
+  if (!schedule || !schedule->is_worthwhile()) return false;
+  const int64_t order = a.rows * a.block_size;
+  const Dense<T> all{v, 1, false, order, 1};
+  const int threads = threads_for_entries(double(a.entries()) * double(a.elements()));
+  if (!shares_rows(threads, all)) return false;
+  split(a.rows, threads, [&](Slice mine) {
+    for (int64_t row = mine.start; row < mine.start + mine.length; ++row) sums(row);
+  });
+  try {
+    schedule->solve(T(1), {v, 1, false, order, 1}, all, threads, inverses);
+  } catch (const std::bad_alloc&) {
+    return false;
+  }
+  return true;
+}
+
+template <class T>
+void add(int64_t n, const T* from, T* to) {
+  split(n, threads_for_entries(double(n)), [=](Slice mine) {
+    for (int64_t i = mine.start; i < mine.start + mine.length; ++i) to[i] += from[i];
+  });
+}
+
+// Adds e = E (-U t - U e) to x. room is for another correction; neither it nor t is needed later.
+template <class T, class I>
+void correct_with_upper(const Matrix<T, I>& a, const T* inverses, T* x, T* t, T* room) {
+  with_lines(a, [&](const auto& lines) {
+    const int64_t size = lines.size();
+    if (solve_together(a, 41, inverses, room,
+                       [&](int64_t row) { lines.subtract_upper(row, t, room + row * size); })) {
+      return add(a.rows * size, room, x);
+    }
+    for (int64_t row = a.rows - 1; row >= 0; --row) {
+      lines.subtract_upper(row, t, room);
+      lines.correct(row, inverses, room, t, x);
+    }
+  });
+}
+
+}  // namespace
+
+template <class T, class I>
+void correct_with_lower(const Matrix<T, I>& a, const GivenDiagonal<T>& d, const T* b, T* x, T* t) {
+  with_lines(a, [&](const auto& lines) {
+    const int64_t order = a.rows * lines.size();
+    if (solve_together(a, 40, d.inverses, t, [&](int64_t row) {
+          lines.residual(row, d.values, b, x, t + row * lines.size());
+        })) {
+      return add(order, t, x);
+    }
+    // What x has got of t so far is what L t takes away.
+    std::fill_n(t, order, T{});
+    for (int64_t row = 0; row < a.rows; ++row) {
+      lines.residual(row, d.values, b, x, t + order);
+      lines.correct(row, d.inverses, t + order, t, x);
+    }
+  });
+}
+
+template <class T>
+bool invert(int64_t n, T factor, const T* diagonal, T* inverses) {
+  std::atomic<bool> has_zero = false;
+  split(n, threads_for_entries(double(n)), [&](Slice mine) {
+    bool found = false;
+    for (int64_t i = mine.start; i < mine.start + mine.length; ++i) {
+      found |= diagonal[i] == T{};
+      inverses[i] = factor / diagonal[i];
+    }
+    if (found) has_zero = true;
+  });
+  return !has_zero;
+}
+
+template <class T, class I>
+Status prepare_correction(const Matrix<T, I>& a, uint32_t fill, int64_t hint_count,
+                          bool keeps_copies) {
+  if (a.rows != a.columns) return kDone;
+  return prepare_solve(a, {10, strict(fill), hint_count, 102, 1}, keeps_copies);
+}
+
+template <class T, class I>
+Status prepare_lu_smoother(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
+  const bool has_rows = a.format == Format::kCsr || a.format == Format::kBsr;
+  if (!has_rows || hint.operation != 10 || hint.descr.type != 20) return kUnsupported;
+  for (const uint32_t fill : {40, 41}) {
+    const Status status = prepare_correction(a, fill, hint.hint_count, keeps_copies);
+    if (status) return status;
+  }
+  return kDone;
+}
+
+namespace {
+
+template <class T, class I>
+Status lu_smoother(const Matrix<T, I>& a, const T* diagonal, const T* inverses, T* x, const T* b) {
+  const bool is_bsr = a.format == Format::kBsr;
+  if (!is_bsr && a.format != Format::kCsr) return kUnsupported;
+  if (!diagonal || (is_bsr && !inverses)) return kUnsupported;
+  if (is_bsr && (a.base != 0 || a.blocks_by_columns)) return kUnsupported;
+  if (!a.has_values()) return kUnsupported;
+  if (a.columns < a.rows) return kInvalid;
+  if (a.rows == 0) return kDone;
+
+  const int64_t size = correction_size(a);
+  const bool by_elements = a.block_size == 1;
+  const Panels<T> room(correction_memory, (by_elements ? 3 : 2) * size);
+  T* const t = room.get();
+  if (!t) return kNoMemory;
+  if (by_elements) {
+    if (!invert(a.rows, T(1), diagonal, t + 2 * size)) return kInvalid;
+    inverses = t + 2 * size;
+  }
+  correct_with_lower(a, {diagonal, inverses}, b, x, t);
+  correct_with_upper(a, inverses, x, t, t + size);
+  return kDone;
+}
+
+}  // namespace
+
+#define INSTANTIATE(w, I, p, T)                                                                \
+  template void correct_with_lower(const Matrix<T, I>&, const GivenDiagonal<T>&, const T*, T*, \
+                                   T*);                                                        \
+  template Status prepare_correction<T, I>(const Matrix<T, I>&, uint32_t, int64_t, bool);      \
+  template Status prepare_lu_smoother<T, I>(const Matrix<T, I>&, const sparse_hint&, bool);
+DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
+#define INSTANTIATE_INVERT(p, T) template bool invert(int64_t, T, const T*, T*);
+DOD_FOR_EACH_TYPE(INSTANTIATE_INVERT)
+
+}  // namespace dod::sparse
+
+#define EXPORT(w, I, p, T)                                                            \
+  int32_t dod_sparse_##p##_lu_smoother_##w(int32_t operation, const sparse_handle* a, \
+                                           sparse_descr descr, const T* diagonal,     \
+                                           const T* inverses, T* x, const T* b) {     \
+    using namespace dod::sparse;                                                      \
+    if (!a || !x || !b) return kMissing;                                              \
+    if (operation != 10 || descr.type != 20) return kUnsupported;                     \
+    return with_handle<T, I>(a, [&](auto& handle) {                                   \
+      return lu_smoother<T, I>(handle.matrix, diagonal, inverses, x, b);              \
+    });                                                                               \
+  }
+DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT)

@@ -1,0 +1,532 @@
+// Smoothers of sparse handles against plain loops over their definitions, before and after an
+// analysis.
+#include <dlfcn.h>
+#include <dod/serv.h>
+#include <dod/sparse.h>
+
+#include <atomic>
+
+#include "core/spblas/csr.hpp"
+#include "tests/kit/memory.hpp"
+#include "tests/sparse/blocks.hpp"
+
+namespace {
+
+std::atomic<int> in_natural_order;  // calls of the kernel below
+
+}  // namespace
+
+void dod::dod_spblas_lp64_dcsr_solve(const Csr<double, int32_t>& a, const Variant& variant,
+                                     const Dense<double>& x) {
+  ++in_natural_order;
+  static const auto kernel = reinterpret_cast<decltype(&dod_spblas_lp64_dcsr_solve)>(
+      dlsym(RTLD_NEXT, "dod_spblas_lp64_dcsr_solve"));
+  kernel(a, variant, x);
+}
+
+namespace {
+
+using namespace test;
+
+template <class T, class I>
+struct Routines;
+#define ROUTINES(w, I, p, T)                                              \
+  template <>                                                             \
+  struct Routines<T, I> {                                                 \
+    static constexpr auto mv = dod_sparse_##p##_mv_##w;                   \
+    static constexpr auto trsv = dod_sparse_##p##_trsv_##w;               \
+    static constexpr auto symgs = dod_sparse_##p##_symgs_##w;             \
+    static constexpr auto symgs_mv = dod_sparse_##p##_symgs_mv_##w;       \
+    static constexpr auto sorv = dod_sparse_##p##_sorv_##w;               \
+    static constexpr auto lu_smoother = dod_sparse_##p##_lu_smoother_##w; \
+  };
+DOD_FOR_EACH_TYPE_AND_INDEX(ROUTINES)
+
+template <class I>
+struct Analysis;
+#define ANALYSIS(w, I)                                                      \
+  template <>                                                               \
+  struct Analysis<I> {                                                      \
+    static constexpr auto set_sv = dod_sparse_set_sv_hint_##w;              \
+    static constexpr auto set_symgs = dod_sparse_set_symgs_hint_##w;        \
+    static constexpr auto set_sorv = dod_sparse_set_sorv_hint_##w;          \
+    static constexpr auto set_lu = dod_sparse_set_lu_smoother_hint_##w;     \
+    static constexpr auto symgs = dod_sparse_optimize_csr_symgs_##w;        \
+    static constexpr auto sorv = dod_sparse_optimize_csr_sorv_##w;          \
+    static constexpr auto csr_lu = dod_sparse_optimize_csr_lu_smoother_##w; \
+    static constexpr auto bsr_lu = dod_sparse_optimize_bsr_lu_smoother_##w; \
+  };
+DOD_FOR_EACH_INDEX(ANALYSIS)
+
+template <class K>
+class SmootherTest : public testing::Test {
+ protected:
+  SmootherTest() {
+    dod_serv_set_dynamic(0);
+    dod_serv_set_num_threads(8);
+  }
+};
+TYPED_TEST_SUITE(SmootherTest, Kinds);
+
+// Runs check() on 8 threads, on 3, on 1 and inside a parallel region.
+template <class Check>
+void on_any_threads(const Check& check) {
+  for (int threads : {8, 3, 1}) {
+    dod_serv_set_num_threads(threads);
+    check();
+  }
+  dod_serv_set_num_threads(8);
+#pragma omp parallel num_threads(2)
+  check();
+}
+
+// Blocks on the diagonal and some a while before and after them, so that levels are wide. Some
+// columns may follow the square part.
+template <class T>
+Triplets<T> layered(int64_t block_rows, int64_t size = 1, int64_t more_columns = 0) {
+  std::mt19937_64 random(7);
+  const int64_t far = block_rows / 5, order = block_rows * size;
+  Triplets<T> made{order, order + more_columns * size, {}};
+  for (int64_t row = 0; row < order; ++row) {
+    for (const int64_t offset : {far + 13, -far, int64_t{0}, far, -far - 11}) {
+      const int64_t block = row / size + offset;
+      if (block < 0 || block >= block_rows + more_columns) continue;
+      for (int64_t column = block * size; column < (block + 1) * size; ++column) {
+        const T value = random_value<T>(random) / Real<T>(4 * size);
+        made.entries.push_back({row, column, row == column ? T(2 + std::real(value)) : value});
+      }
+    }
+  }
+  return made;
+}
+
+// A matrix by rows, in which a plain loop works in place.
+template <class T>
+struct Plain {
+  std::vector<std::vector<Triplet<Wide<T>>>> rows;
+
+  explicit Plain(const Triplets<Wide<T>>& a) : rows(a.rows) {
+    for (const auto& e : a.entries) rows[e.row].push_back(e);
+  }
+
+  // x[row] = (1 - omega) x[row] + omega (b - the others) / the diagonal.
+  void relax(int64_t row, Wide<T> omega, const std::vector<T>& b, std::vector<Wide<T>>& x) const {
+    Wide<T> left = b[row], diagonal{};
+    for (const auto& e : rows[row]) {
+      if (e.column == row) {
+        diagonal += e.value;
+      } else {
+        left -= e.value * x[e.column];
+      }
+    }
+    x[row] = (Wide<T>(1) - omega) * x[row] + omega * left / diagonal;
+  }
+};
+
+template <class T>
+std::vector<Wide<T>> scaled(T alpha, const std::vector<T>& x) {
+  std::vector<Wide<T>> made(x.begin(), x.end());
+  for (auto& element : made) element *= widen(alpha);
+  return made;
+}
+
+template <class T>
+std::vector<T> narrowed(const std::vector<Wide<T>>& x) {
+  return {x.begin(), x.end()};
+}
+
+template <class T>
+std::vector<T> plain_sweep(const Triplets<Wide<T>>& a, T alpha, const std::vector<T>& b,
+                           const std::vector<T>& x) {
+  const Plain<T> plain(a);
+  auto swept = scaled(alpha, x);
+  for (int64_t row = 0; row < a.rows; ++row) plain.relax(row, 1, b, swept);
+  for (int64_t row = a.rows; row-- > 0;) plain.relax(row, 1, b, swept);
+  return narrowed<T>(swept);
+}
+
+// Both triangles of what the descriptor names.
+template <class T>
+Triplets<T> written_out(const Triplets<T>& stored, const sparse_descr& descr) {
+  Triplets<T> made{stored.rows, stored.columns, {}};
+  for (const auto& e : operand(stored, 10, descr).entries) {
+    made.entries.push_back({e.row, e.column, T(e.value)});
+  }
+  return made;
+}
+
+TYPED_TEST(SmootherTest, SweepsWithGaussSeidel) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const auto stored = layered<T>(6000);
+  const auto b = random_vector<T>(stored.rows, 2), x = random_vector<T>(stored.rows, 3);
+  for (const sparse_descr& descr : {sparse_descr{20, 0, 0},
+                                    {21, 40, 50},
+                                    {21, 41, 50},
+                                    {21, 42, 50},
+                                    {21, 40, 51},
+                                    {22, 40, 50},
+                                    {22, 41, 50},
+                                    {23, 41, 50},
+                                    {25, 40, 51},
+                                    {24, 0, 50}}) {
+    const bool is_full = descr.fill == 42, has_analysis = descr.type == 21 && descr.diag == 50;
+    const auto given = is_full ? written_out(stored, {21, 40, 50}) : stored;
+    const auto a = operand(given, 10, is_full ? sparse_descr{20, 0, 0} : descr);
+    for (const bool analysed : {false, true}) {
+      const Stored<T, I> handle(given, 'r', 1, 2);
+      if (analysed) {
+        ASSERT_EQ(Analysis<I>::set_symgs(handle, 10, descr, 100), 0);
+        ASSERT_EQ(ForAll<I>::optimize(handle), has_analysis ? 0 : 6);
+      }
+      for (const T alpha : {T(1), T(-0.5), T(0)}) {
+        SCOPED_TRACE(testing::Message() << descr.type << ' ' << descr.fill << ' ' << descr.diag
+                                        << ' ' << alpha << ' ' << analysed);
+        const auto swept = plain_sweep(a, alpha, b, x);
+        const auto product = plain_product(a, 1, T(1), swept, T(), swept);
+        on_any_threads([&] {
+          auto from = x;
+          EXPECT_EQ((Routines<T, I>::symgs(10, handle, descr, alpha, b.data(), from.data())), 0);
+          EXPECT_LT(max_difference(from, swept), 10 * tolerance<T>(5));
+          from = x;
+          std::vector<T> y(x.size(), T(NAN));
+          EXPECT_EQ(
+              (Routines<T, I>::symgs_mv(10, handle, descr, alpha, b.data(), from.data(), y.data())),
+              0);
+          EXPECT_LT(max_difference(from, swept), 10 * tolerance<T>(5));
+          EXPECT_LT(max_difference(y, product), 100 * tolerance<T>(5));
+        });
+      }
+    }
+  }
+}
+
+// Solves of symmetric types take the triangle that they name.
+TYPED_TEST(SmootherTest, SweepsSolvesAndMultipliesInWhicheverOrderPrepared) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const auto stored = written_out(layered<T>(6000), {21, 40, 50});
+  const auto b = random_vector<T>(stored.rows, 2), x = random_vector<T>(stored.rows, 3);
+  for (const uint32_t fill : {40, 42}) {
+    const sparse_descr descr{21, fill, 50};
+    const auto a = operand(stored, 10, {20, 0, 0});
+    const auto swept = plain_sweep(a, T(1), b, x);
+    const auto product = plain_product(a, 1, T(1), x, T(), x);
+    const auto below = plain_product(operand(stored, 10, {23, 40, 50}), 1, T(1), x, T(), x);
+    const auto above = plain_product(operand(stored, 10, {23, 41, 50}), 1, T(1), x, T(), x);
+    std::string order = "gms";
+    do {
+      SCOPED_TRACE(testing::Message() << fill << ' ' << order);
+      const Stored<T, I> handle(stored, 'r', 0);
+      const auto solve = [&](const std::vector<T>& product, uint32_t fill) {
+        std::vector<T> y(product);
+        const sparse_descr named{21, fill, 50};
+        const int32_t status =
+            Routines<T, I>::trsv(10, T(1), handle, named, product.data(), y.data());
+        if (status == 0) EXPECT_LT(max_difference(y, x), 10 * tolerance<T>(5));
+        return status;
+      };
+      EXPECT_EQ(solve(below, 40), 6);
+      for (const char hint : order) {
+        if (hint == 'g') EXPECT_EQ(Analysis<I>::set_symgs(handle, 10, descr, 100), 0);
+        if (hint == 'm') EXPECT_EQ(ForAll<I>::set_mv(handle, 10, descr, 100), 0);
+        if (hint == 's') EXPECT_EQ(Analysis<I>::set_sv(handle, 10, {21, 40, 50}, 100), 0);
+        ASSERT_EQ(ForAll<I>::optimize(handle), 0);
+      }
+      on_any_threads([&] {
+        EXPECT_EQ(solve(below, 40), 0);
+        EXPECT_EQ(solve(above, 41), fill == 42 ? 0 : 6);
+        std::vector<T> y(x);
+        EXPECT_EQ((Routines<T, I>::symgs(10, handle, descr, T(1), b.data(), y.data())), 0);
+        EXPECT_LT(max_difference(y, swept), 10 * tolerance<T>(5));
+        EXPECT_EQ((Routines<T, I>::mv(10, T(1), handle, descr, x.data(), T(0), y.data())), 0);
+        EXPECT_LT(max_difference(y, product), 10 * tolerance<T>(5));
+      });
+    } while (std::next_permutation(order.begin(), order.end()));
+  }
+}
+
+TEST(GaussSeidelTest, SolvesOnAllThreadsOnceAnalysed) {
+  dod_serv_set_dynamic(0);
+  dod_serv_set_num_threads(8);
+  const Stored<double, int32_t> handle(layered<double>(6000), 'r', 0);
+  const std::vector<double> b(6000, 1.0);
+  std::vector<double> x(b);
+  for (const int expected : {2, 0}) {
+    in_natural_order = 0;
+    ASSERT_EQ(dod_sparse_d_symgs_i4(10, handle, {21, 41, 50}, 1.0, b.data(), x.data()), 0);
+    EXPECT_EQ(in_natural_order, expected);
+    ASSERT_EQ(dod_sparse_set_symgs_hint_i4(handle, 10, {21, 41, 50}, 100), 0);
+    ASSERT_EQ(dod_sparse_optimize_i4(handle), 0);
+  }
+}
+
+TYPED_TEST(SmootherTest, RelaxesRowByRow) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const T omega(1.25);
+  for (const int64_t more_columns : {0, 40}) {
+    const auto stored = layered<T>(6000, 1, more_columns);
+    const auto b = random_vector<T>(stored.rows, 2), x = random_vector<T>(stored.columns, 3);
+    for (const sparse_descr& descr : {sparse_descr{20, 0, 0}, {21, 42, 51}}) {
+      auto a = operand(stored, 10, {20, 0, 0});
+      for (auto& e : a.entries) {
+        if (descr.diag == 51 && e.row == e.column) e.value = 1;
+      }
+      const Plain<T> plain(a);
+      for (const T alpha : {T(1), T(0.5), T(0)}) {
+        auto relaxed = scaled(alpha, x);
+        for (int64_t row = 0; row < a.rows; ++row) plain.relax(row, omega, b, relaxed);
+        const auto expected = narrowed<T>(relaxed);
+        for (const bool analysed : {false, true}) {
+          SCOPED_TRACE(testing::Message()
+                       << more_columns << ' ' << descr.type << ' ' << alpha << ' ' << analysed);
+          const Stored<T, I> handle(stored, 'r', 1, 1);
+          if (analysed) {
+            ASSERT_EQ(Analysis<I>::set_sorv(handle, 110, descr, 100), 0);
+            ASSERT_EQ(ForAll<I>::optimize(handle), is_complex<T> ? 6 : 0);
+          }
+          on_any_threads([&] {
+            auto y = x;
+            EXPECT_EQ((Routines<T, I>::sorv(110, descr, handle, omega, alpha, y.data(), b.data())),
+                      0);
+            EXPECT_LT(max_difference(y, expected), 10 * tolerance<T>(5));
+          });
+        }
+      }
+    }
+  }
+}
+
+// The definition word for word, with blocks of any size. D and E have nothing to do with each other
+// or with what is stored; only for single elements E is the inverse of D.
+template <class T>
+struct SmoothedByLu {
+  int64_t size;
+  std::vector<T> diagonal, inverses, b, x, expected;
+
+  SmoothedByLu(const Triplets<T>& a, int64_t size)
+      : size(size),
+        diagonal(random_vector<T>(a.rows * size, 4)),
+        inverses(random_vector<T>(a.rows * size, 5)),
+        b(random_vector<T>(a.rows, 2)),
+        x(random_vector<T>(a.columns, 3)) {
+    for (size_t i = 0; size == 1 && i < diagonal.size(); ++i) {
+      diagonal[i] += T(2.5);
+      inverses[i] = T(1) / diagonal[i];
+    }
+    const Plain<T> plain(operand(a, 10, {20, 0, 0}));
+    // sum - the products of a row with the blocks from first to last.
+    const auto subtract = [&](Wide<T> sum, int64_t row, int64_t first, int64_t last,
+                              const auto& v) {
+      for (const auto& e : plain.rows[row]) {
+        const int64_t block = e.column / size;
+        if (block >= first && block <= last && block != row / size) sum -= e.value * v[e.column];
+      }
+      return sum;
+    };
+    const auto times_block = [&](const std::vector<T>& blocks, int64_t row, const auto& v) {
+      Wide<T> sum{};
+      for (int64_t j = 0; j < size; ++j) {
+        sum += widen(blocks[row * size + j]) * Wide<T>(v[row / size * size + j]);
+      }
+      return sum;
+    };
+    const int64_t blocks = a.rows / size;
+    const auto from = scaled(T(1), x);
+    std::vector<Wide<T>> r(a.rows), t(a.rows), d(a.rows);
+    for (int64_t i = 0; i < a.rows; ++i) {
+      r[i] = subtract(b[i], i, 0, a.columns, from) - times_block(diagonal, i, from);
+    }
+    for (int64_t block = 0; block < blocks; ++block) {
+      const int64_t first = block * size, end = first + size;
+      for (int64_t i = first; i < end; ++i) r[i] = subtract(r[i], i, 0, block - 1, t);
+      for (int64_t i = first; i < end; ++i) t[i] = times_block(inverses, i, r);
+    }
+    for (int64_t block = blocks; block-- > 0;) {
+      const int64_t first = block * size, end = first + size;
+      for (int64_t i = first; i < end; ++i) r[i] = subtract({}, i, block + 1, blocks - 1, d);
+      for (int64_t i = first; i < end; ++i) d[i] = t[i] + times_block(inverses, i, r);
+    }
+    expected = x;
+    for (int64_t i = 0; i < a.rows; ++i) expected[i] = T(from[i] + d[i]);
+  }
+
+  template <class I>
+  int32_t run(const sparse_handle* a, std::vector<T>& y) const {
+    return Routines<T, I>::lu_smoother(10, a, {20, 0, 0}, diagonal.data(),
+                                       size > 1 ? inverses.data() : nullptr, y.data(), b.data());
+  }
+};
+
+TYPED_TEST(SmootherTest, SmoothsWithLu) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  for (const int64_t size : {1, 3, 4}) {
+    for (const int64_t more_columns : {0, 20}) {
+      const auto stored = layered<T>(6000 / size, size, more_columns);
+      const SmoothedByLu<T> smoothed(stored, size);
+      for (const bool analysed : {false, true}) {
+        SCOPED_TRACE(testing::Message() << size << ' ' << more_columns << ' ' << analysed);
+        Blocks<T, I> blocks(stored, size, 0, true);
+        const Stored<T, I> rows(stored, 'r', 1);
+        const OwnedHandle<I> made = with_blocks(blocks, 0, true);
+        sparse_handle* const a = size > 1 ? made.get() : rows.handle.get();
+        if (analysed) {
+          ASSERT_EQ(Analysis<I>::set_lu(a, 10, {20, 0, 0}, 100), 0);
+          ASSERT_EQ(ForAll<I>::optimize(a), 0);
+        }
+        on_any_threads([&] {
+          auto y = smoothed.x;
+          EXPECT_EQ(smoothed.template run<I>(a, y), 0);
+          EXPECT_LT(max_difference(y, smoothed.expected), 10 * tolerance<T>(5 * size));
+        });
+      }
+    }
+  }
+}
+
+// Wherever memory runs out, a call says so and leaves x alone, or has done its work.
+TYPED_TEST(SmootherTest, NeverGivesWrongResultsWithoutMemory) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  // Larger than the others, for which memory may still be at hand.
+  const auto stored = layered<T>(9000);
+  const sparse_descr lower{21, 40, 50}, general{20, 0, 0};
+  const SmoothedByLu<T> smoothed(stored, 1);
+  const auto &b = smoothed.b, &x = smoothed.x;
+  const auto all = operand(stored, 10, general);
+  const Plain<T> plain(all);
+  auto relaxed = scaled(T(1), x);
+  for (int64_t row = 0; row < stored.rows; ++row) plain.relax(row, 1, b, relaxed);
+  const std::vector<T> expected[] = {plain_sweep(operand(stored, 10, lower), T(1), b, x),
+                                     narrowed<T>(relaxed), smoothed.expected};
+  const auto smooth = [&](int which, const sparse_handle* a, std::vector<T>& y) {
+    if (which == 0) return Routines<T, I>::symgs(10, a, lower, T(1), b.data(), y.data());
+    if (which == 1) return Routines<T, I>::sorv(110, general, a, T(1), T(1), y.data(), b.data());
+    return smoothed.template run<I>(a, y);
+  };
+  const auto announce = [&](int which, sparse_handle* a) {
+    if (which == 0) return Analysis<I>::set_symgs(a, 10, lower, 100);
+    if (which == 1) return Analysis<I>::set_sorv(a, 110, general, 100);
+    return Analysis<I>::set_lu(a, 10, general, 100);
+  };
+  for (int which : {0, 1, 2}) {
+    if (which == 1 && is_complex<T>) continue;  // nothing is prepared
+    for (const bool fails_early : {false, true}) {
+      bool failed = true;
+      for (int n = 1; failed; ++n) {
+        SCOPED_TRACE(testing::Message() << which << ' ' << fails_early << ' ' << n);
+        const Stored<T, I> a(stored, 'r', 0);
+        ASSERT_EQ(announce(which, a), 0);
+        {
+          const FailingAllocation failing(fails_early ? n : 0);
+          const int32_t status = ForAll<I>::optimize(a);
+          if (fails_early) failed = failing.failed();
+          ASSERT_TRUE(status == 0 || (status == 2 && fails_early && failed)) << status;
+        }
+        std::vector<T> y(x);
+        int32_t status;
+        {
+          const FailingAllocation failing(fails_early ? 0 : n);
+          status = smooth(which, a, y);
+          if (!fails_early) failed = failing.failed();
+        }
+        ASSERT_TRUE(status == 0 || (status == 2 && !fails_early && failed)) << status;
+        ASSERT_LT(max_difference(y, status ? x : expected[which]), 10 * tolerance<T>(5));
+      }
+    }
+  }
+}
+
+TYPED_TEST(SmootherTest, RefusesWhatItCannotSmooth) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using R = Routines<T, I>;
+  const Triplets<T> regular{2, 2, {{0, 0, T(1)}, {1, 1, T(1)}}};
+  const Triplets<T> zero{2, 2, {{0, 0, T(1)}, {1, 1, T(0)}}};
+  const Triplets<T> missing{2, 2, {{0, 0, T(1)}, {1, 0, T(1)}}};
+  const Triplets<T> narrow{2, 1, {{0, 0, T(1)}}}, wide{2, 3, {{0, 0, T(1)}, {1, 1, T(1)}}};
+  const Stored<T, I> rows(regular, 'r', 1), columns(regular, 'c', 1), places(regular, 'o', 1),
+      with_zero(zero, 'r', 0), with_gap(missing, 'r', 0), with_few(narrow, 'r', 0),
+      with_more(wide, 'r', 0);
+  Blocks<T, I> from_0(regular, 2, 0, true), from_1(regular, 2, 1, true);
+  const OwnedHandle<I> blocks = with_blocks(from_0, 0, true),
+                       shifted = with_blocks(from_1, 1, true),
+                       by_columns = with_blocks(from_0, 0, false);
+  const sparse_descr general{20, 0, 0}, symmetric{21, 40, 50}, ones{21, 42, 51};
+  const std::vector<T> untouched(3, T(7)), b(3, T(1)), d(4, T(2));
+  std::vector<T> x(untouched);
+
+  const auto symgs = [&](int32_t operation, const sparse_handle* a, const sparse_descr& descr) {
+    const int32_t status = R::symgs(operation, a, descr, T(1), b.data(), x.data());
+    EXPECT_EQ(R::symgs_mv(operation, a, descr, T(1), b.data(), x.data(), x.data()), status);
+    return status;
+  };
+  EXPECT_EQ(symgs(11, nullptr, general), 6);
+  EXPECT_EQ(symgs(10, nullptr, {27, 0, 0}), 1);
+  EXPECT_EQ(R::symgs_mv(10, rows, general, T(1), b.data(), x.data(), nullptr), 1);
+  for (const sparse_handle* a : {columns.handle.get(), places.handle.get(), blocks.get()}) {
+    EXPECT_EQ(symgs(10, a, {27, 0, 0}), 6);
+    EXPECT_EQ(R::sorv(110, general, a, T(1), T(1), x.data(), b.data()), 6);
+  }
+  for (const sparse_descr& descr :
+       {sparse_descr{27, 0, 0}, {19, 40, 50}, {21, 43, 50}, {21, 40, 52}, {24, 0, 52}}) {
+    EXPECT_EQ(symgs(10, rows, descr), 3) << descr.type;
+    EXPECT_EQ(R::sorv(113, descr, nullptr, T(1), T(1), nullptr, nullptr), 3);
+    EXPECT_EQ(R::sorv(110, descr, nullptr, T(1), T(1), nullptr, nullptr), 3);
+  }
+  for (const sparse_handle* a :
+       {with_zero.handle.get(), with_gap.handle.get(), with_few.handle.get()}) {
+    EXPECT_EQ(symgs(10, a, general), 3);
+    EXPECT_EQ(R::sorv(110, general, a, T(1), T(1), x.data(), b.data()), 3);
+  }
+  EXPECT_EQ(symgs(10, with_more, general), 3);
+
+  EXPECT_EQ(R::sorv(110, general, rows, T(1), T(1), nullptr, b.data()), 1);
+  EXPECT_EQ(R::sorv(111, general, rows, T(1), T(1), x.data(), b.data()), 6);
+  for (const sparse_descr& descr : {sparse_descr{21, 42, 50}, {21, 40, 51}, {23, 40, 50}}) {
+    EXPECT_EQ(R::sorv(110, descr, rows, T(1), T(1), x.data(), b.data()), 6);
+  }
+
+  const auto lu = [&](int32_t operation, const sparse_handle* a, const sparse_descr& descr,
+                      const T* diagonal, const T* inverses) {
+    return R::lu_smoother(operation, a, descr, diagonal, inverses, x.data(), b.data());
+  };
+  EXPECT_EQ(R::lu_smoother(11, rows, general, d.data(), nullptr, nullptr, b.data()), 1);
+  EXPECT_EQ(lu(11, rows, general, d.data(), nullptr), 6);
+  EXPECT_EQ(lu(10, rows, ones, d.data(), nullptr), 6);
+  EXPECT_EQ(lu(10, rows, general, nullptr, d.data()), 6);
+  EXPECT_EQ(lu(10, blocks.get(), general, d.data(), nullptr), 6);
+  for (const sparse_handle* a :
+       {columns.handle.get(), places.handle.get(), shifted.get(), by_columns.get()}) {
+    EXPECT_EQ(lu(10, a, general, d.data(), d.data()), 6);
+  }
+  const std::vector<T> singular{T(1), T(0)};
+  EXPECT_EQ(lu(10, rows, general, singular.data(), nullptr), 3);
+  EXPECT_EQ(lu(10, with_few, general, d.data(), nullptr), 3);
+  EXPECT_EQ(x, untouched);
+
+  using A = Analysis<I>;
+  const auto analyse = [](auto routine, sparse_handle* a, int32_t operation, sparse_descr descr) {
+    const sparse_hint hint{operation, descr, 100, 102, 1};
+    return routine(a, &hint);
+  };
+  EXPECT_EQ(analyse(A::symgs, nullptr, 10, symmetric), 1);
+  EXPECT_EQ(analyse(A::symgs, rows, 10, symmetric), 0);
+  EXPECT_EQ(analyse(A::symgs, rows, 11, symmetric), 6);
+  EXPECT_EQ(analyse(A::symgs, rows, 10, {22, 40, 50}), 6);
+  EXPECT_EQ(analyse(A::symgs, rows, 10, {21, 40, 51}), 6);
+  EXPECT_EQ(analyse(A::symgs, with_zero, 10, symmetric), 3);
+  EXPECT_EQ(analyse(A::symgs, with_gap, 10, {21, 42, 50}), 3);
+  EXPECT_EQ(analyse(A::sorv, rows, 110, general), is_complex<T> ? 6 : 0);
+  EXPECT_EQ(analyse(A::sorv, rows, 111, general), 6);
+  EXPECT_EQ(analyse(A::csr_lu, rows, 10, general), 0);
+  EXPECT_EQ(analyse(A::csr_lu, rows, 10, symmetric), 6);
+  EXPECT_EQ(analyse(A::bsr_lu, blocks.get(), 10, general), 0);
+  EXPECT_EQ(analyse(A::bsr_lu, blocks.get(), 11, general), 6);
+  EXPECT_EQ(A::set_sorv(rows, 10, general, 100), 3);
+  EXPECT_EQ(A::set_symgs(rows, 110, symmetric, 100), 3);
+}
+
+}  // namespace
