@@ -4,7 +4,6 @@
 #pragma once
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 #include <compare>
 #include <cstdint>
@@ -14,6 +13,7 @@
 #include "core/blas/matrix.hpp"
 #include "core/lapack/kernels.hpp"
 #include "src/blas/threaded.hpp"
+#include "src/lapack/first_failure.hpp"
 #include "src/lapack/rank_one_update.hpp"
 #include "src/service/team.hpp"
 
@@ -161,21 +161,6 @@ int64_t finish_merge(int64_t k, int64_t cut, R* d, const Matrix<R>& q, R rho, co
   AllThreads::gemm(R(1), halves.first, above, R(0), q.block({0, cut}, {0, k}));
   return 0;
 }
-
-// Of several failures the first in the matrix counts: its info is the smallest.
-class FirstFailure {
- public:
-  void note(int64_t info) {
-    int64_t first = first_.load();
-    while (info && info < first && !first_.compare_exchange_weak(first, info)) {
-    }
-  }
-  int64_t info() const { return first_ == kNone ? 0 : first_.load(); }
-
- private:
-  static constexpr int64_t kNone = std::numeric_limits<int64_t>::max();
-  std::atomic<int64_t> first_{kNone};
-};
 
 template <class R>
 class DivideAndConquer {
