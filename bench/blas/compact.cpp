@@ -8,7 +8,7 @@ namespace {
 
 struct Problems {
   int64_t n;
-  int64_t count = 1000, square = n * n;
+  int64_t square = n * n, count = 16384 / square;  // which the second cache holds
   int32_t format = dod_blas_get_format_compact();
   double alpha = 1e-9, beta = 1;
   std::vector<double> a = std::vector<double>(count * square, 1e-9), b = a, c = a;

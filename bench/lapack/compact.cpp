@@ -12,7 +12,7 @@ namespace {
 
 struct Problems {
   int64_t n;
-  int64_t count = 1000, square = n * n;
+  int64_t square = n * n, count = 16384 / square;  // which the second cache holds
   int32_t format = dod_blas_get_format_compact();
   std::vector<double> given = std::vector<double>(count * square, 1), a = given;
   std::vector<int64_t> pivots = std::vector<int64_t>(count * n), info = pivots;

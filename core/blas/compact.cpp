@@ -7,40 +7,66 @@
 namespace dod::core {
 namespace {
 
+// What the operands of a run of blocks may take of the first cache. A tile of C is computed for all
+// of them before the next one, so that its place is found once.
+constexpr int64_t kRunBytes = 24 << 10;
+
 template <int kBytes, class T>
-DOD_INLINED inline void run(const CompactProduct<T>& all, Range blocks) {
+DOD_INLINED inline void run(const CompactProduct<T> all, Range blocks) {
   using Matrix = LaneMatrix<T, kBytes>;
   using Number = Numbers<T, kBytes>;
-  const bool reads = all.beta != T{};
   const int64_t depth = all.alpha == T{} ? 0 : all.a.columns;
-  each_register<T, kBytes>(all.c.lanes, blocks, [&](int64_t block, int64_t lane) DOD_INLINED {
+  const auto multiply_tile = [&](auto rows, auto columns, int64_t i, int64_t j, int64_t block,
+                                 int64_t lane) DOD_INLINED {
     Matrix a(all.a, block, lane), b(all.b, block, lane);
-    const Matrix c(all.c, block, lane);
+    const Matrix c = Matrix(all.c, block, lane).from(i, j);
     // conj(A) B is conj(A conj(B)): a product conjugates one operand at most.
     const Real<T> sign = std::exchange(a.sign, 1);
     b.sign *= sign;
-    each_run<kTall>(0, c.rows, [&](auto rows, int64_t i) DOD_INLINED {
-      each_run<kWide<T, kBytes>>(0, c.columns, [&](auto columns, int64_t j) DOD_INLINED {
-        Tile<T, kBytes, rows, columns> tile;
-        tile.template add_product<1>(a.from(i, 0), b.from(0, j), depth);
-        const Matrix to = c.from(i, j);
-        tile.each([&](int row, int column, Number& x) DOD_INLINED {
-          x = x.conjugated(sign).scaled(all.alpha);
-          if (!reads) return;
-          const Number before = to(row, column).scaled(all.beta);
-          for (int part = 0; part < kParts<T>; ++part) x.part[part] += before.part[part];
+    Tile<T, kBytes, rows, columns> tile;
+    tile.template add_product<1>(a.from(i, 0), b.from(0, j), depth);
+    const auto add_to = [&](auto before) DOD_INLINED {
+      tile.each([&](int row, int column, Number& x) DOD_INLINED {
+        Number sum = before(row, column);
+        sum.add_scaled(all.alpha, x.conjugated(sign));
+        x = sum;
+      });
+    };
+    if (all.beta == T(1)) {
+      add_to([&](int row, int column) DOD_INLINED { return c(row, column); });
+    } else if (all.beta == T{}) {
+      add_to([&](int, int) DOD_INLINED { return Number{}; });
+    } else {
+      add_to([&](int row, int column) DOD_INLINED {
+        Number scaled;
+        scaled.add_scaled(all.beta, c(row, column));
+        return scaled;
+      });
+    }
+    tile.store(c);
+  };
+  const int64_t bytes = (all.a.extent + all.b.extent + all.c.extent) * all.c.lanes * sizeof(T);
+  const int64_t length = kRunBytes / (bytes + 1) + 1;
+  for (int64_t start = blocks.start; start < blocks.end(); start += length) {
+    const Range some{start, std::min(length, blocks.end() - start)};
+    each_run<kTall>(0, all.c.rows, [&](auto rows, int64_t i) DOD_INLINED {
+      each_run<kWide<T, kBytes>>(0, all.c.columns, [&](auto columns, int64_t j) DOD_INLINED {
+        each_register<T, kBytes>(all.c.lanes, some, [&](int64_t block, int64_t lane) DOD_INLINED {
+          multiply_tile(rows, columns, i, j, block, lane);
         });
-        tile.store(to);
       });
     });
-  });
+  }
 }
 
 template <int kBytes, class T>
-DOD_INLINED inline void run(const CompactSolve<T>& all, Range blocks) {
+DOD_INLINED inline void run(const CompactSolve<T> all, Range blocks) {
   using Matrix = LaneMatrix<T, kBytes>;
   using Number = Numbers<T, kBytes>;
-  const auto scale = [&](Number& number) DOD_INLINED { number = number.scaled(all.alpha); };
+  const auto scale = [&](Number& number) DOD_INLINED {
+    const Number before = std::exchange(number, {});
+    number.add_scaled(all.alpha, before);
+  };
   each_register<T, kBytes>(all.x.lanes, blocks, [&](int64_t block, int64_t lane) DOD_INLINED {
     const Matrix a(all.a, block, lane), x(all.x, block, lane);
     each_run<kWide<T, kBytes>>(0, x.rows, [&](auto order, int64_t k) DOD_INLINED {

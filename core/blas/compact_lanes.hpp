@@ -56,15 +56,18 @@ struct Numbers {
     for (Vector& part : x.part) part *= factor;
     return x;
   }
-  // As in arithmetic.hpp, a real factor leaves the parts of complex numbers apart.
-  DOD_INLINED Numbers scaled(T factor) const {
+  // Adds x times a factor. As in arithmetic.hpp, a real one leaves the parts of complex numbers
+  // apart.
+  DOD_INLINED void add_scaled(T factor, const Numbers& x) {
     if constexpr (kComplex) {
-      const Numbers by_real = scaled(Vector(factor.real()));
-      if (factor.imag() == 0) return by_real;
-      const Vector imaginary = factor.imag();
-      return {by_real.part[0] - imaginary * part[1], by_real.part[1] + imaginary * part[0]};
+      const R real = factor.real(), imaginary = factor.imag();
+      part[0] += real * x.part[0];
+      part[1] += real * x.part[1];
+      if (imaginary == 0) return;
+      part[0] -= imaginary * x.part[1];
+      part[1] += imaginary * x.part[0];
     } else {
-      return {factor * part[0]};
+      part[0] += factor * x.part[0];
     }
   }
 

@@ -263,7 +263,8 @@ class Factorization {
 template <int kBytes, class T>
 DOD_INLINED inline void run(const CompactFactors<T>& all, Range blocks, CompactFailure& failure) {
   using Matrix = LaneMatrix<T, kBytes>;
-  const int64_t lanes = all.a.lanes;
+  const int64_t lanes = all.a.lanes, steps = std::min(all.a.rows, all.a.columns);
+  const Compact<T> tau(lanes, all.tau, steps, 1, steps);
   each_register<T, kBytes>(lanes, blocks, [&](int64_t block, int64_t lane) DOD_INLINED {
     Factorization<T, kBytes> factorization{Matrix(all.a, block, lane)};
     switch (all.step) {
@@ -277,7 +278,7 @@ DOD_INLINED inline void run(const CompactFactors<T>& all, Range blocks, CompactF
         factorization.factor_cholesky();
         break;
       case CompactStep::kReflectors:
-        factorization.reflect(Matrix(all.tau, block, lane));
+        factorization.reflect(Matrix(tau, block, lane));
         break;
     }
     factorization.failures().report(block * lanes + lane, all.count, failure);

@@ -23,8 +23,8 @@ template <class T>
 struct CompactFactors {
   CompactStep step;
   Compact<T> a;
-  int64_t count;   // of matrices; the last block may have more lanes
-  Compact<T> tau;  // of the reflectors
+  int64_t count;     // of matrices; the last block may have more lanes
+  T* tau = nullptr;  // of the reflectors: a compact array like a, of min(m, n) x 1
 };
 
 }  // namespace dod

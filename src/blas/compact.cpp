@@ -37,6 +37,10 @@ void trsm(int32_t layout, int32_t side, int32_t uplo, int32_t transa, int32_t di
           int64_t n, T alpha, const T* a, int64_t lda, T* b, int64_t ldb, int32_t format,
           int64_t count) {
   if (m <= 0 || n <= 0) return;
+  if (alpha == T{}) {  // whatever A is, X becomes zero
+    return gemm(layout, kAsStored, kAsStored, m, n, 0, alpha, a, lda, a, lda, alpha, b, ldb, format,
+                count);
+  }
   const int64_t order = side == kLeft ? m : n, vectors = side == kLeft ? n : m;
   Compact<const T> triangle = operand(layout, format, transa, a, order, order, lda);
   Compact<T> x = compact(layout, format, b, m, n, ldb);

@@ -5,28 +5,24 @@
 
 #include "src/blas/compact.hpp"
 #include "src/lapack/arguments.hpp"
+#include "src/lapack/first_failure.hpp"
 
 namespace dod {
 namespace {
 
-// Of several matrices that fail the first one counts.
 template <class T>
 int64_t factor(const CompactFactors<T>& all, double multiplications) {
   const int64_t rows = all.a.rows, columns = all.a.columns;
   if (rows <= 0 || columns <= 0) return 0;
-  // The smaller number belongs to the earlier matrix.
+  // Of several matrices that fail the first one counts.
   const int64_t infos = std::min(rows, columns) + 1;
-  std::atomic<int64_t> first{std::numeric_limits<int64_t>::max()};
+  FirstFailure first;
   share_blocks(all.a, all.count, product_cost<T>(multiplications, rows * columns), DOD_DOMAIN_ALL,
                [&](Range blocks) {
                  const CompactFailure failure = factor_blocks(all, blocks);
-                 if (!failure.info) return;
-                 const int64_t own = failure.matrix * infos + failure.info;
-                 int64_t seen = first.load();
-                 while (own < seen && !first.compare_exchange_weak(seen, own)) {
-                 }
+                 if (failure.info) first.note(failure.matrix * infos + failure.info);
                });
-  return first == std::numeric_limits<int64_t>::max() ? 0 : first % infos;
+  return first.info() % infos;
 }
 
 int64_t least_ld(int32_t layout, int64_t m, int64_t n) {
@@ -44,8 +40,7 @@ int64_t getrfnp(int32_t layout, int64_t m, int64_t n, T* a, int64_t lda, int32_t
   if (info) return info;
   const Compact<T> matrices = compact(layout, format, a, m, n, lda);
   const double steps = double(std::min(m, n)), longer = double(std::max(m, n));
-  return factor<T>({CompactStep::kLu, matrices, count, matrices},
-                   steps * steps * (longer - steps / 3) / 2);
+  return factor<T>({CompactStep::kLu, matrices, count}, steps * steps * (longer - steps / 3) / 2);
 }
 
 template <class T>
@@ -54,7 +49,7 @@ int64_t getrinp(int32_t layout, int64_t n, T* a, int64_t lda, int32_t format, in
       {{2, n >= 0}, {4, lda >= least_ld(layout, n, n)}, {8, is_compact(format)}, {9, count >= 0}});
   if (info) return info;
   const Compact<T> matrices = compact(layout, format, a, n, n, lda);
-  return factor<T>({CompactStep::kInverse, matrices, count, matrices},
+  return factor<T>({CompactStep::kInverse, matrices, count},
                    2. / 3 * double(n) * double(n) * double(n));
 }
 
@@ -70,7 +65,7 @@ int64_t potrf(int32_t layout, int32_t uplo, int64_t n, T* a, int64_t lda, int32_
   if (info) return info;
   Compact<T> matrices = compact(layout, format, a, n, n, lda);
   if (uplo == kUpper) matrices = matrices.transposed();
-  return factor<T>({CompactStep::kCholesky, matrices, count, matrices},
+  return factor<T>({CompactStep::kCholesky, matrices, count},
                    double(n) * double(n) * double(n) / 6);
 }
 
@@ -85,8 +80,7 @@ int64_t geqrf(int32_t layout, int64_t m, int64_t n, T* a, int64_t lda, T* tau, i
   if (info) return info;
   const int64_t steps = std::min(m, n);
   const Compact<T> matrices = compact(layout, format, a, m, n, lda);
-  return factor<T>({CompactStep::kReflectors, matrices, count,
-                    compact(kByColumns, format, tau, steps, 1, steps)},
+  return factor<T>({CompactStep::kReflectors, matrices, count, tau},
                    double(steps) * double(steps) * (double(std::max(m, n)) - double(steps) / 3));
 }
 

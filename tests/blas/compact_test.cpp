@@ -220,6 +220,17 @@ TYPED_TEST(CompactTest, Solves) {
   }
 }
 
+TYPED_TEST(CompactTest, SolvesWithoutAFactorAreZero) {
+  using T = TypeParam;
+  const std::vector<T> singular(16 * 9);
+  for (int32_t format : kFormats) {
+    std::vector<T> b(16 * 9, T(std::numeric_limits<Real<T>>::quiet_NaN()));
+    Routines<T>::trsm(102, 141, 121, 111, 131, 3, 3, factor(T{}), singular.data(), 3, b.data(), 3,
+                      format, 16);
+    EXPECT_EQ(b, singular);
+  }
+}
+
 using CompactTeamTest = ThreadedTest;
 
 TEST_F(CompactTeamTest, ThreadsShareTheBlocks) {
