@@ -73,9 +73,18 @@ void multiply_plainly(const NarrowProduct<E>& p, const Matrix<typename E::Sum>& 
   };
   for (int64_t j = 0; j < p.c.columns; ++j) {
     for (int64_t i = 0; i < p.c.rows; ++i) {
-      Sum sum{};
+      Sum sum{}, of_a{}, of_b{};
       for (int64_t l = 0; l < p.depth(); ++l) {
-        sum += (a(i, l) + Sum(p.offsets.a)) * (b(l, j) + Sum(p.offsets.b));
+        const Sum x = a(i, l), y = b(l, j);
+        sum += x * y;
+        of_a += x;
+        of_b += y;
+      }
+      if constexpr (E::kWhole) {
+        // The other parts of the inner dimension may have had memory, and count on these sums.
+        if (p.packed_a.words) of_a = p.packed_a.sum(i);
+        if (p.packed_b.words) of_b = p.packed_b.sum(j);
+        sum += p.offsets.b * of_a + p.offsets.a * (of_b + p.depth() * p.offsets.b);
       }
       store(p, sums, i, j, sum);
     }

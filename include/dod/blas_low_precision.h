@@ -35,6 +35,56 @@ DOD_DECLARE(gemm_s16s16s32, int16_t, int16_t)
 DOD_DECLARE(gemm_s8u8s32, int8_t, uint8_t)
 #undef DOD_DECLARE
 
+/* The same products where either or both operands were packed before: for many products with the same matrix.
+   pack stores op(A) (identifier A) or op(B) (B), for hgemm times alpha, in a buffer of at least pack_get_size
+   bytes; compute takes such a buffer, which must not have moved, in place of a matrix where the letter is P.
+   m, n and k are those of the product. */
+#define DOD_DECLARE(name)                                                                               \
+  DOD_EXPORT uint64_t dod_blas_##name##_pack_get_size(const char* identifier, const int64_t* m,         \
+                                                      const int64_t* n, const int64_t* k);
+DOD_DECLARE(gemm_bf16bf16f32)
+DOD_DECLARE(gemm_f16f16f32)
+DOD_DECLARE(hgemm)
+DOD_DECLARE(gemm_s16s16s32)
+DOD_DECLARE(gemm_s8u8s32)
+#undef DOD_DECLARE
+
+#define DOD_DECLARE(name)                                                                               \
+  DOD_EXPORT void dod_blas_##name##_pack(const char* identifier, const char* trans, const int64_t* m,   \
+                                         const int64_t* n, const int64_t* k, const void* src,           \
+                                         const int64_t* ld, void* dest);
+DOD_DECLARE(gemm_bf16bf16f32)
+DOD_DECLARE(gemm_f16f16f32)
+DOD_DECLARE(gemm_s16s16s32)
+DOD_DECLARE(gemm_s8u8s32)
+#undef DOD_DECLARE
+DOD_EXPORT void dod_blas_hgemm_pack(const char* identifier, const char* trans, const int64_t* m,
+                                    const int64_t* n, const int64_t* k, const dod_half* alpha,
+                                    const void* src, const int64_t* ld, void* dest);
+
+#define DOD_DECLARE(name)                                                                               \
+  DOD_EXPORT void dod_blas_##name##_compute(                                                            \
+      const char* transa, const char* transb, const int64_t* m, const int64_t* n, const int64_t* k,     \
+      const float* alpha, const void* a, const int64_t* lda, const void* b, const int64_t* ldb,         \
+      const float* beta, float* c, const int64_t* ldc);
+DOD_DECLARE(gemm_bf16bf16f32)
+DOD_DECLARE(gemm_f16f16f32)
+#undef DOD_DECLARE
+DOD_EXPORT void dod_blas_hgemm_compute(const char* transa, const char* transb, const int64_t* m,
+                                       const int64_t* n, const int64_t* k, const void* a,
+                                       const int64_t* lda, const void* b, const int64_t* ldb,
+                                       const dod_half* beta, dod_half* c, const int64_t* ldc);
+
+#define DOD_DECLARE(name, A)                                                                            \
+  DOD_EXPORT void dod_blas_##name##_compute(                                                            \
+      const char* transa, const char* transb, const char* offsetc, const int64_t* m, const int64_t* n,  \
+      const int64_t* k, const float* alpha, const void* a, const int64_t* lda, const A* ao,             \
+      const void* b, const int64_t* ldb, const A* bo, const float* beta, int32_t* c,                    \
+      const int64_t* ldc, const int32_t* co);
+DOD_DECLARE(gemm_s16s16s32, int16_t)
+DOD_DECLARE(gemm_s8u8s32, int8_t)
+#undef DOD_DECLARE
+
 DOD_END_ROUTINES
 
 #endif
