@@ -6,12 +6,23 @@
 
 namespace {
 
+// An aligned vector: none of those that a kernel loads crosses a cache line.
+struct alignas(64) Line {
+  double numbers[8];
+};
+
+struct Matrices {
+  std::vector<Line> lines;
+  double* data() { return lines.data()->numbers; }
+};
+
 struct Problems {
   int64_t n;
   int64_t square = n * n, count = 16384 / square;  // which the second cache holds
   int32_t format = dod_blas_get_format_compact();
   double alpha = 1e-9, beta = 1;
-  std::vector<double> a = std::vector<double>(count * square, 1e-9), b = a, c = a;
+  Matrices a{std::vector<Line>(2048, {1e-9, 1e-9, 1e-9, 1e-9, 1e-9, 1e-9, 1e-9, 1e-9})}, b = a,
+                                                                                         c = a;
 
   Problems(int64_t n) : n(n) { dod_serv_set_num_threads(1); }
 };

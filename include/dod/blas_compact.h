@@ -4,7 +4,8 @@
    A compact array has blocks of as many matrices as lanes. In a block the same element of all its matrices
    lies side by side; of complex ones first the real parts, then the imaginary ones. The blocks are whole: nm
    matrices that take ld x columns (or, by rows, ld x rows) elements each need room for nm of them, rounded
-   up to a multiple of the lanes.
+   up to a multiple of the lanes. Arrays that begin at a multiple of 64 bytes, as those of dod_serv_malloc can,
+   are up to 1.5 times as fast as others.
 
    format        181  182  183  any other
    lanes, s c      4    8   16  1

@@ -140,6 +140,8 @@ FRESH_CASE(calls) {
   dod_blas_daxpy_batch(&n, &alpha, nullptr, &one, nullptr, &one, &none, nullptr, 0);
   std::printf("DAXPY_BATCH(%p,%p,(nil),%p,(nil),%p,%p,(nil),0)\n", address(&n), address(&alpha),
               address(&one), address(&one), address(&none));
+  dod_blas_dtrsm_compact(102, 141, 121, 111, 131, 0, 1, 2.5, nullptr, 1, nullptr, 1, 183, 8);
+  std::printf("DTRSM_COMPACT(102,141,121,111,131,0,1,2.5,(nil),1,(nil),1,183,8)\n");
 }
 
 TEST(Verbose, PrintsTheCallsOfTheUserAlone) {
@@ -150,7 +152,7 @@ TEST(Verbose, PrintsTheCallsOfTheUserAlone) {
   for (; std::getline(output, line) && std::getline(output, expected); ++calls) {
     EXPECT_TRUE(line.starts_with("DOD_VERBOSE " + expected + " ")) << line << "\n" << expected;
   }
-  EXPECT_EQ(calls, 5);
+  EXPECT_EQ(calls, 6);
   for (const char* off : {"", "0"}) {
     EXPECT_EQ(test::run_fresh("calls", {{"DOD_VERBOSE", off}}).output.find("DOD_VERBOSE"),
               std::string::npos);
