@@ -82,13 +82,11 @@ struct Numbers {
     if constexpr (kComplex) return {part[0] * part[0] + part[1] * part[1]};
     return {part[0] * part[0]};
   }
-  // The magnitude of the larger part.
+  // The sum of the parts' magnitudes: zero for zero alone, and NaN where one of them is.
   DOD_INLINED Lanes<R, kBytes> size() const {
-    Vector largest = __builtin_elementwise_abs(part[0]);
-    if constexpr (kComplex) {
-      largest = __builtin_elementwise_max(largest, __builtin_elementwise_abs(part[1]));
-    }
-    return {largest};
+    Vector sum = __builtin_elementwise_abs(part[0]);
+    if constexpr (kComplex) sum += __builtin_elementwise_abs(part[1]);
+    return {sum};
   }
 
   DOD_INLINED Numbers reciprocal() const {

@@ -204,7 +204,8 @@ class Factorization {
     const Vector norm = square_root<R, kBytes>({squares}).lanes;
     const Vector beta = first.part[0] > 0 ? -norm : norm;
     Number tau{(beta - first.part[0]) / beta}, divisor{first.part[0] - beta};
-    auto is_plain = below == 0;  // there is nothing to reflect
+    // There is nothing to reflect; a NaN isn't seen among the magnitudes.
+    auto is_plain = (below == 0) & (squares == squares);
     if constexpr (kParts<T> == 2) {
       tau.part[1] = -first.part[1] / beta;
       divisor.part[1] = first.part[1];

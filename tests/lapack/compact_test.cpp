@@ -296,6 +296,34 @@ TYPED_TEST(CompactFactorsTest, FirstFailureIsReported) {
   }
 }
 
+// It is no zero pivot either, and the other matrices know nothing of it.
+TYPED_TEST(CompactFactorsTest, NanStaysInItsMatrix) {
+  using T = TypeParam;
+  const int64_t n = 3, count = 8;
+  const T nan = std::numeric_limits<Real<T>>::quiet_NaN();
+  Matrices<T> matrices(count, {T(4), T(1), T(0), T(1), T(4), T(1), T(0), T(1), T(4)});
+  const auto check = [&](int64_t element, auto factor) {
+    auto given = matrices;
+    given[5][element] = nan;
+    CompactArray<T> a({kByColumns, 182, n, n, count}, given);
+    int64_t info = -77;
+    factor(a.data.data(), &info);
+    EXPECT_EQ(info, 0);
+    for (int64_t i = 0; i < count; ++i) {
+      const T last = a.matrix(i)[n * n - 1];
+      EXPECT_EQ(last == last, i != 5) << "matrix " << i << " element " << element;
+    }
+  };
+  for (int64_t element : {0, 1, 2}) {
+    check(element,
+          [&](T* a, int64_t* info) { Routines<T>::getrfnp(102, n, n, a, n, info, 182, count); });
+    check(element, [&](T* a, int64_t* info) {
+      std::vector<T> tau(n * count);
+      Routines<T>::geqrf(102, n, n, a, n, tau.data(), nullptr, 0, info, 182, count);
+    });
+  }
+}
+
 // The lanes after the last matrix are nobody's.
 TEST(CompactInfoTest, LanesAfterTheLastMatrixDoNotCount) {
   std::vector<double> a(8 * 4);  // one block, whose eight matrices are zero but for two
