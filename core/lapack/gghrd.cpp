@@ -5,7 +5,9 @@
 #include <algorithm>
 #include <cstddef>
 
+#include "core/lapack/deflate.hpp"
 #include "core/service/buffer.hpp"
+#include "core/service/letter.hpp"
 
 namespace {
 
@@ -68,11 +70,47 @@ DOD_FOR_EACH_COMPLEX(EXPORT)
     if (*lwork < std::max<int64_t>(1, *n)) return known(lwork);                                    \
     known(&query);                                                                                 \
     if (*info) return;                                                                             \
+    /* It would begin with the identity a second time, when all is done. */                        \
+    const auto begin = [=](char letter, T* x, const int64_t* ldx) {                                \
+      const T zero{}, one(1);                                                                      \
+      if (!dod::is_letter(letter, 'I')) return letter;                                             \
+      dod_lapack_x##p##laset("A", n, n, &zero, &one, x, ldx);                                      \
+      return 'V';                                                                                  \
+    };                                                                                             \
+    const char to_q = begin(*compq, q, ldq), to_z = begin(*compz, z, ldz);                         \
     const auto iterate = [=, &depth](T* own, int64_t length) {                                     \
-      p##laqz0_(job, compq, compz, n, ilo, ihi, h, ldh, t, ldt, alpha, beta, q, ldq, z, ldz, own,  \
+      p##laqz0_(job, &to_q, &to_z, n, ilo, ihi, h, ldh, t, ldt, alpha, beta, q, ldq, z, ldz, own,  \
                 &length, rwork, &depth, info, 1, 1, 1);                                            \
     };                                                                                             \
     if (!with_workspace<T>(iterate)) known(lwork);                                                 \
+  }
+EXPORT(c, dod_complex_float, float)
+EXPORT(z, dod_complex_double, double)
+#undef EXPORT
+
+#define EXPORT(p, T, R)                                                                           \
+  extern "C" void p##laqz2_(const int64_t*, const int64_t*, const int64_t*, const int64_t*,       \
+                            const int64_t*, const int64_t*, const int64_t*, T*, const int64_t*,   \
+                            T*, const int64_t*, T*, const int64_t*, T*, const int64_t*, int64_t*, \
+                            int64_t*, T*, T*, T*, const int64_t*, T*, const int64_t*, T*,         \
+                            const int64_t*, R*, const int64_t*, int64_t*);                        \
+  int64_t dod_lapack_x##p##deflate(const dod::PairWindow<T>* window) {                            \
+    const auto& [h, t, q, z, alpha, beta] = *window;                                              \
+    const int64_t no = 0, first = 1, one = 1, n = h.rows, order = n - 1;                          \
+    const dod::Buffer<T> values = dod::allocate<T>(2 * n);                                        \
+    const dod::Buffer<R> real = dod::allocate<R>(n);                                              \
+    if (!values || !real) return -1;                                                              \
+    int64_t shifts = 0, deflated = 0, info = 0;                                                   \
+    const auto deflate = [&, h = h, t = t, q = q, z = z](T* work, int64_t length) {               \
+      p##laqz2_(&no, &no, &no, &n, &first, &n, &order, h.data, &h.ld, t.data, &t.ld, nullptr,     \
+                &one, nullptr, &one, &shifts, &deflated, values.get(), values.get() + n, q.data,  \
+                &q.ld, z.data, &z.ld, work, &length, real.get(), &no, &info);                     \
+    };                                                                                            \
+    /* A window that didn't converge has fewer shifts. */                                         \
+    if (!with_workspace<T>(deflate) || info || shifts + deflated != order) return -1;             \
+    std::copy_n(values.get() + 1, order, alpha);                                                  \
+    std::copy_n(values.get() + n + 1, order, beta);                                               \
+    return deflated;                                                                              \
   }
 EXPORT(c, dod_complex_float, float)
 EXPORT(z, dod_complex_double, double)

@@ -100,6 +100,18 @@ struct Pair {
     return info;
   }
 
+  std::vector<T> alpha = std::vector<T>(n), beta = alpha;
+
+  int64_t iterate(char job = 'S', char compq = 'V', char compz = 'V') {
+    std::vector<T> work(n);
+    std::vector<Real<T>> real(n);
+    int64_t info = -77;
+    Routines<T>::hgeqz(&job, &compq, &compz, &n, &ilo, &ihi, s.a.data(), &s.ld, t.a.data(), &t.ld,
+                       alpha.data(), beta.data(), q.a.data(), &q.ld, z.a.data(), &z.ld, work.data(),
+                       &n, real.data(), &info);
+    return info;
+  }
+
   // The worst of what the reduction left; infinite for an element that should be zero and isn't.
   double error(int64_t below_diagonal) {
     for (int64_t j = 0; j < n; ++j) {
@@ -133,6 +145,8 @@ TYPED_TEST(PairsTest, AreReducedToHessenbergAndTriangularForm) {
       pair.b(n / 2, n / 2) = 0;
       ASSERT_EQ(pair.reduce(), 0);
       EXPECT_LE(pair.error(1), allowed<TypeParam>(n)) << n << " threads " << threads;
+      ASSERT_EQ(pair.iterate(), 0);
+      EXPECT_LE(pair.error(0), allowed<TypeParam>(n)) << n << " threads " << threads;
     }
   }
 }
