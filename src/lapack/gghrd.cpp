@@ -40,9 +40,9 @@ class PairReduction {
 
  private:
   static constexpr int64_t kPanel = GatheredRotations<T>::kMost;
-  // Columns that a thread turns together, rows of A that it takes at a time, and planes after which
-  // it hears of new rotations.
-  static constexpr int64_t kColumns = 8, kRows = 64, kPlanes = 32;
+  // Columns that a thread turns together, rows that it takes at a time, planes after which it hears
+  // of new rotations, and those after which all meet.
+  static constexpr int64_t kColumns = 8, kRows = 64, kPlanes = 32, kPart = 256;
 
   // Those that clear column j of the panel, and those that clear B's subdiagonal again.
   RotationSequence<T> left(int64_t j) const { return sequence(j, false); }
@@ -78,34 +78,49 @@ class PairReduction {
         turn_rows(left.within({0, some.end()}), b_.columns_of(some));
       }
     });
-    // The leader makes the rotations; the others follow it through A.
-    std::atomic<int64_t> made{left.planes.end()}, next_rows{0};
+    each_few_planes(left.planes, kPart, [&](Range part) { repair_triangle(crew, j, part); });
+  }
+
+  // Clears B's subdiagonal in a part of the planes. The leader makes the rotations, for which it
+  // needs the rows beside the diagonal only; the others follow it through the rows above and A.
+  template <class Crew>
+  void repair_triangle(Crew& crew, int64_t j, Range part) {
+    const RotationSequence<T> right = this->right(j);
+    std::atomic<int64_t> made{part.end()}, next{0};
+    const auto follow = [&](const Matrix<T>& x) {
+      each_few_planes(part, kPlanes, [&](Range planes) {
+        spin_until([&] { return made.load(std::memory_order_acquire) <= planes.start; });
+        turn_columns(right.within(planes), x);
+      });
+    };
     crew.each([&](Worker me) {
-      if (me.index == 0) repair_triangle(j, made);
-      const RotationSequence<T> right = this->right(j);
-      for (int64_t i; (i = next_rows.fetch_add(kRows, std::memory_order_relaxed)) < rows_.end();) {
-        const Matrix<T> some = a_.rows_of({i, std::min(kRows, rows_.end() - i)});
-        each_few_planes(right.planes, [&](Range planes) {
-          spin_until([&] { return made.load(std::memory_order_acquire) <= planes.start; });
-          turn_columns(right.within(planes), some);
+      if (me.index == 0) make_right(j, part, made);
+      int64_t index = 0, mine = next.fetch_add(1, std::memory_order_relaxed);
+      const auto share = [&](const Matrix<T>& x) {
+        each_few_vectors(Side::kRight, x, kRows, [&](const Matrix<T>& some) {
+          if (index++ != mine) return;
+          follow(some);
+          mine = next.fetch_add(1, std::memory_order_relaxed);
         });
-      }
+      };
+      share(b_.rows_of({0, part.start + 1}));
+      share(a_.rows_of({0, rows_.end()}));
     });
   }
 
   // From the last planes to the first.
   template <class Work>
-  static void each_few_planes(Range planes, Work work) {
-    for (int64_t end = planes.end(); end > planes.start; end -= kPlanes) {
-      const int64_t start = std::max(planes.start, end - kPlanes);
+  static void each_few_planes(Range planes, int64_t few, Work work) {
+    for (int64_t end = planes.end(); end > planes.start; end -= few) {
+      const int64_t start = std::max(planes.start, end - few);
       work(Range{start, end - start});
     }
   }
 
-  // Clears B's subdiagonal from the end, and tells of the first plane whose rotation is made.
-  void repair_triangle(int64_t j, std::atomic<int64_t>& made) {
+  // Tells of the first plane whose rotation is made.
+  void make_right(int64_t j, Range part, std::atomic<int64_t>& made) {
     const RotationSequence<T> right = this->right(j);
-    each_few_planes(right.planes, [&](Range planes) {
+    each_few_planes(part, kPlanes, [&](Range planes) {
       // What is next to the diagonal has to be up to date for every rotation, the rows above only
       // for the next planes.
       const Range beside{planes.start + 1, planes.length};
@@ -114,7 +129,8 @@ class PairReduction {
         turn_columns(right.within({i, 1}), b_.rows_of(common_part(beside, {0, i + 1})));
       }
       made.store(planes.start, std::memory_order_release);
-      turn_columns(right.within(planes), b_.rows_of({0, beside.start}));
+      turn_columns(right.within(planes),
+                   b_.rows_of({part.start + 1, planes.start - part.start}));
     });
   }
 
@@ -141,11 +157,11 @@ int64_t gghrd(const RoutineName& name, char compq, char compz, int64_t ilo, int6
                                                   {13, z.ld >= (wantz ? least : 1)}})) {
     return info;
   }
-  // One thread does better with products of its own.
-  constexpr int64_t kLeastThreaded = 200;
+  constexpr int64_t kLeast = 16;
   const int64_t reduced = ihi - ilo + 1;
-  const int threads = reduced < kLeastThreaded ? 1 : dod_serv_get_max_threads();
-  if (threads > 1) {
+  if (reduced >= kLeast) {
+    // They meet a few times for each column.
+    const int threads = threads_for({.multiplications = double(reduced) * double(reduced)});
     PairReduction<T> reduction({ilo - 1, reduced}, a, b);
     if (reduction) {
       const auto begin = [n](char letter, const Matrix<T>& x) {

@@ -88,14 +88,13 @@ class GatheredRotations {
     });
   }
 
+  // To a few vectors, which stay in the cache from one matrix to the next.
   void apply(Side side, const Matrix<T>& x, T* room) const {
-    each_few_vectors(side, x, kVectorsAtOnce, [&](const Matrix<T>& some) {
-      for (int64_t i = 0; i < count_; ++i) {
-        if (elements_[i].length > 0) {
-          multiply_unitary(side, matrix(i), elements_of(side, some, elements_[i]), room);
-        }
+    for (int64_t i = 0; i < count_; ++i) {
+      if (elements_[i].length > 0) {
+        multiply_unitary(side, matrix(i), elements_of(side, x, elements_[i]), room);
       }
-    });
+    }
   }
 
  private:
@@ -129,15 +128,20 @@ bool turn_gathered(Side side, int64_t count, SequenceOf sequence, const Matrix<T
   constexpr int64_t kRoom = gathered.kOrder * kVectorsAtOnce;
   const Buffer<T> rooms = allocate<T>(threads * kRoom);
   if (!gathered || !rooms) return false;
+  const int64_t vectors = count_vectors(side, x);
   run_team(threads, [&](Member me) {
-    const Matrix<T> mine = vectors_of(side, x, me.share(count_vectors(side, x), 8));
+    // Who is late takes fewer.
+    const int64_t few = std::clamp<int64_t>(vectors / (3 * me.size), 32, kVectorsAtOnce);
     for (int64_t start = 0; start < count; start += gathered.kMost) {
       const auto next = [&](int64_t k) { return sequence(start + k); };
       for (int64_t i; (i = me.next_part()) < gathered.count();) {
         gathered.gather(i, std::min(gathered.kMost, count - start), next);
       }
       me.meet();
-      gathered.apply(side, mine, rooms.get() + me.index * kRoom);
+      for (int64_t first; (first = me.next_part() * few) < vectors;) {
+        gathered.apply(side, vectors_of(side, x, {first, std::min(few, vectors - first)}),
+                       rooms.get() + me.index * kRoom);
+      }
       me.meet();
     }
   });

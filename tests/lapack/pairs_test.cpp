@@ -137,18 +137,93 @@ class PairsTest : public ThreadedTest {};
 using Types = testing::Types<std::complex<float>, std::complex<double>>;
 TYPED_TEST_SUITE(PairsTest, Types);
 
-TYPED_TEST(PairsTest, AreReducedToHessenbergAndTriangularForm) {
+// Both steps, with infinite eigenvalues between the others.
+template <class T>
+void expect_triangles(Pair<T> pair) {
+  for (const int64_t place : {pair.n / 2, pair.n / 3, pair.n - 1}) pair.b(place, place) = 0;
+  const std::string what = "order " + std::to_string(pair.n);
+  ASSERT_EQ(pair.reduce(), 0) << what;
+  EXPECT_LE(pair.error(1), allowed<T>(pair.n)) << what;
+  ASSERT_EQ(pair.iterate(), 0) << what;
+  EXPECT_LE(pair.error(0), allowed<T>(pair.n)) << what;
+  for (int64_t i = 0; i < pair.n; ++i) {
+    ASSERT_TRUE(pair.alpha[i] == pair.s(i, i) && pair.beta[i] == pair.t(i, i)) << what;
+    ASSERT_TRUE(std::real(pair.beta[i]) >= 0 && std::imag(pair.beta[i]) == 0) << what;
+  }
+}
+
+TYPED_TEST(PairsTest, BecomeTrianglesThatMultiplyBack) {
   for (const int threads : {1, 3, 8}) {
     dod_serv_set_num_threads(threads);
-    for (const auto& [n, left_out] : {std::pair<int64_t, int64_t>(1, 0), {2, 0}, {231, 7}, {450, 0}}) {
-      Pair<TypeParam> pair(n, left_out);
-      pair.b(n / 2, n / 2) = 0;
-      ASSERT_EQ(pair.reduce(), 0);
-      EXPECT_LE(pair.error(1), allowed<TypeParam>(n)) << n << " threads " << threads;
-      ASSERT_EQ(pair.iterate(), 0);
-      EXPECT_LE(pair.error(0), allowed<TypeParam>(n)) << n << " threads " << threads;
+    for (const int64_t n : {1, 2, 17, 100, 450}) expect_triangles(Pair<TypeParam>(n));
+    expect_triangles(Pair<TypeParam>(300, 9));
+  }
+}
+
+TYPED_TEST(PairsTest, BecomeTrianglesInsideAParallelRegion) {
+#pragma omp parallel for num_threads(3)
+  for (int i = 0; i < 3; ++i) expect_triangles(Pair<TypeParam>(260 + i));
+}
+
+// The first failing allocations differ, later ones are of the same kinds.
+template <class T, class Step>
+void expect_without_memory(Pair<T>& pair, int64_t below_diagonal, Step step) {
+  const Pair<T> before = pair;
+  for (int n = 1;; n += 1 + n / 8) {
+    pair = before;
+    const FailingAllocation failing(n);
+    ASSERT_EQ(step(), 0) << n;
+    ASSERT_LE(pair.error(below_diagonal), allowed<T>(pair.n)) << n;
+    if (!failing.failed()) break;
+  }
+}
+
+TYPED_TEST(PairsTest, BecomeTrianglesWhateverAllocationFails) {
+  Pair<TypeParam> small(70), pair(260);
+  expect_without_memory(small, 1, [&] { return small.reduce(); });
+  ASSERT_EQ(pair.reduce(), 0);
+  expect_without_memory(pair, 0, [&] { return pair.iterate(); });
+}
+
+// Q and Z that begin with the identity are those of the iteration alone, and without them the
+// eigenvalues are the same.
+TYPED_TEST(PairsTest, AreIteratedOnByThemselves) {
+  for (const int64_t n : {100, 320}) {
+    Pair<TypeParam> pair(n);
+    ASSERT_EQ(pair.reduce('N', 'N'), 0);
+    pair.a = pair.s;
+    pair.b = pair.t;
+    auto eigenvalues_only = pair;
+    ASSERT_EQ(pair.iterate('S', 'I', 'I'), 0);
+    EXPECT_LE(pair.error(0), allowed<TypeParam>(n)) << n;
+    ASSERT_EQ(eigenvalues_only.iterate('E', 'N', 'N'), 0);
+    for (int64_t i = 0; i < n; ++i) {
+      double nearest = std::numeric_limits<double>::infinity();
+      for (int64_t j = 0; j < n; ++j) {
+        // Of the unit vectors (alpha, beta), so that large eigenvalues count like small ones.
+        const auto cross = pair.alpha[i] * eigenvalues_only.beta[j] -
+                           pair.beta[i] * eigenvalues_only.alpha[j];
+        nearest = std::min<double>(
+            nearest, std::abs(cross) / std::hypot(std::abs(pair.alpha[i]), std::abs(pair.beta[i])) /
+                         std::hypot(std::abs(eigenvalues_only.alpha[j]),
+                                    std::abs(eigenvalues_only.beta[j])));
+      }
+      EXPECT_LE(nearest, 100 * allowed<TypeParam>(n)) << n << ", " << i;
     }
   }
+}
+
+TYPED_TEST(PairsTest, ReportBadArguments) {
+  const std::string letter = std::is_same_v<Real<TypeParam>, float> ? "C" : "Z";
+  Pair<TypeParam> pair(3);
+  reported.clear();
+  EXPECT_EQ(pair.reduce('X', 'I'), -1);
+  EXPECT_EQ(pair.iterate('S', 'V', 'X'), -3);
+  pair.ihi = 4;
+  EXPECT_EQ(pair.reduce(), -5);
+  EXPECT_EQ(pair.iterate(), -6);
+  EXPECT_EQ(reported, letter + "GGHRD 1\n" + letter + "HGEQZ 3\n" + letter + "GGHRD 5\n" + letter +
+                          "HGEQZ 6\n");
 }
 
 }  // namespace

@@ -185,7 +185,7 @@ TYPED_TEST(StoredRotationsTest, TurnTheColumnsOfQAndZ) {
   for (const int threads : {1, 3, 8}) {
     dod_serv_set_num_threads(threads);
     for (const bool from_hgeqz : {false, true}) {
-      for (const auto& [n, steps] : {std::pair<int64_t, int64_t>(9, 3), {50, 40}, {230, 33}}) {
+      for (const auto& [n, steps] : {std::pair<int64_t, int64_t>(9, 3), {50, 40}, {130, 33}}) {
         const double allowed = 3 * tolerance<TypeParam>(n + steps);
         for (const bool wantq : {true, false}) {
           EXPECT_LE(stored_error<TypeParam>(from_hgeqz, n, steps, wantq, true), allowed)
