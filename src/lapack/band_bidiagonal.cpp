@@ -67,18 +67,15 @@ class BidiagonalSweeps {
     }
   }
 
-  // So many sweeps are applied together.
-  static constexpr int64_t kTogether = 64;
-
-  int64_t groups() const { return (count() + kTogether - 1) / kTogether; }
+  int64_t groups() const { return (count() + together_ - 1) / together_; }
   ShortReflectors<T> left(int64_t group) const {
-    const int64_t first = group * kTogether, order = a_.rows - first, sweeps = sweeps_of(group);
+    const int64_t first = group * together_, order = a_.rows - first, sweeps = sweeps_of(group);
     return {first,        order,    sweeps,
             kl_ + 1,      stride(), Operand<T>(a_.block({first, order}, {first, sweeps})),
             tauq_ + first};
   }
   ShortReflectors<T> right(int64_t group) const {
-    const int64_t first = group * kTogether + 1, order = a_.columns - first;
+    const int64_t first = group * together_ + 1, order = a_.columns - first;
     return {
         first,        order,    sweeps_of(group),
         stride(),     stride(), transposed(a_.block({first - 1, sweeps_of(group)}, {first, order})),
@@ -87,7 +84,7 @@ class BidiagonalSweeps {
 
  private:
   int64_t sweeps_of(int64_t group) const {
-    return std::min(kTogether, count() - group * kTogether);
+    return std::min(together_, count() - group * together_);
   }
 
   void reduce_column(int64_t sweep, int64_t k, Range rows, int64_t column, int64_t end) const {
@@ -132,7 +129,7 @@ class BidiagonalSweeps {
   }
 
   Matrix<T> a_;
-  int64_t kl_, width_;
+  int64_t kl_, width_, together_ = sweeps_together(width_);
   T *tauq_, *taup_;
   bool keep_q_, keep_p_;
 };
@@ -145,31 +142,23 @@ struct Targets {
   Matrix<T> of_q, of_pt, of_c;
 };
 
-int64_t least_room(int64_t m, int64_t n, int64_t width, int threads) {
-  return 2 * (std::max(m, n) + threads * width);
-}
+int64_t least_room(int64_t m, int64_t n, int64_t width) { return 2 * (std::max(m, n) + width); }
 
 template <class T>
-void gbbrdm(const Matrix<T>& a, int64_t kl, int64_t ku, const Targets<T>& targets, T* work,
-            int64_t lwork) {
+void gbbrdm(const Matrix<T>& a, int64_t kl, int64_t ku, const Targets<T>& targets, T* work) {
   const int64_t m = a.rows, n = a.columns, longest = std::max(m, n);
-  const double least = double(std::min(m, n));
   const bool with_c = !targets.of_c.empty();
-  int threads = threads_for({.multiplications = 4 * least * least * double(kl + ku) * kParts<T>});
-  const WorkSpace<T> room(work, lwork, least_room(m, n, kl + ku, threads));
-  if (!room.get()) threads = 1;
-  T* const tau = room.get() ? room.get() : work;
-  std::fill_n(tau, 2 * longest, T{});
-
-  const BidiagonalSweeps<T> band(a, kl, ku, tau, tau + longest, targets.q || with_c, targets.pt);
+  std::fill_n(work, 2 * longest, T{});
+  const BidiagonalSweeps<T> band(a, kl, ku, work, work + longest, targets.q || with_c, targets.pt);
   band.clear_outside(ku);
-  Sweeps sweeps(band.count(), band.stride());
-  run_team(sweeps.threads(threads), [&](Member me) {
-    T* const own = tau + 2 * (longest + me.index * band.width());
-    sweeps.run(
-        me, [&](int64_t sweep) { return band.steps(sweep); },
-        [&](int64_t sweep, int64_t k) { band.step(sweep, k, own); });
-  });
+  // They hand each sweep on, so each needs a part of it that is worth the while.
+  const int threads = threads_for(
+      {.multiplications = 8 * double(std::min(m, n)) * double(band.width()) * kParts<T>});
+  Sweeps(band.count())
+      .run(
+          threads, 2 * band.width(), work + 2 * longest,
+          [&](int64_t sweep) { return band.steps(sweep); },
+          [&](int64_t sweep, int64_t k, T* own) { band.step(sweep, k, own); });
 
   const auto left = [&](int64_t group) { return band.left(group); };
   const auto right = [&](int64_t group) { return band.right(group); };
@@ -203,11 +192,10 @@ void gbbrdm(const Matrix<T>& a, int64_t kl, int64_t ku, const Targets<T>& target
                       {10, *ldq >= (with_q ? std::max<int64_t>(1, *m) : 1)},                      \
                       {12, *ldpt >= (with_pt ? std::max<int64_t>(1, *n) : 1)},                    \
                       {14, *ldc >= 1},                                                            \
-                      {16, *lwork >= 2 * (*kl + *ku + std::max(*m, *n)) || *lwork == -1}});       \
+                      {16, *lwork >= dod::least_room(*m, *n, *kl + *ku) || *lwork == -1}});       \
     if (*info || *m == 0 || *n == 0) return;                                                      \
     if (*lwork == -1) {                                                                           \
-      *work = dod::as_work_size<T>(                                                               \
-          dod::least_room(*m, *n, *kl + *ku, std::max(1, dod_serv_get_max_threads())) + 1);       \
+      *work = dod::as_work_size<T>(dod::least_room(*m, *n, *kl + *ku));                           \
       return;                                                                                     \
     }                                                                                             \
     dod::gbbrdm<T>({a, *m, *n, *lda}, *kl, *ku,                                                   \
@@ -217,6 +205,6 @@ void gbbrdm(const Matrix<T>& a, int64_t kl, int64_t ku, const Targets<T>& target
                     {q, *m, *m, *ldq},                                                            \
                     {pt, *n, *n, *ldpt},                                                          \
                     {c, *m, *ldc >= *m ? *ncc : 0, *ldc}},                                        \
-                   work, *lwork);                                                                 \
+                   work);                                                                         \
   }
 DOD_FOR_EACH_TYPE(EXPORT)

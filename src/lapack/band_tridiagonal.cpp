@@ -65,71 +65,63 @@ void turn_upper(T* ab, int64_t n, int64_t off_diagonals, int64_t ldab) {
   }
 }
 
-// The reflectors of all sweeps. So many successive ones are applied together that the products are
-// fast, and not many more than the vectors are long.
+// The reflectors of all sweeps.
 template <class T>
 class KeptReflectors {
  public:
   explicit KeptReflectors(const Band<T>& band) : band_(band) {}
 
   int64_t size() const { return start(groups()); }
-  int64_t groups() const { return (band_.sweeps() + kTogether - 1) / kTogether; }
+  int64_t groups() const { return (band_.sweeps() + together_ - 1) / together_; }
 
   void keep(T* room, int64_t sweep, Range rows, const Reflector<T>& h) const {
-    const int64_t group = sweep / kTogether, first = group * kTogether + 1;
-    T* const to = room + start(group) + sweep % kTogether * (band_.n - first) + rows.start - first;
+    const int64_t group = sweep / together_, first = group * together_ + 1;
+    T* const to = room + start(group) + sweep % together_ * (band_.n - first) + rows.start - first;
     std::copy_n(h.v, rows.length, to);
     *to = h.tau;
   }
 
   ShortReflectors<T> group(const T* room, int64_t group) const {
-    const int64_t first = group * kTogether + 1, order = band_.n - first;
-    const int64_t sweeps = std::min(kTogether, band_.sweeps() - first + 1);
+    const int64_t first = group * together_ + 1, order = band_.n - first;
+    const int64_t sweeps = std::min(together_, band_.sweeps() - first + 1);
     return {first,       order,       sweeps,
             band_.width, band_.width, Matrix<const T>{room + start(group), order, sweeps, order},
             nullptr};
   }
 
  private:
-  static constexpr int64_t kTogether = 64;
+  Band<T> band_;
+  int64_t together_ = sweeps_together(band_.width);
 
   // Each group has one column for a sweep, as long as what is left of the matrix.
   int64_t start(int64_t group) const {
-    return kTogether * (group * (band_.n - 1) - kTogether * group * (group - 1) / 2);
+    return together_ * (group * (band_.n - 1) - together_ * group * (group - 1) / 2);
   }
-
-  Band<T> band_;
 };
 
-template <class T>
-int threads_for_sweeps(const Band<T>& band) {
-  const double n = double(band.n);
-  return threads_for({.multiplications = 3 * n * n * double(band.width) * kParts<T>});
-}
-
-// work has band.width elements for each thread.
+// work has band.width elements.
 template <class T, class Keep>
 void run_sweeps(const Band<T>& band, int threads, T* work, const Keep& keep) {
   if (band.sweeps() == 0) return;
   band.clear_outside();
-  Sweeps sweeps(band.sweeps(), band.width);
-  run_team(sweeps.threads(threads), [&](Member me) {
-    T* const own = work + me.index * band.width;
-    sweeps.run(
-        me, [&](int64_t sweep) { return band.steps(sweep); },
-        [&](int64_t sweep, int64_t k) {
-          band.step(sweep, k, own,
-                    [&](Range rows, const Reflector<T>& h) { keep(sweep, rows, h); });
-        });
-  });
+  Sweeps(band.sweeps())
+      .run(
+          threads, band.width, work, [&](int64_t sweep) { return band.steps(sweep); },
+          [&](int64_t sweep, int64_t k, T* own) {
+            band.step(sweep, k, own,
+                      [&](Range rows, const Reflector<T>& h) { keep(sweep, rows, h); });
+          });
 }
 
 template <class T>
-void reduce(const Band<T>& band, T* work, int64_t lwork) {
-  const int threads = threads_for_sweeps(band);
-  const WorkSpace<T> room(work, lwork, threads * band.width);
-  run_sweeps(band, room.get() ? threads : 1, room.get() ? room.get() : work,
-             [](int64_t, Range, const Reflector<T>&) {});
+int threads_for_sweeps(const Band<T>& band) {
+  // They hand each sweep on, so each needs a part of it that is worth the while.
+  return threads_for({.multiplications = 6 * double(band.n) * double(band.width) * kParts<T>});
+}
+
+template <class T>
+void reduce(const Band<T>& band, T* work) {
+  run_sweeps(band, threads_for_sweeps(band), work, [](int64_t, Range, const Reflector<T>&) {});
 }
 
 // The same with Q. Without memory for the reflectors, each one multiplies Q at once.
@@ -137,15 +129,14 @@ template <class T>
 void reduce(const Band<T>& band, const Matrix<T>& q, bool identity, T* work, int64_t lwork) {
   if (identity) set_columns(Part::kAll, q.rows, {0, q.columns}, T(0), T(1), q.data, q.ld);
   const KeptReflectors<T> kept(band);
-  const int threads = threads_for_sweeps(band);
-  const WorkSpace<T> room(work, lwork, kept.size() + threads * band.width);
+  const WorkSpace<T> room(work, lwork, kept.size() + band.width);
   T* const reflectors = room.get();
   if (!reflectors) {
     return run_sweeps(band, 1, work, [&](int64_t, Range rows, const Reflector<T>& h) {
       reflect_right(h, q.columns_of(rows), work);
     });
   }
-  run_sweeps(band, threads, reflectors + kept.size(),
+  run_sweeps(band, threads_for_sweeps(band), reflectors + kept.size(),
              [&](int64_t sweep, Range rows, const Reflector<T>& h) {
                kept.keep(reflectors, sweep, rows, h);
              });
@@ -174,14 +165,13 @@ void brdbm(char vect, char uplo, int64_t n, int64_t kd, T* ab, int64_t ldab, Rea
            T* q, int64_t ldq, T* work, int64_t lwork) {
   const bool with_q = !is_letter(vect, 'N');
   const int64_t kept = with_q && n > 0 ? KeptReflectors<T>(Band<T>(ab, n, kd, ldab)).size() : 0;
-  const T size =
-      as_work_size<T>(std::max<int64_t>({1, with_q ? n : 0, room_for_threads(kd) + kept}));
+  const T size = as_work_size<T>(std::max<int64_t>({1, with_q ? n : 0, kd + kept}));
   if (lwork != -1 && n > 0) {
     to_tridiagonal(uplo, n, kd, ab, ldab, d, e, [&](const Band<T>& band) {
       if (with_q) {
         reduce(band, {q, n, n, ldq}, is_letter(vect, 'V'), work, lwork);
       } else {
-        reduce(band, work, lwork);
+        reduce(band, work);
       }
     });
   }
@@ -192,8 +182,7 @@ template <class T>
 void brdbn(char uplo, int64_t n, int64_t kd, T* ab, int64_t ldab, Real<T>* d, Real<T>* e, T* work,
            int64_t lwork) {
   if (lwork != -1 && n > 0) {
-    to_tridiagonal(uplo, n, kd, ab, ldab, d, e,
-                   [&](const Band<T>& band) { reduce(band, work, lwork); });
+    to_tridiagonal(uplo, n, kd, ab, ldab, d, e, [&](const Band<T>& band) { reduce(band, work); });
   }
   *work = as_work_size<T>(room_for_threads(kd));
 }

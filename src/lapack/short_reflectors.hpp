@@ -18,6 +18,10 @@ namespace dod {
 template <class T>
 constexpr int64_t kShortest = kParts<T> == 2 ? 1 : 2;
 
+// How many sweeps to apply together: products get faster with more, but then also multiply more of
+// the zeros beside the vectors.
+inline int64_t sweeps_together(int64_t width) { return std::clamp<int64_t>(width, 8, 32); }
+
 // Reflectors of successive sweeps. Each sweep has one after the other, and begins one element
 // later than the one before it; what is left at the end makes the last ones shorter.
 template <class T>

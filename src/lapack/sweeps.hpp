@@ -2,6 +2,7 @@
 // outside the band along it, step by step; the next one may follow a few steps behind.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <limits>
@@ -15,54 +16,69 @@ namespace dod {
 
 class Sweeps {
  public:
-  // width is that of the band.
-  Sweeps(int64_t count, int64_t width) : count_(count), patience_(kColumnsAtOnce / width) {
-    done_ = allocate<Steps>(count);
-    if (done_) std::uninitialized_value_construct_n(done_.get(), count);
-  }
+  explicit Sweeps(int64_t count) : count_(count) {}
 
-  // One thread needs no memory for them.
-  int threads(int wanted) const { return done_ ? wanted : 1; }
-
-  // Every thread of a team calls this. steps(sweep) is how many a sweep has, step(sweep, k) does
-  // one. Threads draw the sweeps in order, and each waits only for the one before it; so at least
-  // one can always go on.
-  template <class Count, class Step>
-  void run(Member me, const Count& steps, const Step& step) {
-    for (int64_t sweep; (sweep = me.next_part()) < count_;) {
-      const int64_t last = steps(sweep);
-      const bool follows = sweep > 0 && done_;
-      for (int64_t k = 0, open = follows ? 0 : last; k < last; ++k) {
-        if (k == open) open = wait_for(sweep - 1, k);
-        step(sweep, k);
-        if (done_) done_[sweep].count.store(k + 1, std::memory_order_release);
-      }
-      if (done_) done_[sweep].count.store(kAll, std::memory_order_release);
-    }
+  // steps(sweep) is how many a sweep has, step(sweep, k, work) does one, for which it gets `room`
+  // elements. One thread takes those at work, several have memory of their own.
+  template <class T, class Count, class Step>
+  void run(int threads, int64_t room, T* work, const Count& steps, const Step& step) {
+    if (count_ <= 0) return;
+    threads = int(std::clamp<int64_t>(steps(0) / kLeastSteps, 1, threads));
+    const int64_t apart = room + 128 / sizeof(T);  // no two threads write to one line of the cache
+    const Buffer<T> own = threads > 1 ? allocate<T>(threads * apart) : nullptr;
+    if (own) done_ = allocate<Steps>(count_);
+    if (!done_) threads = 1;
+    if (done_) std::uninitialized_value_construct_n(done_.get(), count_);
+    run_team(threads, [&](Member me) {
+      run(me, steps,
+          [&, mine = threads > 1 ? own.get() + me.index * apart : work](int64_t sweep, int64_t k) {
+            step(sweep, k, mine);
+          });
+    });
   }
 
  private:
   // The step after the next one still touches a corner of what a step does.
   static constexpr int64_t kDistance = 3;
-  // In a narrow band a step takes less time than a look at what another thread has just written.
-  static constexpr int64_t kColumnsAtOnce = 64;
+  // With fewer steps a thread would wait for the next one, which is a sweep behind.
+  static constexpr int64_t kLeastSteps = 2 * kDistance;
   static constexpr int64_t kAll = std::numeric_limits<int64_t>::max();
 
   struct alignas(64) Steps {
     std::atomic<int64_t> count;
   };
 
-  // Waits until step k may follow a sweep; returns the first step that may not yet.
-  int64_t wait_for(int64_t sweep, int64_t k) const {
-    int64_t done;
-    spin_until([&] {
-      done = done_[sweep].count.load(std::memory_order_acquire);
-      return done == kAll || done >= k + kDistance + patience_;
-    });
-    return done - kDistance + 1;
+  // Each thread keeps to its own part of the band, which its cache holds, and hands the sweeps on
+  // to the next thread.
+  template <class Count, class Step>
+  void run(Member me, const Count& steps, const Step& step) const {
+    int64_t open = 0;  // steps that the sweep before is known to have done
+    for (int64_t sweep = 0; sweep < count_; ++sweep) {
+      const int64_t last = steps(sweep);
+      const int64_t parts = std::clamp<int64_t>(last / kLeastSteps, 1, me.size);
+      if (me.index >= parts) return;  // later sweeps are shorter
+      const Range own = balanced_range(last, me.index, parts);
+      if (own.start > 0) wait_for(sweep, own.start);
+      for (int64_t k = own.start; k < own.end(); ++k) {
+        if (sweep > 0 && k + kDistance > open) open = wait_for(sweep - 1, k + kDistance);
+        step(sweep, k);
+        // Others look at these only.
+        if (me.size > 1 && (k < own.start + kDistance || k + 1 == own.end())) {
+          done_[sweep].count.store(k + 1 < last ? k + 1 : kAll, std::memory_order_release);
+        }
+      }
+      open = own.end() < last ? own.end() : kAll;
+    }
   }
 
-  int64_t count_, patience_;
+  int64_t wait_for(int64_t sweep, int64_t steps) const {
+    int64_t done;
+    spin_until(
+        [&] { return (done = done_[sweep].count.load(std::memory_order_acquire)) >= steps; });
+    return done;
+  }
+
+  int64_t count_;
   Buffer<Steps> done_;
 };
 

@@ -293,6 +293,42 @@ TYPED_TEST(BandReductionsTest, WorkInsideAParallelRegion) {
   }
 }
 
+// Sweeps that several threads hand on need a long band.
+TYPED_TEST(BandReductionsTest, ThreadsChangeNothing) {
+  using T = TypeParam;
+  const int64_t n = 720, kd = 40, kl = 17, ku = 23, ncc = 0, one = 1, lwork = 4 * n;
+  const HermitianBand<T> band('L', n, kd);
+  struct Results {
+    Dense<T> q{n, n}, a = random_dense<T>(n, n, 4);
+    Tridiagonal<T> t;
+    std::vector<T> bidiagonal = std::vector<T>(lwork);
+  };
+  const auto reduce_both = [&](int threads) {
+    dod_serv_set_num_threads(threads);
+    Results r;
+    r.t = reduce(band, 'V', &r.q);
+    int64_t info = -77;
+    Routines<T>::bidiagonal("N", &one, &n, &n, &ncc, &kl, &ku, r.a.a.data(), &n, nullptr, &one,
+                            nullptr, &one, nullptr, &one, r.bidiagonal.data(), &lwork, &info);
+    EXPECT_EQ(info, 0);
+    r.bidiagonal.resize(2 * n - 1);
+    return r;
+  };
+  const Results alone = reduce_both(1);
+  for (const int threads : {3, 8}) {
+    const Results together = reduce_both(threads);
+    EXPECT_LE(max_difference(together.t.d, alone.t.d), allowed<T>(n)) << threads;
+    EXPECT_LE(max_difference(together.t.e, alone.t.e), allowed<T>(n)) << threads;
+    EXPECT_LE(difference(together.q, alone.q), allowed<T>(n)) << threads;
+    EXPECT_LE(max_difference(together.bidiagonal, alone.bidiagonal), allowed<T>(n)) << threads;
+  }
+  for (const int k : {1, 2}) {
+    const FailingAllocation failing(k);
+    EXPECT_LE(max_difference(reduce_without_q(band).d, alone.t.d), allowed<T>(n)) << k;
+    EXPECT_TRUE(failing.failed());
+  }
+}
+
 TYPED_TEST(BandReductionsTest, DoWithoutMemory) {
   using T = TypeParam;
   for (const bool and_later : {false, true}) {
@@ -301,9 +337,9 @@ TYPED_TEST(BandReductionsTest, DoWithoutMemory) {
       ASSERT_LT(k, 40);
       const FailingAllocation failing(k, and_later);
       for (const int64_t orient : {0, 1}) {
-        EXPECT_LE(bidiagonal_error<T>({100, 90, 3, 4}, orient, true), allowed<T>(190)) << k;
+        EXPECT_LE(bidiagonal_error<T>({60, 50, 3, 4}, orient, true), allowed<T>(110)) << k;
       }
-      EXPECT_LE(tridiagonal_error(HermitianBand<T>('U', 100, 6), true), allowed<T>(100)) << k;
+      EXPECT_LE(tridiagonal_error(HermitianBand<T>('U', 60, 6), true), allowed<T>(60)) << k;
       failed = failing.failed();
     }
   }
@@ -311,7 +347,7 @@ TYPED_TEST(BandReductionsTest, DoWithoutMemory) {
 
 TEST(SweepsTest, AreShared) {
   dod_serv_set_num_threads(4);
-  const HermitianBand<double> band('L', 600, 24);
+  const HermitianBand<double> band('L', 720, 40);
   EXPECT_TRUE(is_shared("reflect_both", [&] { reduce_without_q(band); }));
 }
 
