@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <optional>
 #include <vector>
 
 #include "core/service/buffer.hpp"
@@ -11,40 +12,89 @@
 
 namespace dod::sparse {
 
-// The rows of a triangle by levels. A row's level is one more than the highest level of the rows
-// that it reads.
+// The rows of a triangle in runs, each of which one thread takes in natural order, and the runs by
+// levels. A run ends where it is long enough or the next row reads nothing of it. Its level is one
+// more than the highest level of the others that it reads.
+template <class I>
 struct Levels {
-  std::vector<int64_t> rows, end;         // level by level, and where each ends, from 0 on
-  std::vector<int64_t> work, level_work;  // of each row and each level: entries, and one for itself
+  bool lower;
+  std::vector<I> run;                    // of each row
+  std::vector<int64_t> level, run_work;  // of each run; work counts rows and entries
+  std::vector<int64_t> runs, work;       // of each level
 
-  // for_columns(row, visit) calls visit(column, entry) for what the row reads.
+  // for_columns(row, visit) calls visit(column, entry) for what the row reads. Throws without
+  // memory.
   template <class ForColumns>
-  Levels(int64_t count, bool lower, const ForColumns& for_columns)
-      : rows(count), end(1), work(count, 1) {
-    std::vector<int64_t> level(count);
-    for (int64_t i = 0; i < count; ++i) {
-      const int64_t row = lower ? i : count - 1 - i;
+  Levels(int64_t rows, bool lower, int64_t longest_run, const ForColumns& for_columns)
+      : lower(lower), run(rows) {
+    int64_t length = longest_run;
+    for_rows([&](int64_t row) {
+      int64_t entries = 1;
+      bool reads_last = false;
+      const int64_t last = int64_t(level.size()) - 1;
       for_columns(row, [&](int64_t column, int64_t) {
-        level[row] = std::max(level[row], level[column] + 1);
-        ++work[row];
+        reads_last |= run[column] == last;
+        ++entries;
       });
-      if (level[row] == int64_t(level_work.size())) {
-        level_work.push_back(0);
-        end.push_back(0);
+      if (!reads_last || length == longest_run) {
+        level.push_back(0);
+        run_work.push_back(0);
+        length = 0;
       }
-      level_work[level[row]] += work[row];
-      ++end[level[row] + 1];
+      ++length;
+      const int64_t own = int64_t(level.size()) - 1;
+      run[row] = I(own);
+      run_work[own] += entries;
+      for_columns(row, [&](int64_t column, int64_t) {
+        if (run[column] != own) level[own] = std::max(level[own], level[run[column]] + 1);
+      });
+    });
+    for (size_t i = 0; i < level.size(); ++i) {
+      if (level[i] == int64_t(work.size())) {
+        runs.push_back(0);
+        work.push_back(0);
+      }
+      ++runs[level[i]];
+      work[level[i]] += run_work[i];
     }
-    for (size_t i = 1; i < end.size(); ++i) end[i] += end[i - 1];
-    std::vector<int64_t> next(end);
-    for (int64_t row = 0; row < count; ++row) rows[next[level[row]]++] = row;
+  }
+
+  // Calls visit(row) in natural order, which for an upper triangle is backwards.
+  template <class Visit>
+  void for_rows(const Visit& visit) const {
+    const int64_t rows = int64_t(run.size());
+    for (int64_t i = 0; i < rows; ++i) visit(lower ? i : rows - 1 - i);
   }
 };
 
-// The rows are taken in steps: a level with much work is one, cut into shares of equal work; small
-// levels in a row are another, all in the first share. Each share has its rows packed in the order
-// of its steps, and before each step waits only for the shares that it reads from. A row, a column
-// and an entry are those of the blocks.
+// What a team spends besides the entries, in entries of the blocks' size: to wait for each other,
+// and to begin a run, whose elements lie apart from those before.
+struct Overhead {
+  int64_t waiting, run;
+
+  explicit Overhead(int64_t size)
+      : waiting(std::max<int64_t>(1024 / (size * size), 1)), run(4 / (size * size)) {}
+
+  // For one level.
+  template <class I>
+  int64_t together(const Levels<I>& levels, size_t level, int shares) const {
+    const int64_t runs = levels.runs[level];
+    return (runs + shares - 1) / shares * (levels.work[level] / runs + run) + waiting;
+  }
+  template <class I>
+  int64_t total(const Levels<I>& levels, int shares) const {
+    int64_t sum = 0;
+    for (size_t i = 0; i < levels.work.size(); ++i) {
+      sum += std::min(levels.work[i], together(levels, i, shares));
+    }
+    return sum;
+  }
+};
+
+// The rows are taken in steps: a level that is worth it is one, cut into shares of equal work;
+// other levels in a row are another, all in the first share. Each share has its rows packed in the
+// order of its steps, and before each step waits only for the shares that it reads from. A row, a
+// column and an entry are those of the blocks.
 template <class T, class I>
 class Schedule {
  public:
@@ -58,7 +108,7 @@ class Schedule {
         if (lower ? column < row : column > row) visit(column, entry);
       }
     };
-    const Levels levels(a.blocks.rows, lower, for_columns);
+    const Levels<I> levels = best_levels(a.blocks.rows, lower, for_columns);
     const std::vector<Place> places = take_steps(levels);
     if (is_worthwhile()) pack(a, levels, places, for_columns, Conjugation<T>(conjugated), inverses);
   }
@@ -110,47 +160,77 @@ class Schedule {
   static constexpr int kWidest = 8;     // columns that one walk through the entries serves
   static constexpr int64_t kSmall = 3;  // blocks up to here stay in registers
 
-  // Gives each row its place, and counts the steps; none where little is left to share out.
-  std::vector<Place> take_steps(const Levels& levels) {
-    // Entries for each share that make up for waiting.
-    const int64_t worth_waiting = std::max<int64_t>(128 / (size_ * size_), 1);
-    std::vector<Place> places(levels.rows.size());
-    int64_t shared_work = 0, all_work = 0;
-    bool was_small = false;
-    for (size_t i = 0; i < levels.level_work.size(); ++i) {
-      const int64_t level_work = levels.level_work[i];
-      const bool small = level_work < worth_waiting * shares_;
-      if (!small || !was_small) ++steps_;
-      was_small = small;
-      all_work += level_work;
-      if (!small) shared_work += level_work;
-      int64_t done = 0;
-      for (int64_t at = levels.end[i]; at < levels.end[i + 1]; ++at) {
-        const int64_t row = levels.rows[at];
-        places[row] = {small ? 0 : int(done * shares_ / level_work), steps_ - 1};
-        done += levels.work[row];
+  // Long runs are faster to walk through, short ones leave more to share out.
+  template <class ForColumns>
+  Levels<I> best_levels(int64_t rows, bool lower, const ForColumns& for_columns) const {
+    constexpr int64_t kLongest[] = {1, 16, 64, 256, 1024};
+    std::optional<Levels<I>> all[std::size(kLongest)];
+    run_parts(std::size(kLongest), shares_, [&](int64_t i) {
+      try {
+        all[i].emplace(rows, lower, kLongest[i], for_columns);
+      } catch (const std::bad_alloc&) {  // must not leave the team
       }
+    });
+    const Overhead overhead(size_);
+    const auto time = [&](const auto& levels) {
+      if (!levels) throw std::bad_alloc();
+      return overhead.total(*levels, shares_);
+    };
+    return std::move(**std::min_element(std::begin(all), std::end(all),
+                                        [&](auto& a, auto& b) { return time(a) < time(b); }));
+  }
+
+  // Gives each run its place, and counts the steps; none where little is left to share out.
+  std::vector<Place> take_steps(const Levels<I>& levels) {
+    const Overhead overhead(size_);
+    const size_t count = levels.work.size();
+    std::vector<int64_t> step(count), done(count);
+    int64_t shared_work = 0, all_work = 0;
+    bool was_shared = true;
+    for (size_t i = 0; i < count; ++i) {
+      const int64_t work = levels.work[i];
+      const bool is_shared = overhead.together(levels, i, shares_) < work;
+      if (is_shared || was_shared) ++steps_;
+      was_shared = is_shared;
+      step[i] = steps_ - 1;
+      all_work += work;
+      if (is_shared) shared_work += work;
     }
     if (2 * shared_work < all_work) steps_ = 0;
+
+    std::vector<Place> places;
+    places.reserve(levels.level.size());
+    for (size_t run = 0; run < levels.level.size(); ++run) {
+      const int64_t level = levels.level[run], work = levels.work[level];
+      const bool is_shared = overhead.together(levels, level, shares_) < work;
+      places.push_back({is_shared ? int(done[level] * shares_ / work) : 0, step[level]});
+      done[level] += levels.run_work[run];
+    }
     return places;
   }
 
   // Lays the rows out part by part; a part is one step of one share.
   template <class ForColumns>
-  void pack(const Bsr<T, I>& a, const Levels& levels, const std::vector<Place>& places,
+  void pack(const Bsr<T, I>& a, const Levels<I>& levels, const std::vector<Place>& places,
             const ForColumns& for_columns, const Conjugation<T>& conj, const T* inverses) {
     const int64_t rows = a.blocks.rows, elements = size_ * size_, parts = shares_ * steps_;
-    const auto part_of = [&](int64_t row) { return places[row].share * steps_ + places[row].step; };
+    const auto part_of = [&](int64_t row) {
+      const Place& place = places[levels.run[row]];
+      return place.share * steps_ + place.step;
+    };
     part_end_.resize(parts + 1);
     for (int64_t row = 0; row < rows; ++row) ++part_end_[part_of(row) + 1];
     for (int64_t i = 0; i < parts; ++i) part_end_[i + 1] += part_end_[i];
     std::vector<int64_t> next(part_end_);
     rows_.resize(rows);
-    for (const int64_t row : levels.rows) rows_[next[part_of(row)]++] = I(row);
+    levels.for_rows([&](int64_t row) { rows_[next[part_of(row)]++] = I(row); });
     entry_end_.resize(rows + 1);
-    for (int64_t i = 0; i < rows; ++i) {
-      entry_end_[i + 1] = entry_end_[i] + levels.work[rows_[i]] - 1;
-    }
+    run_parts(parts, shares_, [&](int64_t part) {
+      for (int64_t place = part_end_[part]; place < part_end_[part + 1]; ++place) {
+        for_columns(rows_[place], [&](int64_t, int64_t) { ++entry_end_[place + 1]; });
+      }
+    });
+    for (int64_t i = 0; i < rows; ++i) entry_end_[i + 1] += entry_end_[i];
 
     columns_.resize(entry_end_[rows]);
     values_.resize(entry_end_[rows] * elements);
@@ -160,12 +240,14 @@ class Schedule {
       int64_t* const steps = &needed[part * shares_];
       for (int64_t place = part_end_[part]; place < part_end_[part + 1]; ++place) {
         const int64_t row = rows_[place];
-        int64_t to = entry_end_[place];
+        // The nearest rows come last, as they may have been solved just before.
+        int64_t next = levels.lower ? entry_end_[place] : entry_end_[place + 1] - 1;
         for_columns(row, [&](int64_t column, int64_t entry) {
-          const Place& read = places[column];
+          const Place& read = places[levels.run[column]];
+          const int64_t to = levels.lower ? next++ : next--;
           steps[read.share] = std::max(steps[read.share], read.step + 1);
           columns_[to] = I(column);
-          T* const packed = &values_[to++ * elements];
+          T* const packed = &values_[to * elements];
           for (int64_t i = 0; i < size_; ++i) {
             for (int64_t j = 0; j < size_; ++j) {
               packed[i * size_ + j] = -conj(a.block(entry)[a.place(i, j)]);

@@ -18,7 +18,10 @@ std::atomic<int> in_natural_order;  // calls of the two kernels below
 std::atomic<int> objects_left;      // until one is refused, counted from 1; 0: none is
 
 void* object(size_t alignment, size_t bytes) {
-  if (objects_left > 0 && --objects_left == 0) throw std::bad_alloc();
+  int left = objects_left;
+  while (left > 0 && !objects_left.compare_exchange_weak(left, left - 1)) {
+  }
+  if (left == 1) throw std::bad_alloc();
   void* const block = std::aligned_alloc(alignment, (bytes + alignment) / alignment * alignment);
   return block ? block : throw std::bad_alloc();
 }
