@@ -68,11 +68,35 @@ bench::Subject gemmlowp_product() {
       }};
 }
 
+// A matrix times a vector, whose elements are all 1.
+template <class T>
+bench::Subject ours_with_vector(decltype(dod_blas_gemm_bf16bf16f32)* gemm, T one,
+                                const char* trans) {
+  return {"ours", "", [=](int64_t n) {
+            return [=, a = std::vector<T>(n * n, one), c = std::vector<float>(n)]() mutable {
+              const int64_t columns = 1;
+              const float alpha = 1, beta = 0;
+              gemm(trans, "N", &n, &columns, &n, &alpha, a.data(), &n, a.data(), &n, &beta,
+                   c.data(), &n);
+            };
+          }};
+}
+bench::Subject sgemv(const char* trans) {
+  return {"sgemv", "", [=](int64_t n) {
+            return [=, a = std::vector<float>(n * n, 1), y = std::vector<float>(n)]() mutable {
+              const int64_t one = 1;
+              const float alpha = 1, beta = 0;
+              dod_blas_sgemv(trans, &n, &n, &alpha, a.data(), &n, a.data(), &one, &beta, y.data(),
+                             &one);
+            };
+          }};
+}
+
 constexpr dod_bfloat16 kBfloatOne = 0x3f80;
 constexpr dod_half kHalfOne = 0x3c00;
 constexpr int16_t kLargest = INT16_MAX;  // the sum of three products leaves 32 bits
 
-const std::vector<int64_t> kSizes{64, 500, 1000, 2000, 4000};
+const std::vector<int64_t> kSizes{64, 500, 1000, 2000, 4000}, kVectors{100, 500, 2000, 10000};
 const bench::Comparison comparisons[] = {
     {"gemm_bf16bf16f32",
      kSizes,
@@ -81,6 +105,12 @@ const bench::Comparison comparisons[] = {
     {"hgemm", kSizes, {ours(dod_blas_hgemm, kHalfOne, kHalfOne), single_precision()}},
     {"gemm_s16s16s32", kSizes, {ours(dod_blas_gemm_s16s16s32, int16_t(100)), single_precision()}},
     {"gemm_s16s16s32_large", kSizes, {ours(dod_blas_gemm_s16s16s32, kLargest), single_precision()}},
+    {"gemm_bf16bf16f32_vector",
+     kVectors,
+     {ours_with_vector(dod_blas_gemm_bf16bf16f32, kBfloatOne, "N"), sgemv("N")}},
+    {"gemm_bf16bf16f32_transposed_vector",
+     kVectors,
+     {ours_with_vector(dod_blas_gemm_bf16bf16f32, kBfloatOne, "T"), sgemv("T")}},
     {"gemm_s8u8s32",
      kSizes,
      {ours(dod_blas_gemm_s8u8s32, int8_t(2)), single_precision(), gemmlowp_product()}}};

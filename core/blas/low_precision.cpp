@@ -6,6 +6,7 @@
 
 #include "core/blas/gemm_memory.hpp"
 #include "core/blas/low_precision_pack.hpp"
+#include "core/blas/low_precision_vector.hpp"
 #include "core/service/profile.hpp"
 
 namespace dod::core {
@@ -48,16 +49,6 @@ typename E::Sum packed_element(const NarrowPanels<E>& panels, int64_t i, int64_t
   std::conditional_t<sizeof(typename Format::Element) == sizeof(X), X, typename Format::Element> x;
   std::memcpy(&x, reinterpret_cast<const char*>(word) + l % kRun * sizeof x, sizeof x);
   return typename E::Sum(x);
-}
-
-template <class E>
-void store(const NarrowProduct<E>& p, const Matrix<typename E::Sum>& sums, int64_t i, int64_t j,
-           typename E::Sum sum) {
-  if (sums.data) {
-    sums(i, j) = sum;
-  } else {
-    p.c(i, j) = finished(sum, p.alpha, p.beta, p.c(i, j), p.offsets.of_c(i, j));
-  }
 }
 
 template <class Format, class E>
@@ -318,7 +309,7 @@ void multiply(const NarrowProduct<E>& p, const Matrix<typename E::Sum>& sums) {
 template <class Format, class E>
 NarrowKernel<E> kernel_of() {
   return {word_kernel<Format>().tile, kElements<Format>, pack<Format, true>, pack<Format, false>,
-          multiply<Format, E>};
+          multiply<Format, E>, multiply_vector<E>};
 }
 
 // The format in which this processor multiplies fastest.

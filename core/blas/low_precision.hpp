@@ -160,6 +160,8 @@ struct NarrowKernel {
   // The product on the calling thread. If sums has an address, only (A + ao) (B + bo) is formed,
   // and stored there.
   void (*multiply)(const NarrowProduct<E>&, const Matrix<typename E::Sum>& sums);
+  // The same for a C of one row or column, where no operand is packed.
+  void (*multiply_vector)(const NarrowProduct<E>&, const Matrix<typename E::Sum>& sums);
 };
 
 }  // namespace dod

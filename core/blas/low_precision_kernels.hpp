@@ -26,6 +26,17 @@ struct FourBytes {
 template <class Format>
 constexpr int kElements = sizeof(typename Format::Word) / sizeof(typename Format::Element);
 
+// Writes an element of C or, if sums has an address, only its sum.
+template <class E>
+void store(const NarrowProduct<E>& p, const Matrix<typename E::Sum>& sums, int64_t i, int64_t j,
+           typename E::Sum sum) {
+  if (sums.data) {
+    sums(i, j) = sum;
+  } else {
+    p.c(i, j) = finished(sum, p.alpha, p.beta, p.c(i, j), p.offsets.of_c(i, j));
+  }
+}
+
 // What GemmKernel says of its packed operands, with the depth in words.
 template <class Word>
 struct WordKernel {

@@ -4,9 +4,16 @@
 #include "core/service/buffer.hpp"
 #include "core/service/profile.hpp"
 #include "src/blas/gemm_depth.hpp"
+#include "src/blas/reproducibility.hpp"
 
 namespace dod {
 namespace {
+
+// Whether a matrix meets a vector, and can be read where it lies.
+template <class E>
+bool multiplies_vector(const NarrowProduct<E>& p) {
+  return (p.c.rows == 1 || p.c.columns == 1) && !p.packed_a.words && !p.packed_b.words;
+}
 
 // The threads that a product deserves. Half-precision numbers are multiplied as floats.
 template <class E>
@@ -15,8 +22,11 @@ int threads_for_narrow(const NarrowProduct<E>& p) {
   constexpr double kCost = (std::is_same_v<A, Half> ? sizeof(float) : sizeof(A)) / 8.0;
   // Without an inner dimension C is scaled.
   const double elements = double(p.c.rows) * double(p.c.columns);
-  return threads_for({.multiplications = kCost * std::max(p.multiplications(), elements)},
-                     DOD_DOMAIN_BLAS);
+  const double multiplications = std::max(p.multiplications(), elements);
+  if (multiplies_vector(p)) {
+    return threads_for({.bytes = kRead * multiplications * sizeof(A)}, DOD_DOMAIN_BLAS);
+  }
+  return threads_for({.multiplications = kCost * multiplications}, DOD_DOMAIN_BLAS);
 }
 
 // Blocks of C with parts of the inner dimension each; C follows from the sums of all parts, which
@@ -57,7 +67,8 @@ template <class E>
 void multiply_narrow(NarrowProduct<E> p) {
   constexpr int64_t kLeastDepth = 256;
   if (p.c.empty()) return;
-  const NarrowKernel<E> kernel = narrow_kernel<E>();
+  NarrowKernel<E> kernel = narrow_kernel<E>();
+  if (multiplies_vector(p)) kernel.multiply = kernel.multiply_vector;
   // Without a factor nothing of A and B may reach C, not even NaN.
   if (p.alpha == 0 || p.depth() < 0) p = p.inner({0, 0}, kernel.elements);
   const auto run_blocks = [&](Grid grid) {

@@ -30,10 +30,11 @@ struct Shape {
 
 // Edges of tiles and of packed words, single rows and columns, and what threads share in each way.
 inline const std::vector<Shape> kShapes = {
-    {'N', 'N', 1, 1, 1},      {'N', 'T', 5, 3, 0},       {'T', 'N', 48, 8, 64},
-    {'n', 't', 49, 9, 3},     {'C', 'n', 7, 70, 129},    {'N', 'N', 1, 100, 37},
-    {'T', 'T', 130, 1, 1031}, {'N', 'N', 201, 150, 258}, {'T', 'T', 97, 131, 2050},
-    {'N', 'T', 20, 17, 9000}, {'T', 'N', 430, 390, 77}};
+    {'N', 'N', 1, 1, 1},       {'N', 'T', 5, 3, 0},       {'T', 'N', 48, 8, 64},
+    {'n', 't', 49, 9, 3},      {'C', 'n', 7, 70, 129},    {'N', 'N', 1, 100, 37},
+    {'T', 'T', 130, 1, 1031},  {'N', 'N', 201, 150, 258}, {'T', 'T', 97, 131, 2050},
+    {'N', 'T', 20, 17, 9000},  {'T', 'N', 430, 390, 77},  {'N', 'N', 2101, 1, 301},
+    {'T', 'N', 301, 1, 2091}, {'N', 'T', 1, 40, 9000},   {'T', 'N', 1, 2070, 39}};
 
 // An operand with some room between its columns.
 template <class T>
