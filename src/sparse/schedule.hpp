@@ -306,8 +306,8 @@ class Schedule {
     using Some = Elements<T, kWidth>;
     const int64_t size = kSize ? kSize : size_, elements = size * size;
     // What is written to Y could be these members, for all the compiler knows.
-    const int64_t* const ends = entry_end_.data();
-    const I *const rows = rows_.data(), *const columns = columns_.data();
+    const I *const rows = rows_.data(), *const ends = entry_end_.data(),
+                   *const columns = columns_.data();
     const T* const values = values_.data();
     const T* const inverses = given ? given : inverses_.empty() ? nullptr : inverses_.data();
     Some own[kSmall];
@@ -344,8 +344,8 @@ class Schedule {
 
   int shares_;
   int64_t size_, steps_ = 0;
-  std::vector<int64_t> part_end_, entry_end_, wait_end_;  // each from 0 on
-  std::vector<I> rows_, columns_;
+  std::vector<int64_t> part_end_, wait_end_;  // each from 0 on
+  std::vector<I> rows_, entry_end_, columns_;
   std::vector<T> values_, inverses_;  // blocks by rows; the values as they are added
   std::vector<Wait> waits_;
 };
