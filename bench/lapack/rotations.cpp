@@ -40,9 +40,9 @@ bench::Subject turned_by_us(char side) {
 
 bench::Subject turned_by_openblas(char side) {
   return {"openblas", bench::kOpenBlas, [=](int64_t order) {
-            using Lasr = void(const char*, const char*, const char*, const int64_t*, const int64_t*,
-                              const double*, const double*, double*, const int64_t*, size_t, size_t,
-                              size_t);
+            using Lasr =
+                void(const char*, const char*, const char*, const int64_t*, const int64_t*,
+                     const double*, const double*, double*, const int64_t*, size_t, size_t, size_t);
             auto* const run = bench::function<Lasr>("dlasr_");
             return on_matrix(order, [=](int64_t n, const double* cs, double* a) {
               for (int64_t k = 0; k < kSequences; ++k) {

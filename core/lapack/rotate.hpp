@@ -1,10 +1,9 @@
-// One run of plane rotations on all vectors of a matrix. The element that a rotation hands on to the
-// next one stays in registers.
+// One run of plane rotations on all vectors of a matrix. The element that a rotation hands on to
+// the next one stays in registers.
 #pragma once
 
 #include <algorithm>
 #include <cstdint>
-#include <utility>
 
 #include "core/blas/matrix.hpp"
 #include "core/service/arithmetic.hpp"
@@ -100,14 +99,14 @@ void turn_columns(const RotationSequence<T>& sequence, const Matrix<T>& x) {
     // Four registers hide the time that a result takes.
     each_run<4 * kLanes, kParts<T>>(0, x.rows * kParts<T>, [&](auto run, int64_t i) DOD_INLINED {
       constexpr int kRun = run, kPart = std::min(kRun, kLanes), kRegisters = kRun / kPart;
-      const auto column = [&](int64_t j) DOD_INLINED {
-        return reinterpret_cast<R*>(x.at(0, j)) + i;
-      };
+      const auto column = [&](int64_t j) { return reinterpret_cast<R*>(x.at(0, j)) + i; };
       const int64_t first = sequence.plane(0), step = sequence.ascending ? 1 : -1;
       int64_t done = sequence.ascending ? first : first + 1;
       Lanes<R, kBytes> carried[kRegisters];
 #pragma unroll
-      for (int r = 0; r < kRegisters; ++r) carried[r].template load<kPart>(column(done) + r * kPart);
+      for (int r = 0; r < kRegisters; ++r) {
+        carried[r].template load<kPart>(column(done) + r * kPart);
+      }
       for (int64_t turn = 0; turn < sequence.planes.length; ++turn, done += step) {
         const int64_t plane = first + turn * step;
         const R c = sequence.c[plane];
@@ -122,7 +121,9 @@ void turn_columns(const RotationSequence<T>& sequence, const Matrix<T>& x) {
         }
       }
 #pragma unroll
-      for (int r = 0; r < kRegisters; ++r) carried[r].template store<kPart>(column(done) + r * kPart);
+      for (int r = 0; r < kRegisters; ++r) {
+        carried[r].template store<kPart>(column(done) + r * kPart);
+      }
     });
   });
 }
@@ -155,20 +156,14 @@ void turn_rows(const RotationSequence<T>& sequence, const Matrix<T>& x) {
 // All of the sequence on the columns of x, or its adjoint on the rows.
 template <class T>
 void turn(Side side, const RotationSequence<T>& sequence, const Matrix<T>& x) {
-  const auto& [column, factor] = std::pair(sequence.scaled, sequence.factor);
-  if (side == Side::kLeft) {
-    if (factor != T(1)) {
-      for (int64_t j = 0; j < x.columns; ++j) {
-        x(column, j) = times(Conjugation<T>(true)(factor), x(column, j));
-      }
+  if (sequence.factor != T(1)) {
+    const T factor = Conjugation<T>(side == Side::kLeft)(sequence.factor);
+    const Matrix<T> scaled = elements_of(side, x, {sequence.scaled, 1});
+    for (int64_t j = 0; j < scaled.columns; ++j) {
+      for (int64_t i = 0; i < scaled.rows; ++i) scaled(i, j) = times(factor, scaled(i, j));
     }
-    turn_rows(sequence, x);
-  } else {
-    if (factor != T(1)) {
-      for (int64_t i = 0; i < x.rows; ++i) x(i, column) = times(factor, x(i, column));
-    }
-    turn_columns(sequence, x);
   }
+  side == Side::kLeft ? turn_rows(sequence, x) : turn_columns(sequence, x);
 }
 
 }  // namespace dod

@@ -10,17 +10,16 @@
 namespace dod {
 namespace {
 
-// Column by column, rotations from the left bring A to Hessenberg form, and rotations from the right
-// make B a triangle again. A's next column needs all of those from the right. What the left does to
-// later columns of A, and both to Q and Z, waits until a panel of columns is done.
+// Column by column, rotations from the left bring A to Hessenberg form, and rotations from the
+// right make B a triangle again. A's next column needs all of those from the right. What the left
+// does to later columns of A, and both to Q and Z, waits until a panel of columns is done.
 template <class T>
 class PairReduction {
  public:
   // rows: those to reduce. Null when memory is short.
   PairReduction(Range rows, const Matrix<T>& a, const Matrix<T>& b)
-      : rows_(rows), a_(a), b_(b), n_(a.rows), c_(allocate<Real<T>>(2 * kPanel * n_)),
-        s_(allocate<T>(2 * kPanel * n_)) {}
-  explicit operator bool() const { return c_ && s_; }
+      : rows_(rows), a_(a), b_(b), n_(a.rows), rotations_(n_, 2 * kPanel) {}
+  explicit operator bool() const { return bool(rotations_); }
 
   // q and z are null matrices where they aren't wanted.
   void run(int threads, const Matrix<T>& q, const Matrix<T>& z) {
@@ -45,21 +44,13 @@ class PairReduction {
   static constexpr int64_t kColumns = 8, kRows = 64, kPlanes = 32, kPart = 256;
 
   // Those that clear column j of the panel, and those that clear B's subdiagonal again.
-  RotationSequence<T> left(int64_t j) const { return sequence(j, false); }
-  RotationSequence<T> right(int64_t j) const { return sequence(kPanel + j, true); }
-  RotationSequence<T> sequence(int64_t place, bool from_right) const {
-    const int64_t first = panel_.start + place % kPanel + 1;
-    return {{first, rows_.end() - 1 - first}, false, c_.get() + place * n_, s_.get() + place * n_,
-            from_right};
+  RotationSequence<T> left(int64_t j) const { return rotations_.get(j, planes(j), false, false); }
+  RotationSequence<T> right(int64_t j) const {
+    return rotations_.get(kPanel + j, planes(j), false, true);
   }
-
-  // Turns (f, g) to (r, 0), with the rotation for a plane of a sequence.
-  void make(int64_t place, int64_t plane, T& f, T& g) {
-    const int64_t at = place * n_ + plane;
-    T r;
-    Lapack<T>::lartg(f, g, &c_[at], &s_[at], &r);
-    f = r;
-    g = T{};
+  Range planes(int64_t j) const {
+    const int64_t first = panel_.start + j + 1;
+    return {first, rows_.end() - 1 - first};
   }
 
   template <class Crew>
@@ -69,7 +60,7 @@ class PairReduction {
     for (int64_t k = 0; k < j; ++k) turn_rows(this->left(k), a_.columns_of({column, 1}));
     for (int64_t turn = 0; turn < left.planes.length; ++turn) {
       const int64_t i = left.plane(turn);
-      make(j, i, a_(i, column), a_(i + 1, column));
+      rotations_.make(j, i, a_(i, column), a_(i + 1, column));
     }
     crew.each([&](Worker me) {
       for (int64_t k = column + 1 + me.index * kColumns; k < n_; k += me.size * kColumns) {
@@ -125,20 +116,18 @@ class PairReduction {
       // for the next planes.
       const Range beside{planes.start + 1, planes.length};
       for (int64_t i = planes.end() - 1; i >= planes.start; --i) {
-        make(kPanel + j, i, b_(i + 1, i + 1), b_(i + 1, i));
+        rotations_.make(kPanel + j, i, b_(i + 1, i + 1), b_(i + 1, i));
         turn_columns(right.within({i, 1}), b_.rows_of(common_part(beside, {0, i + 1})));
       }
       made.store(planes.start, std::memory_order_release);
-      turn_columns(right.within(planes),
-                   b_.rows_of({part.start + 1, planes.start - part.start}));
+      turn_columns(right.within(planes), b_.rows_of({part.start + 1, planes.start - part.start}));
     });
   }
 
   Range rows_, panel_{};
   Matrix<T> a_, b_;
   int64_t n_;
-  Buffer<Real<T>> c_;
-  Buffer<T> s_;
+  RotationStore<T> rotations_;
 };
 
 template <class T>
@@ -164,11 +153,8 @@ int64_t gghrd(const RoutineName& name, char compq, char compz, int64_t ilo, int6
     const int threads = threads_for({.multiplications = double(reduced) * double(reduced)});
     PairReduction<T> reduction({ilo - 1, reduced}, a, b);
     if (reduction) {
-      const auto begin = [n](char letter, const Matrix<T>& x) {
-        if (is_letter(letter, 'I')) Lapack<T>::laset('A', n, n, T{}, T(1), x.data, x.ld);
-      };
-      begin(compq, q);
-      begin(compz, z);
+      if (is_letter(compq, 'I')) set_identity(q);
+      if (is_letter(compz, 'I')) set_identity(z);
       Lapack<T>::laset('L', n - 1, n - 1, T{}, T{}, b.data + 1, b.ld);
       reduction.run(threads, wantq ? q : Matrix<T>{}, wantz ? z : Matrix<T>{});
       return 0;
@@ -181,21 +167,21 @@ int64_t gghrd(const RoutineName& name, char compq, char compz, int64_t ilo, int6
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(p, T, R)                                                                            \
-  void dod_lapack_##p##gghrd(const char* compq, const char* compz, const int64_t* n,               \
-                             const int64_t* ilo, const int64_t* ihi, T* a, const int64_t* lda,     \
-                             T* b, const int64_t* ldb, T* q, const int64_t* ldq, T* z,             \
-                             const int64_t* ldz, int64_t* info) {                                  \
-    *info = dod::gghrd<T>(#p "gghrd", *compq, *compz, *ilo, *ihi, {a, *n, *n, *lda},               \
-                          {b, *n, *n, *ldb}, {q, *n, *n, *ldq}, {z, *n, *n, *ldz});                \
-  }                                                                                                \
-  void dod_lapack_##p##gghrd_applycr(                                                              \
-      int64_t* count, const int64_t* n, const int64_t* ilq, T* q, const int64_t* ldq,              \
-      const int64_t* ilz, T* z, const int64_t* ldz, const int64_t* first, const int64_t* last,     \
-      const R* left_c, const R* right_c, const T* left_s, const T* right_s, T* z_scale) {          \
-    /* Row j has the rotation of the column before and column j. */                                \
-    const dod::StoredRotations<T> stored{*n,          first,      last,        left_c + 1,         \
-                                         right_c + 1, left_s + 1, right_s + 1, z_scale,    false}; \
-    dod::apply_stored(*count, stored, *ilq, {q, *n, *n, *ldq}, *ilz, {z, *n, *n, *ldz}, z_scale);  \
+#define EXPORT(p, T, R)                                                                           \
+  void dod_lapack_##p##gghrd(const char* compq, const char* compz, const int64_t* n,              \
+                             const int64_t* ilo, const int64_t* ihi, T* a, const int64_t* lda,    \
+                             T* b, const int64_t* ldb, T* q, const int64_t* ldq, T* z,            \
+                             const int64_t* ldz, int64_t* info) {                                 \
+    *info = dod::gghrd<T>(#p "gghrd", *compq, *compz, *ilo, *ihi, {a, *n, *n, *lda},              \
+                          {b, *n, *n, *ldb}, {q, *n, *n, *ldq}, {z, *n, *n, *ldz});               \
+  }                                                                                               \
+  void dod_lapack_##p##gghrd_applycr(                                                             \
+      int64_t* count, const int64_t* n, const int64_t* ilq, T* q, const int64_t* ldq,             \
+      const int64_t* ilz, T* z, const int64_t* ldz, const int64_t* first, const int64_t* last,    \
+      const R* left_c, const R* right_c, const T* left_s, const T* right_s, T* z_scale) {         \
+    /* Row j has the rotation of the column before and column j. */                               \
+    const dod::StoredRotations<T> stored{                                                         \
+        *n, first, last, left_c + 1, right_c + 1, left_s + 1, right_s + 1, z_scale, false};       \
+    dod::apply_stored(*count, stored, *ilq, {q, *n, *n, *ldq}, *ilz, {z, *n, *n, *ldz}, z_scale); \
   }
 DOD_FOR_EACH_COMPLEX_AND_REAL(EXPORT)

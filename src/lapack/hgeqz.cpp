@@ -28,15 +28,20 @@ class QzIteration {
   // Smaller pairs, or what is left of larger ones, are solved as a whole.
   static constexpr int64_t kSmall = 96;
 
-  // schur: the whole triangles are wanted, not just their diagonals. Q and Z are null matrices where
-  // they aren't wanted.
+  // schur: the whole triangles are wanted, not just their diagonals. Q and Z are null matrices
+  // where they aren't wanted.
   QzIteration(bool schur, Range rows, const Matrix<T>& h, const Matrix<T>& t, const Matrix<T>& q,
               const Matrix<T>& z, int threads)
-      : schur_(schur), rows_(rows), h_(h), t_(t), q_(q), z_(z),
+      : schur_(schur),
+        rows_(rows),
+        h_(h),
+        t_(t),
+        q_(q),
+        z_(z),
         matrices_(allocate<T>(8 * kStride * kMostOrder)),
         rooms_(allocate<T>(threads * kMostOrder * kVectorsAtOnce)),
-        cosines_(allocate<Real<T>>(2 * h.rows)), sines_(allocate<T>(2 * h.rows)) {}
-  explicit operator bool() const { return matrices_ && rooms_ && cosines_ && sines_; }
+        rotations_(h.rows, 2) {}
+  explicit operator bool() const { return matrices_ && rooms_ && rotations_; }
 
   // What doesn't converge is left to the sequential routine.
   void run(int threads) {
@@ -47,10 +52,13 @@ class QzIteration {
  private:
   // Shifts that pass through the pair together, rows by which they move on from window to window,
   // and rows at the end in which eigenvalues are looked for first.
-  static constexpr int64_t kShifts = 32, kAdvance = 32, kEnd = 64;
+  static constexpr int64_t kShifts = 32, kAdvance = 32, kEnd = 48;
   static constexpr int64_t kMostOrder = std::max(kShifts + kAdvance + 1, kSmall);
   // Rows of a window must not meet in one set of the cache.
   static constexpr int64_t kStride = kMostOrder + 5;
+
+  // The sequences of rotations_.
+  static constexpr int64_t kLeft = 0, kRight = 1;
 
   // Some rows and columns that are transformed on their own.
   struct Window {
@@ -62,8 +70,12 @@ class QzIteration {
     const auto matrix = [&](int index, int64_t order) -> Matrix<T> {
       return {matrices_.get() + (4 * place + index) * kStride * kMostOrder, order, order, kStride};
     };
-    const Window window{copied, turned, matrix(0, copied.length), matrix(1, copied.length),
-                        matrix(2, turned.length), matrix(3, turned.length)};
+    const Window window{copied,
+                        turned,
+                        matrix(0, copied.length),
+                        matrix(1, copied.length),
+                        matrix(2, turned.length),
+                        matrix(3, turned.length)};
     copy(h_.block(copied, copied), window.h);
     copy(t_.block(copied, copied), window.t);
     return window;
@@ -114,11 +126,13 @@ class QzIteration {
     };
     const Real<T> least = std::numeric_limits<Real<T>>::min(),
                   unit = std::numeric_limits<Real<T>>::epsilon();
-    const Real<T> h_zero = std::max(least, unit * norm(h_)), t_zero = std::max(least, unit * norm(t_));
+    const Real<T> h_zero = std::max(least, unit * norm(h_)),
+                  t_zero = std::max(least, unit * norm(t_));
     const auto splits_before = [&](int64_t i) {
-      if (i > rows_.start && std::abs(h_(i, i - 1)) > h_zero) return false;
-      if (i > rows_.start) h_(i, i - 1) = T{};
-      return true;
+      if (i == rows_.start) return true;
+      const bool negligible = std::abs(h_(i, i - 1)) <= h_zero;
+      if (negligible) h_(i, i - 1) = T{};
+      return negligible;
     };
     int64_t end = rows_.end(), stalled = 0;
     for (int64_t turn = 0; end - rows_.start > 1 && turn < 4 * rows_.length; ++turn) {
@@ -174,8 +188,7 @@ class QzIteration {
   int64_t find_early(Crew& crew, Range block, T* alpha, T* beta) {
     const int64_t start = block.end() - kEnd;
     const Window window = take(0, {start - 1, kEnd + 1}, {start, kEnd});
-    const int64_t found =
-        deflate({window.h, window.t, window.left, window.right, alpha, beta});
+    const int64_t found = deflate({window.h, window.t, window.left, window.right, alpha, beta});
     if (found < 0) return found;
     put_back(window);
     spread(crew, block, window, block.end());
@@ -227,34 +240,26 @@ class QzIteration {
     }
   }
 
-  static void set_identity(const Matrix<T>& x) {
-    for (int64_t j = 0; j < x.columns; ++j) {
-      std::fill_n(x.at(0, j), x.rows, T{});
-      x(j, j) = T(1);
-    }
-  }
-
   // One shift's steps in some rows of a window. A step clears what the one before left below T's
   // diagonal, from the right, and then what this leaves below H's subdiagonal, from the left.
   void pass(const Window& window, Range rows, bool enters, bool leaves, T alpha, T beta) {
     const auto& [copied, turned, h, t, left, right] = window;
     const int64_t order = copied.length;
-    const RotationSequence<T>
-        from_left{{rows.start, rows.length - leaves}, true, cosines_.get(), sines_.get()},
-        from_right{{rows.start - !enters, rows.length - enters}, true, cosines_.get() + h_.rows,
-                   sines_.get() + h_.rows, true};
+    const auto from_left = rotations_.get(kLeft, {rows.start, rows.length - leaves}, true, false);
+    const auto from_right =
+        rotations_.get(kRight, {rows.start - !enters, rows.length - enters}, true, true);
     for (int64_t i = rows.start; i < rows.end(); ++i) {
       if (i > rows.start || !enters) {
-        make(from_right, i - 1, t(i, i), t(i, i - 1));
+        rotations_.make(kRight, i - 1, t(i, i), t(i, i - 1));
         turn_columns(from_right.within({i - 1, 1}), t.rows_of({0, i}));
         turn_columns(from_right.within({i - 1, 1}), h.rows_of({0, std::min(i + 2, order)}));
       }
       if (i == rows.end() - 1 && leaves) break;
       if (i == rows.start && enters) {
         T first = times(beta, h(i, i)) - times(alpha, t(i, i)), second = times(beta, h(i + 1, i));
-        make(from_left, i, first, second);
+        rotations_.make(kLeft, i, first, second);
       } else {
-        make(from_left, i, h(i, i - 1), h(i + 1, i - 1));
+        rotations_.make(kLeft, i, h(i, i - 1), h(i + 1, i - 1));
       }
       turn_rows(from_left.within({i, 1}), h.columns_of({i, order - i}));
       turn_rows(from_left.within({i, 1}), t.columns_of({i, order - i}));
@@ -263,38 +268,28 @@ class QzIteration {
     turn_columns(from_right, right);
   }
 
-  // Turns (f, g) to (r, 0), with the rotation for a plane of a sequence of ours.
-  void make(const RotationSequence<T>& sequence, int64_t plane, T& f, T& g) {
-    T r;
-    Lapack<T>::lartg(f, g, const_cast<Real<T>*>(sequence.c) + plane,
-                     const_cast<T*>(sequence.s) + plane, &r);
-    f = r;
-    g = T{};
-  }
-
   // ---- Infinite eigenvalues
 
   // Takes a zero from T's diagonal to the start of the block and splits it off there.
   template <class Crew>
   bool deflate_infinite(Crew& crew, Range block, Real<T> t_zero) {
     int64_t zero = block.start;
-    while (zero < block.end() && std::abs(t_(zero, zero)) > t_zero) ++zero;
+    while (zero < block.end() && !(std::abs(t_(zero, zero)) <= t_zero)) ++zero;
     if (zero == block.end()) return false;
     t_(zero, zero) = T{};
     const Range all = affected(block);
-    const RotationSequence<T> from_left{{block.start, std::min(zero + 1, block.end() - 1) - block.start},
-                                        false, cosines_.get(), sines_.get()},
-        from_right{{block.start, zero - block.start}, false, cosines_.get() + h_.rows,
-                   sines_.get() + h_.rows, true};
+    const int64_t last = std::min(zero + 1, block.end() - 1);
+    const auto from_left = rotations_.get(kLeft, {block.start, last - block.start}, false, false);
+    const auto from_right = rotations_.get(kRight, {block.start, zero - block.start}, false, true);
     // Clears H's element below row i of a column.
     const auto clear_from_left = [&](int64_t i, int64_t column) {
-      make(from_left, i, h_(i, column), h_(i + 1, column));
+      rotations_.make(kLeft, i, h_(i, column), h_(i + 1, column));
       const RotationSequence<T> one = from_left.within({i, 1});
       turn_rows(one, h_.columns_of({column + 1, all.end() - column - 1}));
       turn_rows(one, t_.columns_of({i + 1, all.end() - i - 1}));
     };
     for (int64_t i = zero; i > block.start; --i) {
-      make(from_right, i - 1, t_(i - 1, i), t_(i - 1, i - 1));
+      rotations_.make(kRight, i - 1, t_(i - 1, i), t_(i - 1, i - 1));
       const RotationSequence<T> one = from_right.within({i - 1, 1});
       turn_columns(one, t_.rows_of({all.start, i - 1 - all.start}));
       turn_columns(one, h_.rows_of({all.start, std::min(i + 2, block.end()) - all.start}));
@@ -312,9 +307,7 @@ class QzIteration {
   Range rows_;
   Matrix<T> h_, t_, q_, z_;
   Buffer<T> matrices_, rooms_;
-  // Of the rotations from the left, then of those from the right.
-  Buffer<Real<T>> cosines_;
-  Buffer<T> sines_;
+  RotationStore<T> rotations_;
   std::atomic<int64_t> next_{0};
 };
 
@@ -345,18 +338,15 @@ int64_t hgeqz(const RoutineName& name, char job, char compq, char compz, int64_t
     return failed;
   };
   const Range rows{ilo - 1, ihi - ilo + 1};
-  // As many threads as large products would take.
+  // Below, the windows would be a large part of the whole.
   constexpr int64_t kLeast = 250;
   if (rows.length < kLeast) return finish(compq, compz);
   const int threads = dod_serv_get_max_threads();
   QzIteration<T> iteration(is_letter(job, 'S'), rows, h, t, wantq ? q : Matrix<T>{},
                            wantz ? z : Matrix<T>{}, threads);
   if (!iteration) return finish(compq, compz);
-  const auto begin = [n](char letter, const Matrix<T>& x) {
-    if (is_letter(letter, 'I')) Lapack<T>::laset('A', n, n, T{}, T(1), x.data, x.ld);
-  };
-  begin(compq, q);
-  begin(compz, z);
+  if (is_letter(compq, 'I')) set_identity(q);
+  if (is_letter(compz, 'I')) set_identity(z);
   iteration.run(threads);
   // Makes T's diagonal real, and returns the eigenvalues.
   return finish(wantq ? 'V' : 'N', wantz ? 'V' : 'N');
@@ -379,8 +369,8 @@ int64_t hgeqz(const RoutineName& name, char job, char compq, char compz, int64_t
       int64_t* count, const int64_t* n, const int64_t* ilq, T* q, const int64_t* ldq,             \
       const int64_t* ilz, T* z, const int64_t* ldz, const int64_t* first, const int64_t* last,    \
       const R* left_c, const R* right_c, const T* left_s, const T* right_s, T* z_scale) {         \
-    const dod::StoredRotations<T> stored{*n,      first,  last,    left_c, right_c,               \
-                                         left_s,  right_s, z_scale, true};                        \
+    const dod::StoredRotations<T> stored{*n,     first,   last,    left_c, right_c,               \
+                                         left_s, right_s, z_scale, true};                         \
     dod::apply_stored(*count, stored, *ilq, {q, *n, *n, *ldq}, *ilz, {z, *n, *n, *ldz}, z_scale); \
   }
 DOD_FOR_EACH_COMPLEX_AND_REAL(EXPORT)

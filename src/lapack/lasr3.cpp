@@ -13,7 +13,8 @@ template <class R>
 void turn_with_end(Side side, bool with_last, const RotationSequence<R>& sequence,
                    const Matrix<R>& x) {
   const int64_t vectors = count_vectors(side, x), last = count_vectors(other(side), x) - 1;
-  const int64_t to_next = side == Side::kLeft ? 1 : x.ld, to_vector = side == Side::kLeft ? x.ld : 1;
+  const int64_t to_next = side == Side::kLeft ? 1 : x.ld,
+                to_vector = side == Side::kLeft ? x.ld : 1;
   for (int64_t turn = 0; turn < last; ++turn) {
     const int64_t i = sequence.plane(turn);
     Kernels<R>::rot(vectors, x.data + (with_last ? i : 0) * to_next, to_vector,
@@ -45,12 +46,12 @@ void lasr3(char side_letter, char pivot, char direct, int64_t k, const R* cs, in
 }  // namespace
 }  // namespace dod
 
-#define EXPORT_NAMED(routine, T)                                                                  \
-  void dod_lapack_##routine(const char* side, const char* pivot, const char* direct,              \
-                            const int64_t* m, const int64_t* n, const int64_t* k, const T* cs,    \
-                            const int64_t* ldcs, T* a, const int64_t* lda, T*, const int64_t*,    \
-                            int64_t*) {                                                           \
-    dod::lasr3(*side, *pivot, *direct, *k, cs, *ldcs, {a, *m, *n, *lda});                         \
+#define EXPORT_NAMED(routine, T)                                                               \
+  void dod_lapack_##routine(const char* side, const char* pivot, const char* direct,           \
+                            const int64_t* m, const int64_t* n, const int64_t* k, const T* cs, \
+                            const int64_t* ldcs, T* a, const int64_t* lda, T*, const int64_t*, \
+                            int64_t*) {                                                        \
+    dod::lasr3(*side, *pivot, *direct, *k, cs, *ldcs, {a, *m, *n, *lda});                      \
   }
 #define EXPORT(p, T)        \
   EXPORT_NAMED(p##lasr3, T) \

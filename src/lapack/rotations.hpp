@@ -13,6 +13,44 @@
 
 namespace dod {
 
+template <class T>
+void set_identity(const Matrix<T>& x) {
+  Lapack<T>::laset('A', x.rows, x.columns, T{}, T(1), x.data, x.ld);
+}
+
+// Rotations that an algorithm makes itself, for several sequences.
+template <class T>
+class RotationStore {
+ public:
+  // Null when memory is short.
+  RotationStore(int64_t planes, int64_t sequences)
+      : planes_(planes),
+        c_(allocate<Real<T>>(planes * sequences)),
+        s_(allocate<T>(planes * sequences)) {}
+  explicit operator bool() const { return c_ && s_; }
+
+  // Turns (f, g) to (r, 0), with the rotation for a plane of a sequence.
+  void make(int64_t sequence, int64_t plane, T& f, T& g) {
+    const int64_t at = sequence * planes_ + plane;
+    T r;
+    Lapack<T>::lartg(f, g, &c_[at], &s_[at], &r);
+    f = r;
+    g = T{};
+  }
+
+  // Some of a sequence's rotations. Those that turn columns clear the first one's element with the
+  // second one's, which takes the other sign.
+  RotationSequence<T> get(int64_t sequence, Range planes, bool ascending, bool for_columns) const {
+    const int64_t at = sequence * planes_;
+    return {planes, ascending, c_.get() + at, s_.get() + at, for_columns};
+  }
+
+ private:
+  int64_t planes_;
+  Buffer<Real<T>> c_;
+  Buffer<T> s_;
+};
+
 // Calls work(some) for the vectors of x, a few at a time.
 template <class T, class Work>
 void each_few_vectors(Side side, const Matrix<T>& x, int64_t few, Work work) {
@@ -79,10 +117,7 @@ class GatheredRotations {
     });
     elements_[index] = {first, std::max<int64_t>(0, end - first)};
     const Matrix<T> unitary = matrix(index);
-    for (int64_t j = 0; j < unitary.columns; ++j) {
-      std::fill_n(unitary.at(0, j), unitary.rows, T{});
-      unitary(j, j) = T(1);
-    }
+    set_identity(unitary);
     each_part([&](const RotationSequence<T>& part) {
       turn(Side::kRight, part.seen_from(first), unitary);
     });
@@ -196,8 +231,12 @@ struct StoredRotations {
 template <class T>
 void apply_stored(int64_t& count, const StoredRotations<T>& stored, bool wantq, const Matrix<T>& q,
                   bool wantz, const Matrix<T>& z, T* z_scale) {
-  if (wantq) turn_all(Side::kRight, count, [&](int64_t k) { return stored.left(k); }, q);
-  if (wantz) turn_all(Side::kRight, count, [&](int64_t k) { return stored.right(k); }, z);
+  if (wantq)
+    turn_all(
+        Side::kRight, count, [&](int64_t k) { return stored.left(k); }, q);
+  if (wantz)
+    turn_all(
+        Side::kRight, count, [&](int64_t k) { return stored.right(k); }, z);
   std::fill_n(z_scale, std::max<int64_t>(0, count), T(1));
   count = 0;
 }

@@ -1,5 +1,5 @@
-// Pairs of matrices, reduced to Hessenberg and triangular form and on to triangles, multiply back to
-// what they were.
+// Pairs of matrices, reduced to Hessenberg and triangular form and on to triangles, multiply back
+// to what they were.
 #include <dod/core/serv.h>
 #include <dod/lapack.h>
 
@@ -31,13 +31,13 @@ template <class T>
 struct Routines;
 template <>
 struct Routines<std::complex<float>> {
-  static constexpr auto *gghrd = dod_lapack_cgghrd;
-  static constexpr auto *hgeqz = dod_lapack_chgeqz;
+  static constexpr auto* gghrd = dod_lapack_cgghrd;
+  static constexpr auto* hgeqz = dod_lapack_chgeqz;
 };
 template <>
 struct Routines<std::complex<double>> {
-  static constexpr auto *gghrd = dod_lapack_zgghrd;
-  static constexpr auto *hgeqz = dod_lapack_zhgeqz;
+  static constexpr auto* gghrd = dod_lapack_zgghrd;
+  static constexpr auto* hgeqz = dod_lapack_zhgeqz;
 };
 
 template <class T>
@@ -201,8 +201,8 @@ TYPED_TEST(PairsTest, AreIteratedOnByThemselves) {
       double nearest = std::numeric_limits<double>::infinity();
       for (int64_t j = 0; j < n; ++j) {
         // Of the unit vectors (alpha, beta), so that large eigenvalues count like small ones.
-        const auto cross = pair.alpha[i] * eigenvalues_only.beta[j] -
-                           pair.beta[i] * eigenvalues_only.alpha[j];
+        const auto cross =
+            pair.alpha[i] * eigenvalues_only.beta[j] - pair.beta[i] * eigenvalues_only.alpha[j];
         nearest = std::min<double>(
             nearest, std::abs(cross) / std::hypot(std::abs(pair.alpha[i]), std::abs(pair.beta[i])) /
                          std::hypot(std::abs(eigenvalues_only.alpha[j]),

@@ -102,8 +102,8 @@ TYPED_TEST(SequencesTest, TurnMatricesLikeAPlainLoop) {
         for (const Shape& shape : shapes) {
           const double allowed = 3 * tolerance<TypeParam>(shape.length + shape.sequences);
           EXPECT_LE(lasr3_error<TypeParam>(side, 'V', direct, shape), allowed)
-              << side << direct << shape.length << " x " << shape.vectors << ", "
-              << shape.sequences << " sequences, threads " << threads;
+              << side << direct << shape.length << " x " << shape.vectors << ", " << shape.sequences
+              << " sequences, threads " << threads;
         }
         for (const char pivot : {'T', 'B'}) {
           EXPECT_LE(lasr3_error<TypeParam>(side, pivot, direct, {70, 90, 9}, true),
