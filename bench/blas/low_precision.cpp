@@ -92,6 +92,27 @@ bench::Subject sgemv(const char* trans) {
           }};
 }
 
+// A matrix times a few vectors, with the matrix packed before or not.
+constexpr int64_t kFewVectors = 16;
+bench::Subject times_few_vectors(const char* name, bool packed) {
+  return {
+      name, "", [=](int64_t n) {
+        std::vector<uint16_t> a(n * n, 0x3f80), b(n * kFewVectors, 0x3f80);
+        if (packed) {
+          std::vector<uint16_t> buffer(
+              dod_blas_gemm_bf16bf16f32_pack_get_size("A", &n, &kFewVectors, &n) / sizeof(a[0]));
+          dod_blas_gemm_bf16bf16f32_pack("A", "N", &n, &kFewVectors, &n, a.data(), &n,
+                                         buffer.data());
+          a.swap(buffer);
+        }
+        return [=, a = std::move(a), c = std::vector<float>(n * kFewVectors)]() mutable {
+          const float alpha = 1, beta = 0;
+          dod_blas_gemm_bf16bf16f32_compute(packed ? "P" : "N", "N", &n, &kFewVectors, &n, &alpha,
+                                            a.data(), &n, b.data(), &n, &beta, c.data(), &n);
+        };
+      }};
+}
+
 constexpr dod_bfloat16 kBfloatOne = 0x3f80;
 constexpr dod_half kHalfOne = 0x3c00;
 constexpr int16_t kLargest = INT16_MAX;  // the sum of three products leaves 32 bits
@@ -105,6 +126,9 @@ const bench::Comparison comparisons[] = {
     {"hgemm", kSizes, {ours(dod_blas_hgemm, kHalfOne, kHalfOne), single_precision()}},
     {"gemm_s16s16s32", kSizes, {ours(dod_blas_gemm_s16s16s32, int16_t(100)), single_precision()}},
     {"gemm_s16s16s32_large", kSizes, {ours(dod_blas_gemm_s16s16s32, kLargest), single_precision()}},
+    {"gemm_bf16bf16f32_packed",
+     kVectors,
+     {times_few_vectors("ours", true), times_few_vectors("not_packed", false)}},
     {"gemm_bf16bf16f32_vector",
      kVectors,
      {ours_with_vector(dod_blas_gemm_bf16bf16f32, kBfloatOne, "N"), sgemv("N")}},

@@ -8,7 +8,7 @@ namespace dod::core {
 namespace {
 
 // Elements of C, and of the vector, that are at hand at once.
-constexpr int64_t kResults = 2048, kStretch = 2048;
+constexpr int64_t kResults = 8192, kStretch = 8192;
 
 // What the processor multiplies: single precision, or numbers in which the products of a stretch
 // and their sums are exact.
@@ -71,13 +71,14 @@ DOD_INLINED inline void add_columns(const Rows<X>& a, int64_t rows, const T* vec
 template <int kCount, class T, class X, class Sum>
 DOD_INLINED inline void add_products(const Rows<X>& a, int64_t rows, int64_t depth, const T* vector,
                                      Sum* sums) {
-  constexpr int kTogether = 4;  // rows or columns
+  constexpr int kTogether = 8;  // rows or columns
   if (a.along == 1) {
     each_run<kTogether>(0, rows, [=](auto count, int64_t i) DOD_INLINED {
       add_rows<count, kCount>(a.from(i, 0), depth, vector, sums + i);
     });
   } else {
-    alignas(64) T part[kResults] = {};
+    alignas(64) T part[kResults];
+    std::fill_n(part, rows, T{});
     each_run<kTogether>(0, depth, [=, to = &part[0]](auto count, int64_t l) DOD_INLINED {
       add_columns<count, kCount>(a.from(0, l), rows, vector + l, to);
     });
@@ -95,7 +96,8 @@ void multiply(const NarrowProduct<E>& p, const Matrix<typename E::Sum>& out, con
   run_on_processor<16>([=, &p](auto bytes) DOD_INLINED {
     for (int64_t i = 0; i < count; i += kResults) {
       const int64_t rows = std::min(kResults, count - i);
-      Sum sums[kResults] = {};
+      Sum sums[kResults];
+      std::fill_n(&sums[0], rows, Sum{});
       for (int64_t l = 0; l < depth; l += kStretch) {
         const int64_t length = std::min(kStretch, depth - l);
         alignas(64) T vector[kStretch];

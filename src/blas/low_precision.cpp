@@ -29,6 +29,16 @@ int threads_for_narrow(const NarrowProduct<E>& p) {
   return threads_for({.multiplications = kCost * multiplications}, DOD_DOMAIN_BLAS);
 }
 
+// Into how many parts the inner dimension is cut. Beside a vector, whole columns of a matrix are
+// read faster than pieces of them.
+template <class E>
+int depth_for(const NarrowProduct<E>& p, int threads, Tile tile) {
+  constexpr int64_t kLeast = 256, kLeastColumns = 128;
+  const bool lies_along_c = p.c.columns == 1 ? p.a.plain() : !p.b.plain();
+  if (multiplies_vector(p) && lies_along_c && p.depth() >= kLeastColumns * threads) return threads;
+  return best_depth(p, threads, tile, kLeast);
+}
+
 // Blocks of C with parts of the inner dimension each; C follows from the sums of all parts, which
 // are added up in a fixed order. False, with nothing done, when there was no memory for sums.
 template <class E>
@@ -49,9 +59,10 @@ bool share_depth(const NarrowKernel<E>& kernel, const NarrowProduct<E>& p, Grid 
                       sums_of(part).block(block.rows, block.columns));
     }
     me.meet();
-    const Range columns = me.share(n);
-    for (int64_t j = columns.start; j < columns.end(); ++j) {
-      for (int64_t i = 0; i < m; ++i) {
+    const Block mine =
+        grid_block(m, n, n < me.size ? Grid{me.size, 1} : Grid{1, me.size}, me.index);
+    for (int64_t j = mine.columns.start; j < mine.columns.end(); ++j) {
+      for (int64_t i = mine.rows.start; i < mine.rows.end(); ++i) {
         Sum sum = sums_of(0)(i, j);
         for (int part = 1; part < depth; ++part) sum += sums_of(part)(i, j);
         p.c(i, j) = finished(sum, p.alpha, p.beta, p.c(i, j), p.offsets.of_c(i, j));
@@ -65,7 +76,6 @@ bool share_depth(const NarrowKernel<E>& kernel, const NarrowProduct<E>& p, Grid 
 
 template <class E>
 void multiply_narrow(NarrowProduct<E> p) {
-  constexpr int64_t kLeastDepth = 256;
   if (p.c.empty()) return;
   NarrowKernel<E> kernel = narrow_kernel<E>();
   if (multiplies_vector(p)) kernel.multiply = kernel.multiply_vector;
@@ -83,7 +93,7 @@ void multiply_narrow(NarrowProduct<E> p) {
   // Strictly reproducible sums are added up in the same order for any number of threads. Those of
   // whole numbers always are the same.
   const bool may_cut = E::kWhole || !(dod_serv_cbwr_get(-1) & kStrict);
-  const int depth = may_cut ? best_depth(p, threads, kernel.tile, kLeastDepth) : 1;
+  const int depth = may_cut ? depth_for(p, threads, kernel.tile) : 1;
   const Grid grid = square_grid({s.m, s.n, s.k / depth}, threads / depth, kernel.tile);
   if (depth > 1 && share_depth(kernel, p, grid, depth)) return;
   run_blocks(square_grid(s, threads, kernel.tile));
