@@ -4,6 +4,7 @@
 
 #include <array>
 #include <atomic>
+#include <cmath>
 #include <limits>
 
 #include "core/lapack/deflate.hpp"
@@ -20,6 +21,17 @@ int64_t deflate(const PairWindow<dod_complex_float>& window) {
 }
 int64_t deflate(const PairWindow<dod_complex_double>& window) {
   return dod_lapack_xzdeflate(&window);
+}
+
+// The Frobenius norm of x without what lies further than so many rows below the diagonal.
+template <class T>
+Real<T> norm(const Matrix<T>& x, int64_t below) {
+  Real<T> total = 0;
+  for (int64_t j = 0; j < x.columns; ++j) {
+    const int64_t rows = std::min(x.rows, j + 1 + below);
+    total = std::hypot(total, Lapack<T>::lange('F', rows, 1, x.at(0, j), x.ld, nullptr));
+  }
+  return total;
 }
 
 template <class T>
@@ -43,9 +55,10 @@ class QzIteration {
         rotations_(h.rows, 2) {}
   explicit operator bool() const { return matrices_ && rooms_ && rotations_; }
 
-  // What doesn't converge is left to the sequential routine.
-  void run(int threads) {
-    const auto iterate = [this](auto&& crew) { this->iterate(crew); };
+  // What doesn't converge is left to the sequential routine. From h_zero and t_zero down elements
+  // of H and T count as zeros.
+  void run(int threads, Real<T> h_zero, Real<T> t_zero) {
+    const auto iterate = [=, this](auto&& crew) { this->iterate(crew, h_zero, t_zero); };
     if (!Crew::run(threads, iterate)) iterate(OneWorker());
   }
 
@@ -119,15 +132,7 @@ class QzIteration {
   T* room(Worker me) const { return rooms_.get() + me.index * kMostOrder * kVectorsAtOnce; }
 
   template <class Crew>
-  void iterate(Crew& crew) {
-    const auto norm = [this](const Matrix<T>& x) {
-      const Matrix<T> some = x.block(rows_, rows_);
-      return Lapack<T>::lange('F', some.rows, some.columns, some.data, some.ld, nullptr);
-    };
-    const Real<T> least = std::numeric_limits<Real<T>>::min(),
-                  unit = std::numeric_limits<Real<T>>::epsilon();
-    const Real<T> h_zero = std::max(least, unit * norm(h_)),
-                  t_zero = std::max(least, unit * norm(t_));
+  void iterate(Crew& crew, Real<T> h_zero, Real<T> t_zero) {
     const auto splits_before = [&](int64_t i) {
       if (i == rows_.start) return true;
       const bool negligible = std::abs(h_(i, i - 1)) <= h_zero;
@@ -338,6 +343,9 @@ int64_t hgeqz(const RoutineName& name, char job, char compq, char compz, int64_t
     return failed;
   };
   const Range rows{ilo - 1, ihi - ilo + 1};
+  const Real<T> h_norm = norm(h.block(rows, rows), 1), t_norm = norm(t.block(rows, rows), 0);
+  // Numbers that aren't finite would keep the iteration busy for minutes, and never converge.
+  if (!std::isfinite(h_norm) || !std::isfinite(t_norm)) return n;
   // Below, the windows would be a large part of the whole.
   constexpr int64_t kLeast = 250;
   if (rows.length < kLeast) return finish(compq, compz);
@@ -347,7 +355,10 @@ int64_t hgeqz(const RoutineName& name, char job, char compq, char compz, int64_t
   if (!iteration) return finish(compq, compz);
   if (is_letter(compq, 'I')) set_identity(q);
   if (is_letter(compz, 'I')) set_identity(z);
-  iteration.run(threads);
+  constexpr Real<T> kLeastNumber = std::numeric_limits<Real<T>>::min(),
+                    kUnit = std::numeric_limits<Real<T>>::epsilon();
+  iteration.run(threads, std::max(kLeastNumber, kUnit * h_norm),
+                std::max(kLeastNumber, kUnit * t_norm));
   // Makes T's diagonal real, and returns the eigenvalues.
   return finish(wantq ? 'V' : 'N', wantz ? 'V' : 'N');
 }

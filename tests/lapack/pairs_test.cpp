@@ -49,22 +49,18 @@ struct Square {
   Matrix<T> view() { return {a.data(), n, n, ld}; }
 };
 
-template <class T>
-double largest(const Square<T>& x) {
-  double value = 0;
-  for (const T& element : x.a) {
-    if (!(std::abs(element) <= value)) value = std::abs(element);
-  }
-  return value;
-}
-
-// The largest element of X - Q S Z^H.
+// The largest element of X - Q S Z^H; infinite when one isn't a number.
 template <class T>
 double residual(Square<T> x, Square<T> q, Square<T> s, Square<T> z) {
   Square<T> qs{x.n};
   OneThread::gemm(T(1), dod::Operand<T>(q.view()), s.view(), T(0), qs.view());
   OneThread::gemm(T(-1), dod::Operand<T>(qs.view()), dod::conjugated(z.view()), T(1), x.view());
-  return largest(x);
+  double largest = 0;
+  for (const T& element : x.a) {
+    if (std::isnan(std::abs(element))) return std::numeric_limits<double>::infinity();
+    largest = std::max(largest, double(std::abs(element)));
+  }
+  return largest;
 }
 
 template <class T>
@@ -211,6 +207,27 @@ TYPED_TEST(PairsTest, AreIteratedOnByThemselves) {
       EXPECT_LE(nearest, 100 * allowed<TypeParam>(n)) << n << ", " << i;
     }
   }
+}
+
+// Every eigenvalue of a cycle has the same size: only exceptional shifts begin to tell them apart.
+TYPED_TEST(PairsTest, ConvergeForACycle) {
+  const int64_t n = 300;
+  Pair<TypeParam> pair(n);
+  pair.a = Square<TypeParam>{n};
+  pair.b = identity<TypeParam>(n);
+  for (int64_t i = 0; i < n; ++i) pair.a((i + 1) % n, i) = 1;
+  pair.s = pair.a;
+  pair.t = pair.b;
+  ASSERT_EQ(pair.iterate('S', 'I', 'I'), 0);
+  EXPECT_LE(pair.error(0), allowed<TypeParam>(n));
+  for (const TypeParam& alpha : pair.alpha) ASSERT_NEAR(std::abs(alpha), 1, allowed<TypeParam>(n));
+}
+
+TYPED_TEST(PairsTest, FailWhereElementsAreNotFinite) {
+  Pair<TypeParam> pair(300);
+  ASSERT_EQ(pair.reduce(), 0);
+  pair.s(200, 210) = std::numeric_limits<Real<TypeParam>>::quiet_NaN();
+  EXPECT_GT(pair.iterate(), 0);
 }
 
 TYPED_TEST(PairsTest, ReportBadArguments) {
