@@ -46,7 +46,7 @@ DOD_FOR_EACH_TYPE_AND_INDEX(DOD_DECLARE)
    Sweeps of symgs are prepared for the type 21 with diag 50 and return 6 for others. They then run on all
    threads, and trsv and trsm solve with the triangle that the descriptor names; with fill 42 both can be
    named. For matrices of other types announce products and solves with both triangles, which speeds up the
-   sweeps too. */
+   sweeps too. Sweeps of sorv are prepared for real matrices and return 6 for complex ones. */
 #define DOD_DECLARE(w, I)                                                                             \
   DOD_EXPORT int32_t dod_sparse_set_symgs_hint_##w(sparse_handle* a, int32_t operation,               \
                                                    sparse_descr descr, I hint_count);                 \

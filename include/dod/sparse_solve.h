@@ -11,8 +11,8 @@ DOD_BEGIN_C
    or by columns (102) with leading dimensions ldx and ldy. x and y may be the same. Returns 3, and leaves y
    alone, when a stored diagonal of a CSR or BSR matrix has zeros, gaps or, for block types, singular blocks.
    General types return 6, and so do symmetric types (21, 22) unless a solve with the same operation and
-   descriptor was announced and analysed: then the named triangle is solved with. When 2 is returned, y may
-   have changed. */
+   descriptor was announced and analysed: then the named triangle is solved with. Announced sweeps of symgs do
+   the same, see dod/sparse_smooth.h. When 2 is returned, y may have changed. */
 #define DOD_DECLARE(w, I, p, T)                                                                       \
   DOD_EXPORT int32_t dod_sparse_##p##_trsv_##w(int32_t operation, T alpha, const sparse_handle* a,    \
                                                sparse_descr descr, const T* x, T* y);                 \
