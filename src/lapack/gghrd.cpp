@@ -31,9 +31,10 @@ class PairReduction {
       if (!Crew::run(threads, reduce)) reduce(OneWorker());
       const auto left = [this](int64_t j) { return this->left(j); };
       const auto right = [this](int64_t j) { return this->right(j); };
-      turn_all(Side::kLeft, panel_.length, left, a_.columns_of({panel_.end(), n_ - panel_.end()}));
-      turn_all(Side::kRight, panel_.length, left, q);
-      turn_all(Side::kRight, panel_.length, right, z);
+      const Matrix<T> behind = a_.columns_of({panel_.end(), n_ - panel_.end()});
+      turn_all(Side::kLeft, panel_.length, left, behind, threads);
+      turn_all(Side::kRight, panel_.length, left, q, threads);
+      turn_all(Side::kRight, panel_.length, right, z, threads);
     }
   }
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <limits>
 
 #include "core/blas/operations.hpp"
 #include "core/lapack/kernels.hpp"
@@ -186,11 +187,13 @@ bool turn_gathered(Side side, int64_t count, SequenceOf sequence, const Matrix<T
 // Applies sequence(k) for each k below count, one after the other, to the columns of x, or their
 // adjoints to the rows. All of them have one direction.
 template <class T, class SequenceOf>
-void turn_all(Side side, int64_t count, SequenceOf sequence, const Matrix<T>& x) {
+void turn_all(Side side, int64_t count, SequenceOf sequence, const Matrix<T>& x,
+              int most_threads = std::numeric_limits<int>::max()) {
   const int64_t vectors = count_vectors(side, x), length = count_vectors(other(side), x);
   if (count <= 0 || vectors <= 0 || length < 1) return;
-  const int threads = threads_for(
-      {.multiplications = 4.0 * kParts<T> * double(count) * double(length) * double(vectors)});
+  const Cost cost{.multiplications =
+                      4.0 * kParts<T> * double(count) * double(length) * double(vectors)};
+  const int threads = std::min(most_threads, threads_for(cost));
   // Few sequences or vectors are done before the products would be set up.
   if (count >= 8 && vectors >= 32 && length >= 2 &&
       turn_gathered(side, count, sequence, x, threads)) {

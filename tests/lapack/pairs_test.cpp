@@ -7,6 +7,7 @@
 
 #include "core/blas/operations.hpp"
 #include "tests/kit/data.hpp"
+#include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
 
@@ -154,6 +155,14 @@ TYPED_TEST(PairsTest, BecomeTrianglesThatMultiplyBack) {
     for (const int64_t n : {1, 2, 17, 100, 450}) expect_triangles(Pair<TypeParam>(n));
     expect_triangles(Pair<TypeParam>(300, 9));
   }
+}
+
+TEST(PairsThreadsTest, ShareTheProducts) {
+  dod_serv_set_dynamic(0);
+  dod_serv_set_num_threads(8);
+  Pair<dod_complex_double> pair(450);
+  EXPECT_TRUE(is_shared("zgemm", [&] { pair.reduce(); }));
+  EXPECT_TRUE(is_shared("zgemm", [&] { pair.iterate(); }));
 }
 
 TYPED_TEST(PairsTest, BecomeTrianglesInsideAParallelRegion) {

@@ -2,6 +2,7 @@
 #include <dod/lapack.h>
 
 #include "tests/kit/data.hpp"
+#include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
 
@@ -112,6 +113,14 @@ TYPED_TEST(SequencesTest, TurnMatricesLikeAPlainLoop) {
         }
       }
     }
+  }
+}
+
+TEST(SequencesThreadsTest, ShareTheProducts) {
+  dod_serv_set_dynamic(0);
+  dod_serv_set_num_threads(8);
+  for (const char side : {'L', 'R'}) {
+    EXPECT_TRUE(is_shared("dgemm", [&] { lasr3_error<double>(side, 'V', 'F', {300, 400, 32}); }));
   }
 }
 
