@@ -52,7 +52,7 @@ DOD_DECLARE(zhetrd_hb2st, dod_complex_double)
    vect 'Q', 'P' or 'B' asks for Q, P^H or both. With orient > 0, q becomes q Q and pt becomes
    P^H pt; otherwise q becomes Q^H q and pt becomes pt P. q is m x m and pt n x n. c, an m x ncc
    matrix, becomes Q^H c where ldc >= m; otherwise it is not touched. lwork >= 2 (kl + ku +
-   max(m, n)); -1 asks for the length that all threads can use. */
+   max(m, n)), for which -1 asks. */
 #define DOD_DECLARE(p, T)                                                                         \
   DOD_EXPORT void dod_lapack_##p##gbbrdm(                                                         \
       const char* vect, const int64_t* orient, const int64_t* m, const int64_t* n,                \

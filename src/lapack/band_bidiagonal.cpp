@@ -151,9 +151,8 @@ void gbbrdm(const Matrix<T>& a, int64_t kl, int64_t ku, const Targets<T>& target
   std::fill_n(work, 2 * longest, T{});
   const BidiagonalSweeps<T> band(a, kl, ku, work, work + longest, targets.q || with_c, targets.pt);
   band.clear_outside(ku);
-  // They hand each sweep on, so each needs a part of it that is worth the while.
-  const int threads = threads_for(
-      {.multiplications = 8 * double(std::min(m, n)) * double(band.width()) * kParts<T>});
+  const int threads =
+      Sweeps::threads_for_each(8 * double(std::min(m, n)) * double(band.width()) * kParts<T>);
   Sweeps(band.count())
       .run(
           threads, 2 * band.width(), work + 2 * longest,

@@ -115,8 +115,7 @@ void run_sweeps(const Band<T>& band, int threads, T* work, const Keep& keep) {
 
 template <class T>
 int threads_for_sweeps(const Band<T>& band) {
-  // They hand each sweep on, so each needs a part of it that is worth the while.
-  return threads_for({.multiplications = 6 * double(band.n) * double(band.width) * kParts<T>});
+  return Sweeps::threads_for_each(6 * double(band.n) * double(band.width) * kParts<T>);
 }
 
 template <class T>
@@ -127,7 +126,12 @@ void reduce(const Band<T>& band, T* work) {
 // The same with Q. Without memory for the reflectors, each one multiplies Q at once.
 template <class T>
 void reduce(const Band<T>& band, const Matrix<T>& q, bool identity, T* work, int64_t lwork) {
-  if (identity) set_columns(Part::kAll, q.rows, {0, q.columns}, T(0), T(1), q.data, q.ld);
+  if (identity) {
+    const double bytes = double(q.rows) * double(q.columns) * sizeof(T);
+    split(q.columns, threads_for({.bytes = bytes}), [&](Slice columns) {
+      set_columns(Part::kAll, q.rows, columns, T(0), T(1), q.data, q.ld);
+    });
+  }
   const KeptReflectors<T> kept(band);
   const WorkSpace<T> room(work, lwork, kept.size() + band.width);
   T* const reflectors = room.get();

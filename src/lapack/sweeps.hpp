@@ -18,6 +18,12 @@ class Sweeps {
  public:
   explicit Sweeps(int64_t count) : count_(count) {}
 
+  // The threads for sweeps of so many multiplications each: all have a part of every sweep, which
+  // has to be worth a meeting.
+  static int threads_for_each(double multiplications) {
+    return threads_for({.multiplications = multiplications});
+  }
+
   // steps(sweep) is how many a sweep has, step(sweep, k, work) does one, for which it gets `room`
   // elements. One thread takes those at work, several have memory of their own.
   template <class T, class Count, class Step>
@@ -40,8 +46,9 @@ class Sweeps {
  private:
   // The step after the next one still touches a corner of what a step does.
   static constexpr int64_t kDistance = 3;
-  // With fewer steps a thread would wait for the next one, which is a sweep behind.
-  static constexpr int64_t kLeastSteps = 2 * kDistance;
+  // With fewer steps a thread spends much of its time waiting for its neighbours, which are a sweep
+  // ahead and a sweep behind.
+  static constexpr int64_t kLeastSteps = 4 * kDistance;
   static constexpr int64_t kAll = std::numeric_limits<int64_t>::max();
 
   struct alignas(64) Steps {

@@ -296,7 +296,7 @@ TYPED_TEST(BandReductionsTest, WorkInsideAParallelRegion) {
 // Sweeps that several threads hand on need a long band.
 TYPED_TEST(BandReductionsTest, ThreadsChangeNothing) {
   using T = TypeParam;
-  const int64_t n = 720, kd = 40, kl = 17, ku = 23, ncc = 0, one = 1, lwork = 4 * n;
+  const int64_t n = 740, kd = 30, kl = 13, ku = 17, ncc = 0, one = 1, lwork = 4 * n;
   const HermitianBand<T> band('L', n, kd);
   struct Results {
     Dense<T> q{n, n}, a = random_dense<T>(n, n, 4);
@@ -347,7 +347,7 @@ TYPED_TEST(BandReductionsTest, DoWithoutMemory) {
 
 TEST(SweepsTest, AreShared) {
   dod_serv_set_num_threads(4);
-  const HermitianBand<double> band('L', 720, 40);
+  const HermitianBand<double> band('L', 740, 30);
   EXPECT_TRUE(is_shared("reflect_both", [&] { reduce_without_q(band); }));
 }
 
