@@ -39,6 +39,6 @@ struct SparseMm : demo::Problem {
   }
 };
 
-const demo::Row<SparseMm> row("sparse_d_mm", "5,000,000 x 64");
+const demo::Row<SparseMm> row("sparse d_mm", "5,000,000 x 64");
 
 }  // namespace
