@@ -168,21 +168,21 @@ int64_t gghrd(const RoutineName& name, char compq, char compz, int64_t ilo, int6
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(p, T, R)                                                                           \
-  void dod_lapack_##p##gghrd(const char* compq, const char* compz, const int64_t* n,              \
-                             const int64_t* ilo, const int64_t* ihi, T* a, const int64_t* lda,    \
-                             T* b, const int64_t* ldb, T* q, const int64_t* ldq, T* z,            \
-                             const int64_t* ldz, int64_t* info) {                                 \
-    *info = dod::gghrd<T>(#p "gghrd", *compq, *compz, *ilo, *ihi, {a, *n, *n, *lda},              \
-                          {b, *n, *n, *ldb}, {q, *n, *n, *ldq}, {z, *n, *n, *ldz});               \
-  }                                                                                               \
-  void dod_lapack_##p##gghrd_applycr(                                                             \
-      int64_t* count, const int64_t* n, const int64_t* ilq, T* q, const int64_t* ldq,             \
-      const int64_t* ilz, T* z, const int64_t* ldz, const int64_t* first, const int64_t* last,    \
-      const R* left_c, const R* right_c, const T* left_s, const T* right_s, T* z_scale) {         \
-    /* Row j has the rotation of the column before and column j. */                               \
-    const dod::StoredRotations<T> stored{                                                         \
-        *n, first, last, left_c + 1, right_c + 1, left_s + 1, right_s + 1, z_scale, false};       \
-    dod::apply_stored(*count, stored, *ilq, {q, *n, *n, *ldq}, *ilz, {z, *n, *n, *ldz}, z_scale); \
+#define EXPORT(p, T, R)                                                                        \
+  void dod_lapack_##p##gghrd(const char* compq, const char* compz, const int64_t* n,           \
+                             const int64_t* ilo, const int64_t* ihi, T* a, const int64_t* lda, \
+                             T* b, const int64_t* ldb, T* q, const int64_t* ldq, T* z,         \
+                             const int64_t* ldz, int64_t* info) {                              \
+    *info = dod::gghrd<T>(#p "gghrd", *compq, *compz, *ilo, *ihi, {a, *n, *n, *lda},           \
+                          {b, *n, *n, *ldb}, {q, *n, *n, *ldq}, {z, *n, *n, *ldz});            \
+  }                                                                                            \
+  void dod_lapack_##p##gghrd_applycr(                                                          \
+      int64_t* count, const int64_t* n, const int64_t* ilq, T* q, const int64_t* ldq,          \
+      const int64_t* ilz, T* z, const int64_t* ldz, const int64_t* first, const int64_t* last, \
+      const R* left_c, const R* right_c, const T* left_s, const T* right_s, T* z_scale) {      \
+    /* Row j has the rotation of the column before and column j. */                            \
+    const dod::StoredRotations<T> stored{                                                      \
+        *n, first, last, left_c + 1, right_c + 1, left_s + 1, right_s + 1, z_scale, false};    \
+    dod::apply_stored(*count, stored, *ilq, {q, *n, *n, *ldq}, *ilz, {z, *n, *n, *ldz});       \
   }
 DOD_FOR_EACH_COMPLEX_AND_REAL(EXPORT)

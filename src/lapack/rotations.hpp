@@ -215,7 +215,7 @@ struct StoredRotations {
   const int64_t *first, *last;  // columns, from 1, that a step turns
   const Real<T>*left_c, *right_c;
   const T *left_s, *right_s;
-  const T* z_scale;  // of column `last`, before the rotations
+  T* z_scale;  // of column `last`, before the rotations
   bool ascending;
 
   RotationSequence<T> left(int64_t k) const {
@@ -233,14 +233,12 @@ struct StoredRotations {
 // Applies count steps to Q and Z, where these are wanted, and forgets them.
 template <class T>
 void apply_stored(int64_t& count, const StoredRotations<T>& stored, bool wantq, const Matrix<T>& q,
-                  bool wantz, const Matrix<T>& z, T* z_scale) {
-  if (wantq)
-    turn_all(
-        Side::kRight, count, [&](int64_t k) { return stored.left(k); }, q);
-  if (wantz)
-    turn_all(
-        Side::kRight, count, [&](int64_t k) { return stored.right(k); }, z);
-  std::fill_n(z_scale, std::max<int64_t>(0, count), T(1));
+                  bool wantz, const Matrix<T>& z) {
+  const auto left = [&](int64_t k) { return stored.left(k); };
+  const auto right = [&](int64_t k) { return stored.right(k); };
+  if (wantq) turn_all(Side::kRight, count, left, q);
+  if (wantz) turn_all(Side::kRight, count, right, z);
+  std::fill_n(stored.z_scale, std::max<int64_t>(0, count), T(1));
   count = 0;
 }
 
