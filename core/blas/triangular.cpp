@@ -11,8 +11,10 @@
 namespace dod::core {
 namespace {
 
-// The largest order that the panels take: a packed triangle of it stays in the second cache.
-constexpr int64_t kBlock = 128;
+// The largest order that the panels take: a packed triangle of it stays in the second cache, and
+// leaves room on the stack of a thread with 256 KB.
+template <class T>
+constexpr int64_t kBlock = sizeof(T) == 16 ? 96 : 128;
 
 // One block of the diagonal. It is seen as a lower triangle that a solve walks from its first row:
 // where op(A) is walked downwards, rows and columns are counted from the end.
@@ -41,7 +43,7 @@ struct Block {
   static constexpr int64_t group_start(int64_t group) {
     return kRows * kRows * kParts * group * (group + 1) / 2;
   }
-  static constexpr int64_t kGroups = (kBlock + kRows - 1) / kRows;
+  static constexpr int64_t kGroups = (kBlock<T> + kRows - 1) / kRows;
 
   // Row i of a panel holds element i of kVectors * kLanes right-hand sides.
   template <int V>
@@ -297,7 +299,7 @@ template <bool kSolve, class T>
 void triangular(const Triangular<T>& t, T alpha) {
   if (t.b.empty()) return;
   if (alpha == T{}) return t.clear();
-  const auto fits_no_block = [](int64_t order) { return order > kBlock; };
+  const auto fits_no_block = [](int64_t order) { return order > kBlock<T>; };
   by_halves<kSolve, OneThread>(t, alpha, 16, fits_no_block, [](const Triangular<T>& part, T scale) {
     run_on_processor<16>([&](auto bytes) DOD_INLINED {
       Block<T, bytes, kSolve> block;

@@ -36,6 +36,7 @@ class PanelBuffer {
     const int64_t width = std::min(reflectors, kWidth);
     const int64_t room = round_up(std::max(width * std::min(columns, kColumns), kNarrowPanel), 16);
     buffer_ = allocate<T>(workers * room + width * width);
+    if (!buffer_) return;
     memory_ = {width, buffer_.get() + workers * room, buffer_.get(), room};
   }
   explicit operator bool() const { return buffer_ != nullptr; }
@@ -43,7 +44,7 @@ class PanelBuffer {
 
  private:
   Buffer<T> buffer_;
-  PanelMemory<T> memory_;
+  PanelMemory<T> memory_ = {};
 };
 
 template <class T, class Team>

@@ -131,7 +131,7 @@ TEST_F(Callers, ThreadWithLittleStack) {
   pthread_attr_t attributes;
   pthread_attr_init(&attributes);
   // 90 KB of it go to what the libraries of this process keep for each thread.
-  ASSERT_EQ(pthread_attr_setstacksize(&attributes, 320 << 10), 0);
+  ASSERT_EQ(pthread_attr_setstacksize(&attributes, 256 << 10), 0);
   pthread_t thread;
   bool right = false;
   const auto body = [](void* result) -> void* {
