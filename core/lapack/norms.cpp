@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 
+#include "core/blas/triangle.hpp"
 #include "core/blas/vectors.hpp"
 #include "core/service/letter.hpp"
 #include "core/service/simd.hpp"
@@ -114,16 +115,14 @@ struct General {
 
 // One triangle that stands for the whole matrix, with the real parts of the diagonal if Hermitian.
 template <bool kHermitian, class T>
-struct StoredTriangle {
-  bool upper;
-  int64_t n;
+struct Mirrored {
+  StoredTriangle triangle;
   const T* a;
   int64_t lda;
 
   // Column j without the diagonal.
-  int64_t first(int64_t j) const { return upper ? 0 : j + 1; }
-  int64_t length(int64_t j) const { return upper ? j : n - j - 1; }
-  const T* column(int64_t j) const { return a + first(j) + j * lda; }
+  Range rows(int64_t j) const { return triangle.inside(j, triangle.n); }
+  const T* column(int64_t j) const { return a + rows(j).start + j * lda; }
   double diagonal(int64_t j) const {
     const T& x = a[j * (lda + 1)];
     return kHermitian ? modulus(std::real(x)) : modulus(x);
@@ -131,32 +130,32 @@ struct StoredTriangle {
 
   DOD_INLINED double largest() const {
     double found = 0;
-    for (int64_t j = 0; j < n; ++j) {
-      found = larger(found, larger(diagonal(j), largest_of(length(j), column(j))));
+    for (int64_t j = 0; j < triangle.n; ++j) {
+      found = larger(found, larger(diagonal(j), largest_of(rows(j).length, column(j))));
     }
     return found;
   }
   DOD_INLINED double squares(double scale) const {
     double total = 0;
-    for (int64_t j = 0; j < n; ++j) {
-      total += square(diagonal(j) / scale) + 2 * squares_of(length(j), column(j), scale);
+    for (int64_t j = 0; j < triangle.n; ++j) {
+      total += square(diagonal(j) / scale) + 2 * squares_of(rows(j).length, column(j), scale);
     }
     return total;
   }
   // Every element counts for its column and, as its mirror image, for its row.
   template <class R>
   DOD_INLINED double largest_row(R* work) const {
-    std::fill_n(work, n, R(0));
-    for (int64_t j = 0; j < n; ++j) {
-      const int64_t count = length(j);
+    std::fill_n(work, triangle.n, R(0));
+    for (int64_t j = 0; j < triangle.n; ++j) {
+      const auto [first, count] = rows(j);
       const T* const x = column(j);
-      R* const rows = work + first(j);
+      R* const sums = work + first;
       const double total = add<double>(count, [=](int64_t i) { return modulus(x[i]); });
-      for (int64_t i = 0; i < count; ++i) rows[i] = R(rows[i] + modulus(x[i]));
+      for (int64_t i = 0; i < count; ++i) sums[i] = R(sums[i] + modulus(x[i]));
       work[j] = R(work[j] + total + diagonal(j));
     }
     double found = 0;
-    for (int64_t j = 0; j < n; ++j) found = larger(found, work[j]);
+    for (int64_t j = 0; j < triangle.n; ++j) found = larger(found, work[j]);
     return found;
   }
   template <class R>
@@ -191,11 +190,11 @@ R norm_of(char letter, const Matrix& a, R* work) {
 }  // namespace
 }  // namespace dod::core
 
-#define EXPORT_TRIANGLE(p, T, R, routine, hermitian)                                               \
-  R dod_lapack_ps_x##p##routine(const char* norm, const char* uplo, const int64_t* n, const T* a,  \
-                                const int64_t* lda, R* work) {                                     \
-    const dod::core::StoredTriangle<hermitian, T> matrix{dod::is_letter(*uplo, 'U'), *n, a, *lda}; \
-    return dod::core::norm_of(*norm, matrix, work);                                                \
+#define EXPORT_TRIANGLE(p, T, R, routine, hermitian)                                              \
+  R dod_lapack_ps_x##p##routine(const char* norm, const char* uplo, const int64_t* n, const T* a, \
+                                const int64_t* lda, R* work) {                                    \
+    const dod::core::Mirrored<hermitian, T> matrix{{dod::triangle_of(*uplo), *n}, a, *lda};       \
+    return dod::core::norm_of(*norm, matrix, work);                                               \
   }
 #define EXPORT(p, T, R)                                                                         \
   R dod_lapack_ps_x##p##lange(const char* norm, const int64_t* m, const int64_t* n, const T* a, \

@@ -20,7 +20,7 @@ int32_t each_transform(const dod_dft_node& node, Direction way, int64_t bytes, b
   const Axis batch = batch_axis(node, way);
   const int threads = threads_of(node);
   Steps steps;
-  if (node.rank == 1 || batch.length % threads == 0 || batch.length >= 4 * threads) {
+  if (node.rank == 1 || balances(batch.length, threads)) {
     Axes axes;
     axes.add(batch);
     run_team(int(std::min<int64_t>(threads, batch.length)), [&](Member me) {

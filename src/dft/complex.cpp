@@ -47,8 +47,7 @@ class Transform {
       const int64_t length = node_.dims[inner].length;
       elements *= length;
       blocks /= length;
-      const bool balanced = threads == 1 || blocks >= 4 * threads || blocks % threads == 0;
-      if (elements > kBlockElements || !balanced) break;
+      if (elements > kBlockElements || !balances(blocks, threads)) break;
     }
     return inner;
   }

@@ -92,6 +92,11 @@ int32_t walk(const Worker& me, const Axes& axes, int64_t most, Visit visit) {
   return 0;
 }
 
+// Whether threads that take whole parts have about equally much to do.
+inline bool balances(int64_t parts, int threads) {
+  return parts % threads == 0 || parts >= 4 * threads;
+}
+
 // The steps of a team's work, each of which needs the one before. After a failure the others are
 // left out.
 class Steps {

@@ -76,12 +76,4 @@ int64_t apply_q(const RoutineName& name, Direction direction, Storage storage,
     *info = dod::apply_q<T>(#p #routine, dod::Direction::direction, dod::Storage::storage,         \
                             {*side, *trans, *k, a, *lda, tau, {c, *m, *n, *ldc}, work, *lwork});   \
   }
-#define EXPORT_SHAPES(p, T, orm)               \
-  EXPORT(p, T, orm##qr, kForward, kByColumns)  \
-  EXPORT(p, T, orm##lq, kForward, kByRows)     \
-  EXPORT(p, T, orm##ql, kBackward, kByColumns) \
-  EXPORT(p, T, orm##rq, kBackward, kByRows)
-EXPORT_SHAPES(s, float, orm)
-EXPORT_SHAPES(d, double, orm)
-EXPORT_SHAPES(c, dod_complex_float, unm)
-EXPORT_SHAPES(z, dod_complex_double, unm)
+DOD_FOR_EACH_Q(EXPORT, orm, unm)

@@ -4,15 +4,12 @@
 #include <algorithm>
 
 #include "core/blas/matrix.hpp"
+#include "core/blas/triangle.hpp"
 #include "core/service/arithmetic.hpp"
 #include "core/service/buffer.hpp"
 #include "src/service/team.hpp"
 
 namespace dod {
-
-inline Range stored_rows(Triangle triangle, int64_t n, int64_t j) {
-  return triangle == Triangle::kUpper ? Range{0, j + 1} : Range{j, n - j};
-}
 
 // One triangle of a square matrix, packed by columns. It owns nothing.
 template <class T>
@@ -22,7 +19,7 @@ struct PackedTriangle {
   int64_t n;
 
   // The rows that column j has, and where it lies: element (i, j) is column(j)[i].
-  Range rows(int64_t j) const { return stored_rows(triangle, n, j); }
+  Range rows(int64_t j) const { return StoredTriangle(triangle, n).stored(j); }
   T* column(int64_t j) const {
     return data + (triangle == Triangle::kUpper ? j * (j + 1) / 2 : j * (2 * n - j - 1) / 2);
   }

@@ -157,12 +157,4 @@ int64_t generate_q(const RoutineName& name, Direction direction, Storage storage
     *info = dod::generate_q<T>(#p #routine, dod::Direction::direction, dod::Storage::storage,      \
                                dod::Lapack<T>::routine, *k, {a, *m, *n, *lda}, tau, work, *lwork); \
   }
-#define EXPORT_SHAPES(p, T, org)               \
-  EXPORT(p, T, org##qr, kForward, kByColumns)  \
-  EXPORT(p, T, org##lq, kForward, kByRows)     \
-  EXPORT(p, T, org##ql, kBackward, kByColumns) \
-  EXPORT(p, T, org##rq, kBackward, kByRows)
-EXPORT_SHAPES(s, float, org)
-EXPORT_SHAPES(d, double, org)
-EXPORT_SHAPES(c, dod_complex_float, ung)
-EXPORT_SHAPES(z, dod_complex_double, ung)
+DOD_FOR_EACH_Q(EXPORT, org, ung)

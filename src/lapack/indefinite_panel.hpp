@@ -7,6 +7,7 @@
 
 #include "core/blas/magnitude.hpp"
 #include "core/blas/operations.hpp"
+#include "core/blas/reductions.hpp"
 #include "core/service/arithmetic.hpp"
 #include "src/blas/threaded.hpp"
 #include "src/lapack/full_storage.hpp"
@@ -16,12 +17,12 @@ namespace dod {
 
 // One triangle of a square matrix in full storage.
 template <class T>
-struct StoredTriangle {
+struct FullTriangle {
   Triangle triangle;
   T* data;
   int64_t n, ld;
 
-  Range rows(int64_t j) const { return stored_rows(triangle, n, j); }
+  Range rows(int64_t j) const { return StoredTriangle(triangle, n).stored(j); }
   T* column(int64_t j) const { return data + j * ld; }
   Matrix<T> block(Range rows, Range columns) const {
     return Matrix<T>{data, n, n, ld}.block(rows, columns);
@@ -30,8 +31,8 @@ struct StoredTriangle {
 
 // y -= A(rows, columns) x, all of it stored.
 template <class T>
-void subtract_product(const StoredTriangle<T>& a, Range rows, Range columns, const T* x,
-                      int64_t incx, T* y) {
+void subtract_product(const FullTriangle<T>& a, Range rows, Range columns, const T* x, int64_t incx,
+                      T* y) {
   if (rows.length <= 0 || columns.length <= 0) return;
   Kernels<T>::gemv('N', rows.length, columns.length, -1, a.column(columns.start) + rows.start, a.ld,
                    x, incx, 1, y, 1);
@@ -108,8 +109,11 @@ class IndefinitePanel {
   };
   static Largest largest(const T* x, Range rows, int64_t except) {
     Largest found;
-    for (int64_t i = rows.start; i < rows.end(); ++i) {
-      if (i != except && (found.row < 0 || size(x[i]) > found.size)) found = {i, size(x[i])};
+    for (const Range part :
+         {Range{rows.start, except - rows.start}, Range{except + 1, rows.end() - except - 1}}) {
+      if (part.length == 0) continue;
+      const int64_t row = part.start + Reductions<T>::iamax(part.length, x + part.start, 1) - 1;
+      if (found.row < 0 || size(x[row]) > found.size) found = {row, size(x[row])};
     }
     return found;
   }
@@ -253,7 +257,7 @@ class IndefinitePanel {
     }
   }
 
-  void update(const StoredTriangle<T>& a, Range rest, Range before) {
+  void update(const FullTriangle<T>& a, Range rest, Range before) {
     AllThreads::gemmt(a.triangle, T(-1), Operand<T>(a.block(rest, before)), scaled(rest, before),
                       T(1), a.block(rest, rest));
   }

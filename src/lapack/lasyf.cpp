@@ -12,8 +12,8 @@
                                  const int64_t* ldw, int64_t* info) {                              \
     if (!hermitian) *info = 0;                                                                     \
     if (*n < 1 || *nb < 2) return;                                                                 \
-    const dod::StoredTriangle<T> triangle{dod::triangle_of(*uplo), a, *n, *lda};                   \
-    *kb = dod::IndefinitePanel<T, hermitian, dod::StoredTriangle<T>>(triangle, *nb, w, *ldw, ipiv) \
+    const dod::FullTriangle<T> triangle{dod::triangle_of(*uplo), a, *n, *lda};                     \
+    *kb = dod::IndefinitePanel<T, hermitian, dod::FullTriangle<T>>(triangle, *nb, w, *ldw, ipiv)   \
               .factor(*info);                                                                      \
   }                                                                                                \
   void dod_lapack_##p##la##sp##f(const char* uplo, const int64_t* n, const int64_t* nb,            \

@@ -13,6 +13,19 @@ namespace dod {
 enum class Direction { kForward, kBackward };  // H(1) H(2) ..., or ... H(2) H(1)
 enum class Storage { kByColumns, kByRows };    // rows hold the conjugated vectors
 
+// M(p, T, routine, direction, storage) for the routines of Q, which are named after the
+// factorization that has left it: ormqr and so on, with other beginnings for complex numbers.
+#define DOD_FOR_EACH_Q(M, real, complex)              \
+  DOD_FOR_EACH_Q_OF(M, s, float, real)                \
+  DOD_FOR_EACH_Q_OF(M, d, double, real)               \
+  DOD_FOR_EACH_Q_OF(M, c, dod_complex_float, complex) \
+  DOD_FOR_EACH_Q_OF(M, z, dod_complex_double, complex)
+#define DOD_FOR_EACH_Q_OF(M, p, T, name)   \
+  M(p, T, name##qr, kForward, kByColumns)  \
+  M(p, T, name##lq, kForward, kByRows)     \
+  M(p, T, name##ql, kBackward, kByColumns) \
+  M(p, T, name##rq, kBackward, kByRows)
+
 template <class T>
 Operand<T> adjoint(const Operand<T>& a) {
   return {a.stored, a.plain() ? kAdjoint<T> : Operation::kPlain};

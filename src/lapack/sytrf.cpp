@@ -18,15 +18,15 @@ Buffer<T> panel_room(int64_t n) {
 }
 
 template <bool kHermitian, class T>
-int64_t factor(const StoredTriangle<T>& a, int64_t* ipiv, T* w) {
+int64_t factor(const FullTriangle<T>& a, int64_t* ipiv, T* w) {
   const bool lower = a.triangle == Triangle::kLower;
   int64_t info = 0;
   for (int64_t done = 0; done < a.n;) {
     const int64_t corner = lower ? done : 0;
-    const StoredTriangle<T> rest{a.triangle, a.data + corner * (a.ld + 1), a.n - done, a.ld};
+    const FullTriangle<T> rest{a.triangle, a.data + corner * (a.ld + 1), a.n - done, a.ld};
     int64_t zero = 0;
     const int64_t columns =
-        IndefinitePanel<T, kHermitian, StoredTriangle<T>>(rest, kWidth, w, rest.n, ipiv + corner)
+        IndefinitePanel<T, kHermitian, FullTriangle<T>>(rest, kWidth, w, rest.n, ipiv + corner)
             .factor(zero);
     if (zero && !info) info = corner + zero;
     if (lower) {
@@ -38,7 +38,7 @@ int64_t factor(const StoredTriangle<T>& a, int64_t* ipiv, T* w) {
 }
 
 template <bool kHermitian, class T>
-int64_t sytrf(const StoredTriangle<T>& a, int64_t* ipiv) {
+int64_t sytrf(const FullTriangle<T>& a, int64_t* ipiv) {
   if (const Buffer<T> w = panel_room<T>(a.n); w) return factor<kHermitian>(a, ipiv, w.get());
   T least;  // with so little room the kernel takes one column at a time
   if constexpr (kHermitian) {
@@ -54,7 +54,7 @@ int64_t sptrf(const PackedTriangle<T>& a, int64_t* ipiv) {
     if (const FullStorage<T> full(a); full) {
       const Matrix<T> square = full.matrix();
       const int64_t info =
-          factor<kHermitian>(StoredTriangle<T>{a.triangle, square.data, a.n, a.n}, ipiv, w.get());
+          factor<kHermitian>(FullTriangle<T>{a.triangle, square.data, a.n, a.n}, ipiv, w.get());
       full.pack(a.n, a);
       return info;
     }

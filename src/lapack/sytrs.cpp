@@ -138,7 +138,7 @@ void solve(const Stored& a, const int64_t* ipiv, const Matrix<T>& b, Kernel kern
                                                 {5, *lda >= std::max<int64_t>(1, *n)},            \
                                                 {8, *ldb >= std::max<int64_t>(1, *n)}});          \
     if (*info || *n == 0 || *nrhs == 0) return;                                                   \
-    using Stored = dod::StoredTriangle<const T>;                                                  \
+    using Stored = dod::FullTriangle<const T>;                                                    \
     dod::solve<hermitian, T>(Stored{dod::triangle_of(*uplo), a, *n, *lda}, ipiv,                  \
                              {b, *n, *nrhs, *ldb}, [=](int64_t first, int64_t count) {            \
                                dod::Lapack<T>::sy##trs(*uplo, *n, count, a, *lda, ipiv,           \
