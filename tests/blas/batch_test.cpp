@@ -7,27 +7,24 @@
 #include "tests/kit/data.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 namespace {
 
 using namespace test;
 
 template <class T>
-struct Batch;
-#define ROUTINES(p, T)                                                     \
-  template <>                                                              \
-  struct Batch<T> {                                                        \
-    static constexpr auto* axpy = dod_blas_##p##axpy_batch;                \
-    static constexpr auto* copy = dod_blas_##p##copy_batch;                \
-    static constexpr auto* gemv = dod_blas_##p##gemv_batch;                \
-    static constexpr auto* dgmm = dod_blas_##p##dgmm_batch;                \
-    static constexpr auto* axpy_strided = dod_blas_##p##axpy_batch_strided; \
-    static constexpr auto* copy_strided = dod_blas_##p##copy_batch_strided; \
-    static constexpr auto* gemv_strided = dod_blas_##p##gemv_batch_strided; \
-    static constexpr auto* dgmm_strided = dod_blas_##p##dgmm_batch_strided; \
-    static constexpr const char* axpy_kernel = #p "axpy";                  \
-  };
-DOD_FOR_EACH_TYPE(ROUTINES)
+struct Batch {
+  static constexpr auto* axpy = DOD_ROUTINE(T, dod_blas_, axpy_batch);
+  static constexpr auto* copy = DOD_ROUTINE(T, dod_blas_, copy_batch);
+  static constexpr auto* gemv = DOD_ROUTINE(T, dod_blas_, gemv_batch);
+  static constexpr auto* dgmm = DOD_ROUTINE(T, dod_blas_, dgmm_batch);
+  static constexpr auto* axpy_strided = DOD_ROUTINE(T, dod_blas_, axpy_batch_strided);
+  static constexpr auto* copy_strided = DOD_ROUTINE(T, dod_blas_, copy_batch_strided);
+  static constexpr auto* gemv_strided = DOD_ROUTINE(T, dod_blas_, gemv_batch_strided);
+  static constexpr auto* dgmm_strided = DOD_ROUTINE(T, dod_blas_, dgmm_batch_strided);
+  static constexpr const char* axpy_kernel = DOD_KERNEL_NAME(T, axpy);
+};
 
 // An integer array as a call of either width wants it.
 struct Ints {
@@ -63,8 +60,7 @@ struct Operands {
 
 template <class T>
 class BatchTest : public ThreadedTest {};
-using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
-TYPED_TEST_SUITE(BatchTest, Types);
+TYPED_TEST_SUITE(BatchTest, Precisions);
 
 TYPED_TEST(BatchTest, VectorGroups) {
   using T = TypeParam;

@@ -10,6 +10,7 @@
 #include "tests/kit/gemm.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 using Product = dod::CompactProduct<double>;
 using Solve = dod::CompactSolve<double>;
@@ -38,16 +39,12 @@ auto factor(const T& value) {
 }
 
 template <class T>
-struct Routines;
-#define ROUTINES(p, T)                                              \
-  template <>                                                       \
-  struct Routines<T> {                                              \
-    static constexpr auto* gemm = dod_blas_##p##gemm_compact;       \
-    static constexpr auto* trsm = dod_blas_##p##trsm_compact;       \
-    static constexpr auto* pack = dod_blas_##p##gepack_compact;     \
-    static constexpr auto* unpack = dod_blas_##p##geunpack_compact; \
-  };
-DOD_FOR_EACH_TYPE(ROUTINES)
+struct Routines {
+  static constexpr auto* gemm = DOD_ROUTINE(T, dod_blas_, gemm_compact);
+  static constexpr auto* trsm = DOD_ROUTINE(T, dod_blas_, trsm_compact);
+  static constexpr auto* pack = DOD_ROUTINE(T, dod_blas_, gepack_compact);
+  static constexpr auto* unpack = DOD_ROUTINE(T, dod_blas_, geunpack_compact);
+};
 
 template <class T>
 class CompactTest : public ThreadedTest {
@@ -73,8 +70,7 @@ class CompactTest : public ThreadedTest {
     }
   }
 };
-using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
-TYPED_TEST_SUITE(CompactTest, Types);
+TYPED_TEST_SUITE(CompactTest, Precisions);
 
 constexpr int64_t kDistinct = 7;
 

@@ -4,6 +4,7 @@
 #include "tests/kit/data.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 namespace {
 
@@ -117,8 +118,7 @@ std::vector<Operation<T>> operations() {
 
 template <class T>
 class ElementwiseTest : public ThreadedTest {};
-using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
-TYPED_TEST_SUITE(ElementwiseTest, Types);
+TYPED_TEST_SUITE(ElementwiseTest, Precisions);
 
 TYPED_TEST(ElementwiseTest, EqualsPlainLoop) {
   using T = TypeParam;

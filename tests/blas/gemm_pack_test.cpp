@@ -7,22 +7,19 @@
 #include "tests/blas/packed_calls.hpp"
 #include "tests/kit/gemm.hpp"
 #include "tests/kit/memory.hpp"
+#include "tests/kit/types.hpp"
 
 namespace {
 
 using namespace test;
 
 template <class T>
-struct Routines;
-#define ROUTINES(p, T)                                              \
-  template <>                                                       \
-  struct Routines<T> {                                              \
-    static constexpr auto* pack = dod_blas_##p##gemm_pack;          \
-    static constexpr auto* size = dod_blas_##p##gemm_pack_get_size; \
-    static constexpr auto* compute = dod_blas_##p##gemm_compute;    \
-    static constexpr const char* kernel = #p "packed";              \
-  };
-DOD_FOR_EACH_REAL(ROUTINES)
+struct Routines {
+  static constexpr auto* pack = DOD_REAL_ROUTINE(T, dod_blas_, gemm_pack);
+  static constexpr auto* size = DOD_REAL_ROUTINE(T, dod_blas_, gemm_pack_get_size);
+  static constexpr auto* compute = DOD_REAL_ROUTINE(T, dod_blas_, gemm_compute);
+  static constexpr const char* kernel = DOD_KERNEL_NAME(T, packed);
+};
 
 struct Shape {
   int64_t m, n, k;
@@ -69,8 +66,7 @@ class GemmPackTest : public testing::Test {
 
   const dod::ProcessorProfile profile = dod::processor_profile();
 };
-using Types = testing::Types<float, double>;
-TYPED_TEST_SUITE(GemmPackTest, Types);
+TYPED_TEST_SUITE(GemmPackTest, RealPrecisions);
 
 // Operands of at least 96 rows or columns are packed in panels, narrower ones as a plain matrix.
 constexpr Shape kShapes[] = {{1, 140, 30},   {130, 1, 70},    {117, 99, 0},

@@ -7,6 +7,7 @@
 #include "tests/blas/packed_calls.hpp"
 #include "tests/kit/gemm.hpp"
 #include "tests/kit/memory.hpp"
+#include "tests/kit/types.hpp"
 
 namespace {
 
@@ -17,15 +18,11 @@ using dod::ProcessorProfile;
 using dod::Shape;
 
 template <class T>
-struct Routines;
-#define ROUTINES(p, T)                                 \
-  template <>                                          \
-  struct Routines<T> {                                 \
-    static constexpr auto* gemm = dod_blas_##p##gemm;  \
-    static constexpr const char* plain = #p "gemm";    \
-    static constexpr const char* packed = #p "packed"; \
-  };
-DOD_FOR_EACH_TYPE(ROUTINES)
+struct Routines {
+  static constexpr auto* gemm = DOD_ROUTINE(T, dod_blas_, gemm);
+  static constexpr const char* plain = DOD_KERNEL_NAME(T, gemm);
+  static constexpr const char* packed = DOD_KERNEL_NAME(T, packed);
+};
 
 // Makes the library believe in a processor of that class.
 void pretend(Processor processor) {
@@ -59,8 +56,7 @@ class GemmStrategyTest : public testing::Test {
 
   const ProcessorProfile profile = processor_profile();
 };
-using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
-TYPED_TEST_SUITE(GemmStrategyTest, Types);
+TYPED_TEST_SUITE(GemmStrategyTest, Precisions);
 
 TYPED_TEST(GemmStrategyTest, EqualsPlainProductOnEveryProcessor) {
   using T = TypeParam;

@@ -14,6 +14,7 @@
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/process.hpp"
+#include "tests/kit/types.hpp"
 
 namespace {
 
@@ -27,15 +28,11 @@ struct Shape {
 };
 
 template <class T>
-struct Routine;
-#define ROUTINE(p, T)                                               \
-  template <>                                                       \
-  struct Routine<T> {                                               \
-    static constexpr auto* gemm = dod_blas_##p##gemm;               \
-    static constexpr auto* jit = dod_blas_dod_##p##gemm_direct_jit; \
-    static constexpr const char* block = #p "gemm";                 \
-  };
-DOD_FOR_EACH_TYPE(ROUTINE)
+struct Routine {
+  static constexpr auto* gemm = DOD_ROUTINE(T, dod_blas_, gemm);
+  static constexpr auto* jit = DOD_ROUTINE(T, dod_blas_dod_, gemm_direct_jit);
+  static constexpr const char* block = DOD_KERNEL_NAME(T, gemm);
+};
 
 template <class T>
 std::vector<T> run(const GemmData<T>& data, T alpha) {
@@ -91,8 +88,7 @@ class GemmTest : public testing::Test {
   }
   const dod::ProcessorProfile profile = dod::processor_profile();
 };
-using Types = testing::Types<float, double, std::complex<float>, std::complex<double>>;
-TYPED_TEST_SUITE(GemmTest, Types);
+TYPED_TEST_SUITE(GemmTest, Precisions);
 
 TYPED_TEST(GemmTest, AgreesWithPlainLoop) {
   using T = TypeParam;

@@ -5,6 +5,7 @@
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 namespace {
 
@@ -13,8 +14,7 @@ using dod::Threaded;
 
 template <class T>
 class GemvTest : public ThreadedTest {};
-using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
-TYPED_TEST_SUITE(GemvTest, Types);
+TYPED_TEST_SUITE(GemvTest, Precisions);
 
 // An m x n matrix whose columns are padded with values that must not be read.
 template <class T>

@@ -7,6 +7,7 @@
 #include "tests/kit/data.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 namespace {
 
@@ -42,8 +43,7 @@ DOD_FOR_EACH_TYPE(ROUTINES)
 
 template <class T>
 class IamaxTest : public ThreadedTest {};
-using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
-TYPED_TEST_SUITE(IamaxTest, Types);
+TYPED_TEST_SUITE(IamaxTest, Precisions);
 
 TYPED_TEST(IamaxTest, FindsTheFirst) {
   using T = TypeParam;

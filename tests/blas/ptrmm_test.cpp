@@ -7,24 +7,20 @@
 #include "tests/kit/gemm.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
+#include "tests/kit/types.hpp"
 
 namespace {
 
 using namespace test;
 
 template <class T>
-struct Packed;
-#define ROUTINE(p, T)                                 \
-  template <>                                         \
-  struct Packed<T> {                                  \
-    static constexpr auto* run = dod_blas_##p##ptrmm; \
-  };
-DOD_FOR_EACH_REAL(ROUTINE)
+struct Packed {
+  static constexpr auto* run = DOD_REAL_ROUTINE(T, dod_blas_, ptrmm);
+};
 
 template <class T>
 class PackedTest : public testing::Test {};
-using Types = testing::Types<float, double>;
-TYPED_TEST_SUITE(PackedTest, Types);
+TYPED_TEST_SUITE(PackedTest, RealPrecisions);
 
 TYPED_TEST(PackedTest, EqualsPlainProduct) {
   using T = TypeParam;

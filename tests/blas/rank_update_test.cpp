@@ -9,21 +9,18 @@
 #include "tests/kit/gemm.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 namespace {
 
 using namespace test;
 
 template <class T>
-struct Routines;
-#define ROUTINES(p, T)                                  \
-  template <>                                           \
-  struct Routines<T> {                                  \
-    static constexpr auto* gemmt = dod_blas_##p##gemmt; \
-    static constexpr auto* syrk = dod_blas_##p##syrk;   \
-    static constexpr auto* syr2k = dod_blas_##p##syr2k; \
-  };
-DOD_FOR_EACH_TYPE(ROUTINES)
+struct Routines {
+  static constexpr auto* gemmt = DOD_ROUTINE(T, dod_blas_, gemmt);
+  static constexpr auto* syrk = DOD_ROUTINE(T, dod_blas_, syrk);
+  static constexpr auto* syr2k = DOD_ROUTINE(T, dod_blas_, syr2k);
+};
 
 void herk(const char* uplo, const char* trans, const int64_t* n, const int64_t* k,
           const float* alpha, const dod_complex_float* a, const int64_t* lda, const float* beta,
@@ -138,8 +135,7 @@ class RankUpdateTest : public ThreadedTest {
  protected:
   static constexpr int kKinds = is_complex<T> ? 5 : 3;
 };
-using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
-TYPED_TEST_SUITE(RankUpdateTest, Types);
+TYPED_TEST_SUITE(RankUpdateTest, Precisions);
 
 TYPED_TEST(RankUpdateTest, UpdatesOneTriangle) {
   using T = TypeParam;

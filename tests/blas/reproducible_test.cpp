@@ -2,6 +2,7 @@
 #include "src/blas/threaded.hpp"
 #include "tests/kit/data.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 namespace {
 
@@ -10,8 +11,7 @@ using dod::Threaded;
 
 template <class T>
 class ReproducibleTest : public ThreadedTest {};
-using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
-TYPED_TEST_SUITE(ReproducibleTest, Types);
+TYPED_TEST_SUITE(ReproducibleTest, Precisions);
 
 TYPED_TEST(ReproducibleTest, SumsDoNotDependOnAddresses) {
   using T = TypeParam;

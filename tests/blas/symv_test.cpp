@@ -5,6 +5,7 @@
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 namespace {
 
@@ -13,8 +14,7 @@ using dod::Threaded;
 
 template <class T>
 class SymmetricTest : public ThreadedTest {};
-using Types = testing::Types<float, double>;
-TYPED_TEST_SUITE(SymmetricTest, Types);
+TYPED_TEST_SUITE(SymmetricTest, RealPrecisions);
 
 bool is_stored(char uplo, int64_t i, int64_t j) {
   return uplo == 'U' || uplo == 'u' ? i <= j : i >= j;

@@ -7,20 +7,17 @@
 #include "tests/kit/combination.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 namespace {
 
 using namespace test;
 
 template <class T>
-struct Routines;
-#define ROUTINES(p, T)                                    \
-  template <>                                             \
-  struct Routines<T> {                                    \
-    static constexpr auto* solve = dod_blas_##p##trsm;    \
-    static constexpr auto* multiply = dod_blas_##p##trmm; \
-  };
-DOD_FOR_EACH_TYPE(ROUTINES)
+struct Routines {
+  static constexpr auto* solve = DOD_ROUTINE(T, dod_blas_, trsm);
+  static constexpr auto* multiply = DOD_ROUTINE(T, dod_blas_, trmm);
+};
 
 struct Shape {
   int64_t order, vectors;
@@ -129,8 +126,7 @@ void expect_right(Letters letters, Shape shape, T alpha) {
 
 template <class T>
 class TriangularTest : public ThreadedTest {};
-using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
-TYPED_TEST_SUITE(TriangularTest, Types);
+TYPED_TEST_SUITE(TriangularTest, Precisions);
 
 TYPED_TEST(TriangularTest, SolvesAndMultipliesInEveryForm) {
   using T = TypeParam;

@@ -4,6 +4,7 @@
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 namespace {
 
@@ -12,8 +13,7 @@ using dod::Threaded;
 
 template <class T>
 class TriangularTest : public ThreadedTest {};
-using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
-TYPED_TEST_SUITE(TriangularTest, Types);
+TYPED_TEST_SUITE(TriangularTest, Precisions);
 
 // A triangle whose solves are well conditioned; everything that is not stored is NaN. The same
 // matrix with its zeros and ones stands in whole.

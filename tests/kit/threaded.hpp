@@ -1,5 +1,4 @@
-// The fixture for threaded routines: eight threads, and afterwards the processor that the machine
-// has.
+// Fixtures for threaded routines.
 #pragma once
 
 #include <dod/serv.h>
@@ -9,12 +8,19 @@
 
 namespace test {
 
-class ThreadedTest : public testing::Test {
+// So many threads, whatever the machine has.
+template <int kThreads>
+class TeamTest : public testing::Test {
  protected:
   void SetUp() override {
     dod_serv_set_dynamic(0);
-    dod_serv_set_num_threads(8);
+    dod_serv_set_num_threads(kThreads);
   }
+};
+
+// Eight threads, and afterwards the processor that the machine has.
+class ThreadedTest : public TeamTest<8> {
+ protected:
   void TearDown() override { dod::processor_profile() = machine_; }
 
   // Takes the road of another processor, as far as this one can run its kernels.
