@@ -2,6 +2,7 @@
 // spherical harmonics come out.
 #include <dlfcn.h>
 #include <dod/pdepl.h>
+#include <dod/pdepl_drivers.h>
 #include <gtest/gtest.h>
 
 #include <array>
@@ -16,6 +17,8 @@ DOD_COUNT_FUNCTION(int32_t, dod_dft_d_waves, "waves",
                    (const dod::Plan& plan, const dod::Direction& direction, const int64_t& count,
                     const dod::Lines<double>& lines),
                    (plan, direction, count, lines))
+DOD_COUNT_FUNCTION(void*, dod_serv_allocate, "allocate", (uint64_t bytes, int32_t alignment),
+                   (bytes, alignment))
 
 namespace {
 
@@ -167,6 +170,23 @@ TEST_F(PdeplThreads, SolveLargeBoxesTogether) {
     EXPECT_LT(miss(routines, 3, ends, 0.7, false, {70, 45, 50}), 1e-13) << ends;
     EXPECT_GT(test::kernel_calls("waves").threads, 1);
   }
+}
+
+// A sweep calls no kernel, but each of its threads asks for room of its own.
+TEST_F(PdeplThreads, SweepLargeBoxesTogether) {
+  constexpr int64_t kIntervals = 40, kPoints = kIntervals + 1;
+  std::vector<double> f(kPoints * kPoints * kPoints, 1);
+  const std::vector<double> d(kPoints, 2);
+  dod_pdepl_block block = {.grid_d = f.data(),
+                           .diag_a_d = d.data(),
+                           .diag_b_d = d.data(),
+                           .nx = kIntervals,
+                           .ny = kIntervals,
+                           .nz = kIntervals};
+  test::reset_kernel_calls();
+  dod_pdepl_d_lu_3d_dd(&block);
+  EXPECT_EQ(block.status, DOD_PDEPL_OK);
+  EXPECT_GT(test::kernel_calls("allocate").threads, 1);
 }
 
 // The real part of a spherical harmonic of degree 3 and order 2, or of degree 2 and order 0.
