@@ -110,11 +110,14 @@ struct Supernodes {
   // list on, in runs that lie together in the matrix.
   template <class Run>
   void each_run(int64_t s, int64_t place, const Run& run) const {
+    each_run(s, Range{place, row_count(s) - place}, run);
+  }
+  template <class Run>
+  void each_run(int64_t s, Range places, const Run& run) const {
     const I* const list = rows(s);
-    const int64_t count = row_count(s);
-    while (place < count) {
+    for (int64_t place = places.start; place < places.end();) {
       int64_t end = place + 1;
-      while (end < count && list[end] == list[end - 1] + 1) ++end;
+      while (end < places.end() && list[end] == list[end - 1] + 1) ++end;
       const int64_t start = first_row(list[place] - 1);
       run(panel_row(s, place), start, first_row(list[end - 1]) - start);
       place = end;

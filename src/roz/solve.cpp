@@ -1,14 +1,17 @@
 // Solves with a whole factor on all threads.
 //
 // Forward, threads take whole subtrees of supernodes. What a subtree owes to later rows is kept
-// apart until all are done. All threads then share the large supernodes that are left, one after
-// the other. Backward, these come first. How the work is cut depends on the factor alone, and so
-// do the solution's bits.
+// apart until all are done. Then they take the large supernodes that are left, one by one: each
+// fetches what earlier ones owe it as soon as these are done. Backward, these come first, the last
+// one before the others. How the work is cut depends on the factor alone, and so do the solution's
+// bits.
 #include "src/roz/solve.hpp"
 
 #include <algorithm>
+#include <atomic>
 
 #include "core/roz/array.hpp"
+#include "core/roz/lists.hpp"
 #include "core/service/buffer.hpp"
 #include "src/service/team.hpp"
 
@@ -19,11 +22,6 @@ namespace {
 constexpr int64_t kTogether = 64;
 // A subtree has at most this part of the factor, so that every thread finds enough of them.
 constexpr int64_t kSubtrees = 256;
-// Values below a diagonal block from which on all threads share a supernode: reading them takes
-// several times as long as two meetings.
-constexpr int64_t kShared = 1 << 15;
-// What a thread takes of such a supernode at least: rows forward, columns backward.
-constexpr int64_t kRows = 128, kColumns = 16;
 
 struct Subtree {
   Range supernodes;
@@ -32,40 +30,52 @@ struct Subtree {
   int64_t root() const { return supernodes.end() - 1; }
 };
 
+// The rows below a supernode's diagonal block that belong to a later one.
+struct Link {
+  int64_t from, to;
+  Range places;  // in the list of rows of `from`
+};
+
 // The supernodes as threads take them.
 struct Division {
   Array<Subtree> subtrees;
-  Array<int64_t> top;  // those that are left, from the first
   int64_t debts = 0, highest = 0;
+
+  // Those that are left, the farthest from the root first: so there is most to do side by side.
+  Array<int64_t> top;
+  Array<Link> links;  // between them, by `from` in the same order
+  // Where the links of each supernode of the top begin, and for all supernodes the numbers of those
+  // that lead to them.
+  Array<int64_t> first_link, first_source, source;
 
   template <class T, class I>
   explicit Division(const Supernodes<T, I>& f) {
     struct Tree {
-      int64_t first, size, values;
+      int64_t first, size, values, parent;
     };
     Array<Tree> trees(f.nsuper);
     int64_t total = 0;
     for (int64_t s = 0; s < f.nsuper; ++s) {
       const Matrix<T> l = f.panel(s).l;
-      trees[s] = {s, 1, l.rows * l.columns};
+      trees[s] = {s, 1, l.rows * l.columns, -1};
       total += trees[s].values;
       highest = std::max(highest, l.rows);
     }
     for (int64_t s = 0; s < f.nsuper; ++s) {
       const int64_t width = f.columns(s).length;
       if (f.row_count(s) == width) continue;
-      // The parent owns the first row below.
-      const I row = f.rows(s)[width];
-      const I* const next = std::upper_bound(f.xsuper + s + 1, f.xsuper + f.nsuper, row);
-      Tree& parent = trees[next - f.xsuper - 1];
+      trees[s].parent = owner(f, s, f.rows(s)[width]);
+      Tree& parent = trees[trees[s].parent];
       parent.first = std::min(parent.first, trees[s].first);
       parent.size += trees[s].size;
       parent.values += trees[s].values;
     }
+    Array<int64_t> depth(f.nsuper);
     for (int64_t s = f.nsuper; s-- > 0;) {
       const Tree& tree = trees[s];
       const bool together = s + 1 - tree.first == tree.size;  // unless the order is another one
       if (!together || tree.values > total / kSubtrees) {
+        depth[s] = tree.parent < 0 ? 0 : depth[tree.parent] + 1;
         top.push_back(s);
         continue;
       }
@@ -73,8 +83,41 @@ struct Division {
       debts += f.panel(s).below().rows;
       s = tree.first;
     }
-    std::reverse(top.begin(), top.end());
     std::reverse(subtrees.begin(), subtrees.end());
+    std::sort(top.begin(), top.end(), [&](int64_t a, int64_t b) {
+      return depth[a] != depth[b] ? depth[a] > depth[b] : a < b;
+    });
+    link(f);
+  }
+
+ private:
+  // The later supernode whose column this is, from 1.
+  template <class T, class I>
+  static int64_t owner(const Supernodes<T, I>& f, int64_t s, I column) {
+    return std::upper_bound(f.xsuper + s + 1, f.xsuper + f.nsuper, column) - f.xsuper - 1;
+  }
+
+  template <class T, class I>
+  void link(const Supernodes<T, I>& f) {
+    for (const int64_t s : top) {
+      first_link.push_back(int64_t(links.size()));
+      const I *const rows = f.rows(s), *const end = rows + f.row_count(s);
+      for (const I* row = rows + f.columns(s).length; row < end;) {
+        const int64_t to = owner(f, s, *row);
+        const I* const next = std::lower_bound(row, end, f.xsuper[to + 1]);
+        links.push_back({s, to, {row - rows, next - row}});
+        row = next;
+      }
+    }
+    first_link.push_back(int64_t(links.size()));
+    const auto each = [&](auto&& item) {
+      for (size_t k = 0; k < links.size(); ++k) item(links[k].to, int64_t(k));
+    };
+    first_source.resize(f.nsuper + 1);
+    source.resize(links.size());
+    find_lists(f.nsuper, int64_t(0), first_source.data(), each);
+    fill_lists(f.nsuper, first_source.data(), each,
+               [&](int64_t place, int64_t k) { source[place] = k; });
   }
 };
 
@@ -90,9 +133,10 @@ template <class T, class I>
 class Sweep {
  public:
   // place has room for an integer for each row of the matrix, values for the highest panel's rows,
-  // and debts for those of the division; the latter are shared.
+  // and debts for those of the division. The latter are shared, as is `steps`: how many steps each
+  // supernode of the top has gone through; all have gone through `before`.
   Sweep(const SolveTask<T, I>& task, const Division& division, const Matrix<T>& x, Member me,
-        I* place, T* values, T* debts)
+        I* place, T* values, T* debts, int32_t* steps, int32_t before)
       : task_(task),
         f_(task.factor),
         system_(task.kind, task.operation),
@@ -101,7 +145,9 @@ class Sweep {
         me_(me),
         place_(place),
         values_(values),
-        debts_(debts) {}
+        debts_(debts),
+        steps_(steps),
+        before_(before) {}
 
   void run() const {
     const bool conjugated = kParts<T> == 2 && System::conjugated(task_.kind, task_.operation);
@@ -197,40 +243,54 @@ class Sweep {
     }
   }
 
-  // Small supernodes are the leader's; the others come when there is something to share.
   void forward_top() const {
-    for (const int64_t s : division_.top) {
-      if (!contains(task_.forward, s)) continue;
+    for (size_t i; (i = me_.next_part()) < division_.top.size();) {
+      const int64_t s = division_.top[i];
       const Panel<T, I> panel = f_.panel(s);
-      const bool shared = is_shared(panel);
       const Matrix<T> own = own_rows(panel);
-      if (me_.index == 0) solve_diagonal_forward(system_, panel, own);
-      if (shared) me_.meet();
-      if (shared || me_.index == 0) {
-        const Matrix<T> rows = forward_rows(system_, panel);
-        const Range some = shared ? me_.share(rows.rows, kRows) : Range{0, rows.rows};
-        subtract_product(s, rows, own, some);
+      for (int64_t k = division_.first_source[s]; k < division_.first_source[s + 1]; ++k) {
+        const Link& link = division_.links[division_.source[k]];
+        if (!contains(task_.forward, link.from)) continue;
+        await(link.from, before_ + 1);
+        const Panel<T, I> from = f_.panel(link.from);
+        const Range rows = rows_of(link, from);
+        const Matrix<T> product = scratch(rows.length);
+        multiply(T(1), forward_rows(system_, from).rows_of(rows), own_rows(from), T(0), product);
+        each_run_of(link, rows, [&](int64_t place, int64_t to, int64_t length) {
+          for (int64_t j = 0; j < x_.columns; ++j) {
+            for (int64_t i = 0; i < length; ++i) x_(to + i, j) -= product(place + i, j);
+          }
+        });
       }
-      if (shared) me_.meet();
+      if (contains(task_.forward, s)) solve_diagonal_forward(system_, panel, own);
+      finish(s, before_ + 1);
     }
   }
 
-  // Always in the same pieces, whoever takes them.
-  void subtract_product(int64_t s, const Matrix<T>& rows, const Matrix<T>& own, Range some) const {
-    const Matrix<T> product = scratch(some.length);
-    for (int64_t start = 0; start < some.length; start += kRows) {
-      const int64_t length = std::min(kRows, some.length - start);
-      multiply(T(1), rows.rows_of({some.start + start, length}), own, T(0),
-               product.rows_of({start, length}));
-    }
-    each_run_below(s, [&](int64_t from, int64_t to, int64_t length) {
-      const Range mine = common({from, length}, some);
-      for (int64_t j = 0; j < x_.columns; ++j) {
-        for (int64_t i = mine.start; i < mine.end(); ++i) {
-          x_(to + i - from, j) -= product(i - some.start, j);
-        }
-      }
+  // ---- The top
+
+  // The rows that a link stands for, from the first below the diagonal block.
+  Range rows_of(const Link& link, const Panel<T, I>& from) const {
+    const int64_t width = from.l.columns, start = f_.panel_row(link.from, link.places.start);
+    const bool last = link.places.end() == f_.row_count(link.from);
+    const int64_t end = last ? from.l.rows : f_.panel_row(link.from, link.places.end());
+    return {start - width, end - start};
+  }
+  // Calls run(row among these, row of the matrix, length).
+  template <class Run>
+  void each_run_of(const Link& link, Range rows, const Run& run) const {
+    const int64_t first = rows.start + f_.panel(link.from).l.columns;
+    f_.each_run(link.from, link.places, [&](int64_t place, int64_t row, int64_t length) {
+      run(place - first, row, length);
     });
+  }
+
+  void await(int64_t s, int32_t step) const {
+    const std::atomic_ref<int32_t> steps(steps_[s]);
+    spin_until([&] { return steps.load(std::memory_order_acquire) >= step; });
+  }
+  void finish(int64_t s, int32_t step) const {
+    std::atomic_ref<int32_t>(steps_[s]).store(step, std::memory_order_release);
   }
 
   // ---- Between the triangles: D, and interchanges where a step beside it doesn't run
@@ -260,24 +320,27 @@ class Sweep {
   }
 
   void backward_top() const {
-    for (auto place = division_.top.rbegin(); place != division_.top.rend(); ++place) {
-      const int64_t s = *place;
-      if (!contains(task_.backward, s)) continue;
-      const Panel<T, I> panel = f_.panel(s);
-      const bool shared = is_shared(panel);
-      const Matrix<T> own = own_rows(panel);
-      if (shared) me_.meet();
-      if (shared || me_.index == 0) {
-        const Operand<T> rows = backward_rows(system_, panel);
-        const Range some = shared ? me_.share(own.rows, kColumns) : Range{0, own.rows};
-        const Matrix<T> rest = some.length > 0 ? rows_below(s) : Matrix<T>{};
-        for (int64_t start = some.start; start < some.end() && rest.rows > 0; start += kColumns) {
-          const Range piece{start, std::min(kColumns, some.end() - start)};
-          multiply(T(-1), rows.rows_of(piece), rest, T(1), own.rows_of(piece));
+    for (int64_t i; (i = int64_t(division_.top.size()) - 1 - me_.next_part()) >= 0;) {
+      const int64_t s = division_.top[i];
+      if (contains(task_.backward, s)) {
+        const Panel<T, I> panel = f_.panel(s);
+        const Matrix<T> own = own_rows(panel);
+        const Operand<T> rows_below = backward_rows(system_, panel);
+        for (int64_t k = division_.first_link[i + 1]; k-- > division_.first_link[i];) {
+          const Link& link = division_.links[k];
+          await(link.to, before_ + 2);
+          const Range rows = rows_of(link, panel);
+          const Matrix<T> rest = scratch(rows.length);
+          each_run_of(link, rows, [&](int64_t place, int64_t from, int64_t length) {
+            for (int64_t j = 0; j < x_.columns; ++j) {
+              std::copy_n(x_.at(from, j), length, rest.at(place, j));
+            }
+          });
+          multiply(T(-1), rows_below.columns_of(rows), rest, T(1), own);
         }
+        solve_diagonal_backward(system_, panel, own);
       }
-      if (shared) me_.meet();
-      if (me_.index == 0) solve_diagonal_backward(system_, panel, own);
+      finish(s, before_ + 2);
     }
   }
 
@@ -291,10 +354,6 @@ class Sweep {
     }
   }
 
-  bool is_shared(const Panel<T, I>& panel) const {
-    return me_.size > 1 && panel.below().rows * panel.l.columns >= kShared;
-  }
-
   const SolveTask<T, I>& task_;
   const Supernodes<T, I>& f_;
   const System system_;
@@ -303,6 +362,8 @@ class Sweep {
   const Member me_;
   I* const place_;
   T *const values_, *const debts_;
+  int32_t* const steps_;
+  const int32_t before_;
 };
 
 }  // namespace
@@ -316,12 +377,14 @@ int64_t solve(const SolveTask<T, I>& task) try {
   const int threads = std::max(task.threads, 1);
   Array<I> places(threads * x.rows);
   Array<T> work(threads * values + 1), debts(division.debts * together + 1);
+  Array<int32_t> steps(task.factor.nsuper, 0);
 
   run_team(threads, [&](Member me) {
-    for (int64_t start = 0; start < x.columns; start += together) {
+    int32_t before = 0;
+    for (int64_t start = 0; start < x.columns; start += together, before += 2) {
       const Matrix<T> some = x.columns_of({start, std::min(together, x.columns - start)});
       Sweep<T, I>(task, division, some, me, places.data() + me.index * x.rows,
-                  work.data() + me.index * values, debts.data())
+                  work.data() + me.index * values, debts.data(), steps.data(), before)
           .run();
     }
   });
