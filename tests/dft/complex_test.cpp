@@ -8,6 +8,7 @@
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 using dod::Direction;
 using dod::Lines;
@@ -124,8 +125,7 @@ class DftComplex : public test::ThreadedTest {
     }
   }
 };
-using Types = testing::Types<complex<float>, complex<double>>;
-TYPED_TEST_SUITE(DftComplex, Types);
+TYPED_TEST_SUITE(DftComplex, test::ComplexPrecisions);
 
 TYPED_TEST(DftComplex, AgreesWithSums) {
   struct Case {

@@ -7,6 +7,7 @@
 #include "tests/dft/sums.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 namespace {
 
@@ -38,8 +39,7 @@ class DftLines : public test::ThreadedTest {
     return y;
   }
 };
-using Types = testing::Types<std::complex<float>, std::complex<double>>;
-TYPED_TEST_SUITE(DftLines, Types);
+TYPED_TEST_SUITE(DftLines, test::ComplexPrecisions);
 
 TYPED_TEST(DftLines, AgreeWithSumsAtEveryLength) {
   using T = TypeParam;

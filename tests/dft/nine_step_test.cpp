@@ -9,6 +9,7 @@
 #include "tests/dft/sums.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 namespace {
 
@@ -128,8 +129,7 @@ class DftNineStep : public test::ThreadedTest {
     return status;
   }
 };
-using Types = testing::Types<std::complex<float>, std::complex<double>>;
-TYPED_TEST_SUITE(DftNineStep, Types);
+TYPED_TEST_SUITE(DftNineStep, test::ComplexPrecisions);
 
 TYPED_TEST(DftNineStep, TransformsALineOfSeveralProcesses) {
   using T = TypeParam;

@@ -5,6 +5,7 @@
 
 #include "tests/dft/sums.hpp"
 #include "tests/kit/memory.hpp"
+#include "tests/kit/types.hpp"
 
 namespace {
 
@@ -13,8 +14,7 @@ using dod::kForward;
 
 template <class R>
 class DftRealLines : public testing::Test {};
-using Types = testing::Types<float, double>;
-TYPED_TEST_SUITE(DftRealLines, Types);
+TYPED_TEST_SUITE(DftRealLines, test::RealPrecisions);
 
 TYPED_TEST(DftRealLines, AgreeWithSums) {
   using R = TypeParam;

@@ -7,6 +7,7 @@
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 using dod::Lines;
 using dod::Plan;
@@ -107,8 +108,7 @@ std::vector<Part> packed_line(int32_t code, int64_t n) {
 
 template <class R>
 class DftReal : public test::ThreadedTest {};
-using Types = testing::Types<float, double>;
-TYPED_TEST_SUITE(DftReal, Types);
+TYPED_TEST_SUITE(DftReal, test::RealPrecisions);
 
 // The last number is that of the transforms.
 const Lengths kBatches[] = {{1, 3},         {60, 1},         {7, 100},          {128, 20},

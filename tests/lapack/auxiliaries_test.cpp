@@ -8,6 +8,8 @@
 
 #include "tests/kit/data.hpp"
 #include "tests/kit/kernels.hpp"
+#include "tests/kit/reports.hpp"
+#include "tests/kit/types.hpp"
 
 #define COUNTED(p, T)                                                              \
   DOD_COUNT_KERNEL(dod_lapack_x##p##laswp, #p "laswp",                             \
@@ -18,34 +20,15 @@ DOD_FOR_EACH_TYPE(COUNTED)
 
 namespace {
 
-int reports = 0;
-int64_t reported_position = 0;
-std::string reported_name;
-
-}  // namespace
-
-extern "C" DOD_EXPORT void dod_serv_xerbla(const char* routine, const int64_t* position,
-                                           int32_t length) {
-  ++reports;
-  reported_position = *position;
-  reported_name.assign(routine, length);
-}
-
-namespace {
-
 using namespace test;
 
 template <class T>
-struct Routines;
-#define ROUTINES(p, T)                                          \
-  template <>                                                   \
-  struct Routines<T> {                                          \
-    static constexpr auto* interchange = dod_lapack_##p##laswp; \
-    static constexpr auto* copy = dod_lapack_##p##lacpy;        \
-    static constexpr auto* set = dod_lapack_##p##laset;         \
-    static constexpr const char* kernel = #p "laswp";           \
-  };
-DOD_FOR_EACH_TYPE(ROUTINES)
+struct Routines {
+  static constexpr auto* interchange = DOD_ROUTINE(T, dod_lapack_, laswp);
+  static constexpr auto* copy = DOD_ROUTINE(T, dod_lapack_, lacpy);
+  static constexpr auto* set = DOD_ROUTINE(T, dod_lapack_, laset);
+  static constexpr const char* kernel = DOD_KERNEL_NAME(T, laswp);
+};
 
 template <class T>
 class AuxiliariesTest : public testing::Test {
@@ -53,11 +36,10 @@ class AuxiliariesTest : public testing::Test {
   void SetUp() override {
     dod_serv_set_dynamic(0);
     dod_serv_set_num_threads(4);
-    reports = 0;
+    reports.clear();
   }
 };
-using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
-TYPED_TEST_SUITE(AuxiliariesTest, Types);
+TYPED_TEST_SUITE(AuxiliariesTest, Precisions);
 
 TYPED_TEST(AuxiliariesTest, InterchangesRowsInTheOrderOfTheIncrement) {
   using T = TypeParam;
@@ -78,7 +60,7 @@ TYPED_TEST(AuxiliariesTest, InterchangesRowsInTheOrderOfTheIncrement) {
       EXPECT_EQ(a, expected) << n << " columns, increment " << incx;
     }
   }
-  EXPECT_EQ(reports, 0);
+  EXPECT_TRUE(reports.empty());
 }
 
 TYPED_TEST(AuxiliariesTest, ReportsAPivotOutsideTheMatrixOnce) {
@@ -88,11 +70,10 @@ TYPED_TEST(AuxiliariesTest, ReportsAPivotOutsideTheMatrixOnce) {
     std::vector<int64_t> pivots(k2, lda);
     pivots[13] = bad;
     std::vector<T> a(lda * n);
-    reports = 0;
+    reports.clear();
     Routines<T>::interchange(&n, a.data(), &lda, &k1, &k2, pivots.data(), &one);
-    EXPECT_EQ(reports, 1);
-    EXPECT_EQ(reported_position, 6);
-    EXPECT_EQ(reported_name.substr(1), "LASWP");
+    ASSERT_EQ(reports.size(), 1u);
+    EXPECT_EQ(reports[0].substr(1), "LASWP 6");
   }
 }
 

@@ -8,6 +8,7 @@
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 // Each step of a sweep towards tridiagonal form calls it once.
 DOD_COUNT_KERNEL(dod_lapack_xdreflect_both, "reflect_both",
@@ -180,8 +181,7 @@ double tridiagonal_error(const HermitianBand<T>& band, bool least_work = false) 
 
 template <class T>
 class BandReductionsTest : public ThreadedTest {};
-using Types = testing::Types<float, double, std::complex<float>, std::complex<double>>;
-TYPED_TEST_SUITE(BandReductionsTest, Types);
+TYPED_TEST_SUITE(BandReductionsTest, Precisions);
 
 TYPED_TEST(BandReductionsTest, TridiagonalFormIsSimilar) {
   using T = TypeParam;

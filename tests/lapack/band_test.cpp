@@ -11,26 +11,24 @@
 #include "tests/kit/gemm.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
+#include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 namespace {
 
 using namespace test;
 
 template <class T>
-struct Routines;
-#define ROUTINES(p, T)                                              \
-  template <>                                                       \
-  struct Routines<T> {                                              \
-    static constexpr auto* factor = dod_lapack_##p##gbtrf;          \
-    static constexpr auto* solve = dod_lapack_##p##gbtrs;           \
-    static constexpr auto* factor_tri = dod_lapack_##p##gttrf;      \
-    static constexpr auto* solve_tri = dod_lapack_##p##gttrs;       \
-    static constexpr auto* factor_definite = dod_lapack_##p##pttrf; \
-    static constexpr auto* solve_definite = dod_lapack_##p##pttrs;  \
-    static constexpr auto* solve_plain = dod_lapack_##p##dttrsb;    \
-    static constexpr const char* product = #p "gemm";               \
-  };
-DOD_FOR_EACH_TYPE(ROUTINES)
+struct Routines {
+  static constexpr auto* factor = DOD_ROUTINE(T, dod_lapack_, gbtrf);
+  static constexpr auto* solve = DOD_ROUTINE(T, dod_lapack_, gbtrs);
+  static constexpr auto* factor_tri = DOD_ROUTINE(T, dod_lapack_, gttrf);
+  static constexpr auto* solve_tri = DOD_ROUTINE(T, dod_lapack_, gttrs);
+  static constexpr auto* factor_definite = DOD_ROUTINE(T, dod_lapack_, pttrf);
+  static constexpr auto* solve_definite = DOD_ROUTINE(T, dod_lapack_, pttrs);
+  static constexpr auto* solve_plain = DOD_ROUTINE(T, dod_lapack_, dttrsb);
+  static constexpr const char* product = DOD_KERNEL_NAME(T, gemm);
+};
 
 // A band matrix by its elements.
 template <class T>
@@ -77,15 +75,8 @@ double equation_error(Band<T>& a, char trans, int64_t nrhs, const std::vector<T>
 }
 
 template <class T>
-class BandTest : public testing::Test {
- protected:
-  void SetUp() override {
-    dod_serv_set_dynamic(0);
-    dod_serv_set_num_threads(4);
-  }
-};
-using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
-TYPED_TEST_SUITE(BandTest, Types);
+class BandTest : public TeamTest<4> {};
+TYPED_TEST_SUITE(BandTest, Precisions);
 
 // The largest element of A - P1 L1 P2 L2 ... U, where the band holds the multipliers of each step
 // as they were in that step; infinite when one of them shows that its pivot was not the largest.

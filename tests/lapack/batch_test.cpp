@@ -13,7 +13,9 @@
 #include "tests/kit/gemv.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
+#include "tests/kit/reports.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 DOD_COUNT_KERNEL(dod_lapack_xdgetrf_small, "dgetrf_small",
                  (const dod::SmallFactors<double, int64_t>* all, int64_t first, int64_t count),
@@ -21,37 +23,22 @@ DOD_COUNT_KERNEL(dod_lapack_xdgetrf_small, "dgetrf_small",
 
 namespace {
 
-std::vector<std::string> reports;
-
-}  // namespace
-
-extern "C" DOD_EXPORT void dod_serv_xerbla(const char* routine, const int64_t* position,
-                                           int32_t length) {
-  reports.push_back(std::string(routine, length) + " " + std::to_string(*position));
-}
-
-namespace {
-
 using namespace test;
 
 template <class T>
-struct Routines;
-#define ROUTINES(p, T)                                                              \
-  template <>                                                                       \
-  struct Routines<T> {                                                              \
-    static constexpr auto* getrf = dod_lapack_##p##getrf_batch;                     \
-    static constexpr auto* getrf_strided = dod_lapack_##p##getrf_batch_strided;     \
-    static constexpr auto* getrfnp = dod_lapack_##p##getrfnp_batch;                 \
-    static constexpr auto* getrfnp_strided = dod_lapack_##p##getrfnp_batch_strided; \
-    static constexpr auto* getrs = dod_lapack_##p##getrs_batch_strided;             \
-    static constexpr auto* getrsnp = dod_lapack_##p##getrsnp_batch_strided;         \
-    static constexpr auto* getri = dod_lapack_##p##getri_oop_batch;                 \
-    static constexpr auto* getri_strided = dod_lapack_##p##getri_oop_batch_strided; \
-    static constexpr auto* gels = dod_lapack_##p##gels_batch_strided;               \
-    static constexpr auto* gels_of_one = dod_lapack_##p##gels;                      \
-    static constexpr auto* gesvda = dod_lapack_##p##gesvda_batch_strided;           \
-  };
-DOD_FOR_EACH_TYPE(ROUTINES)
+struct Routines {
+  static constexpr auto* getrf = DOD_ROUTINE(T, dod_lapack_, getrf_batch);
+  static constexpr auto* getrf_strided = DOD_ROUTINE(T, dod_lapack_, getrf_batch_strided);
+  static constexpr auto* getrfnp = DOD_ROUTINE(T, dod_lapack_, getrfnp_batch);
+  static constexpr auto* getrfnp_strided = DOD_ROUTINE(T, dod_lapack_, getrfnp_batch_strided);
+  static constexpr auto* getrs = DOD_ROUTINE(T, dod_lapack_, getrs_batch_strided);
+  static constexpr auto* getrsnp = DOD_ROUTINE(T, dod_lapack_, getrsnp_batch_strided);
+  static constexpr auto* getri = DOD_ROUTINE(T, dod_lapack_, getri_oop_batch);
+  static constexpr auto* getri_strided = DOD_ROUTINE(T, dod_lapack_, getri_oop_batch_strided);
+  static constexpr auto* gels = DOD_ROUTINE(T, dod_lapack_, gels_batch_strided);
+  static constexpr auto* gels_of_one = DOD_ROUTINE(T, dod_lapack_, gels);
+  static constexpr auto* gesvda = DOD_ROUTINE(T, dod_lapack_, gesvda_batch_strided);
+};
 
 // A number by its address, as wide as the call wants it.
 template <class Int>
@@ -77,8 +64,7 @@ class LapackBatchTest : public ThreadedTest {
     reports.clear();
   }
 };
-using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
-TYPED_TEST_SUITE(LapackBatchTest, Types);
+TYPED_TEST_SUITE(LapackBatchTest, Precisions);
 
 // ---- Factorizations
 

@@ -13,6 +13,7 @@
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 #define COUNTED(p, T)                                                                             \
   DOD_COUNT_KERNEL(dod_lapack_x##p##potrf, #p "potrf",                                            \
@@ -25,17 +26,13 @@ namespace {
 using namespace test;
 
 template <class T>
-struct Routines;
-#define ROUTINES(p, T)                                           \
-  template <>                                                    \
-  struct Routines<T> {                                           \
-    static constexpr auto* factor = dod_lapack_##p##potrf;       \
-    static constexpr auto* scaled = dod_lapack_##p##spffrtx;     \
-    static constexpr auto* reciprocal = dod_lapack_##p##spffrt2; \
-    static constexpr const char* kernel = #p "potrf";            \
-    static constexpr const char* solve = #p "trsm";              \
-  };
-DOD_FOR_EACH_TYPE(ROUTINES)
+struct Routines {
+  static constexpr auto* factor = DOD_ROUTINE(T, dod_lapack_, potrf);
+  static constexpr auto* scaled = DOD_ROUTINE(T, dod_lapack_, spffrtx);
+  static constexpr auto* reciprocal = DOD_ROUTINE(T, dod_lapack_, spffrt2);
+  static constexpr const char* kernel = DOD_KERNEL_NAME(T, potrf);
+  static constexpr const char* solve = DOD_KERNEL_NAME(T, trsm);
+};
 
 // One triangle of a positive definite matrix; the other one holds NaN.
 template <class T>
@@ -98,8 +95,7 @@ double residual(const Definite<T>& matrix, const Definite<T>& factor) {
 
 template <class T>
 class CholeskyTest : public ThreadedTest {};
-using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
-TYPED_TEST_SUITE(CholeskyTest, Types);
+TYPED_TEST_SUITE(CholeskyTest, Precisions);
 
 TYPED_TEST(CholeskyTest, FactorsMultiplyBack) {
   for (char uplo : {'U', 'L'}) {

@@ -10,6 +10,7 @@
 #include "tests/kit/gemm.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 using Factors = dod::CompactFactors<double>;
 DOD_COUNT_KERNEL(dod_lapack_xdfactor_compact, "factor_compact",
@@ -21,16 +22,12 @@ namespace {
 using namespace test;
 
 template <class T>
-struct Routines;
-#define ROUTINES(p, T)                                                \
-  template <>                                                         \
-  struct Routines<T> {                                                \
-    static constexpr auto* getrfnp = dod_lapack_##p##getrfnp_compact; \
-    static constexpr auto* getrinp = dod_lapack_##p##getrinp_compact; \
-    static constexpr auto* potrf = dod_lapack_##p##potrf_compact;     \
-    static constexpr auto* geqrf = dod_lapack_##p##geqrf_compact;     \
-  };
-DOD_FOR_EACH_TYPE(ROUTINES)
+struct Routines {
+  static constexpr auto* getrfnp = DOD_ROUTINE(T, dod_lapack_, getrfnp_compact);
+  static constexpr auto* getrinp = DOD_ROUTINE(T, dod_lapack_, getrinp_compact);
+  static constexpr auto* potrf = DOD_ROUTINE(T, dod_lapack_, potrf_compact);
+  static constexpr auto* geqrf = DOD_ROUTINE(T, dod_lapack_, geqrf_compact);
+};
 
 constexpr int32_t kUpper = 121, kLower = 122;
 constexpr int64_t kDistinct = 5;
@@ -65,8 +62,7 @@ class CompactFactorsTest : public ThreadedTest {
     }
   }
 };
-using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
-TYPED_TEST_SUITE(CompactFactorsTest, Types);
+TYPED_TEST_SUITE(CompactFactorsTest, Precisions);
 
 // The largest error(i) of the results. A matrix that was given again must have the same one.
 template <class T, class Error>

@@ -7,27 +7,23 @@
 #include <array>
 
 #include "tests/kit/data.hpp"
+#include "tests/kit/types.hpp"
 
 namespace {
 
 using namespace test;
 
 template <class T>
-struct Routines;
-#define ROUTINES(p, T)                                                      \
-  template <>                                                               \
-  struct Routines<T> {                                                      \
-    static constexpr auto* factor = dod_lapack_x##p##getrf;                 \
-    static constexpr auto* factor_narrow = dod_lapack_lp64_##p##getrf;      \
-    static constexpr auto* interchange = dod_lapack_x##p##laswp;            \
-    static constexpr auto* interchange_narrow = dod_lapack_lp64_##p##laswp; \
-  };
-DOD_FOR_EACH_TYPE(ROUTINES)
+struct Routines {
+  static constexpr auto* factor = DOD_ROUTINE(T, dod_lapack_x, getrf);
+  static constexpr auto* factor_narrow = DOD_ROUTINE(T, dod_lapack_lp64_, getrf);
+  static constexpr auto* interchange = DOD_ROUTINE(T, dod_lapack_x, laswp);
+  static constexpr auto* interchange_narrow = DOD_ROUTINE(T, dod_lapack_lp64_, laswp);
+};
 
 template <class T>
 class NarrowIntegersTest : public testing::Test {};
-using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
-TYPED_TEST_SUITE(NarrowIntegersTest, Types);
+TYPED_TEST_SUITE(NarrowIntegersTest, Precisions);
 
 TYPED_TEST(NarrowIntegersTest, GiveWhatWideOnesGive) {
   using T = TypeParam;

@@ -6,6 +6,7 @@
 #include "tests/kit/data.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 namespace {
 
@@ -74,8 +75,7 @@ double allowed(int64_t n) {
 
 template <class T>
 class DenseReductionsTest : public ThreadedTest {};
-using Types = testing::Types<float, double, std::complex<float>, std::complex<double>>;
-TYPED_TEST_SUITE(DenseReductionsTest, Types);
+TYPED_TEST_SUITE(DenseReductionsTest, Precisions);
 
 // The largest error of Q^H A Q = T, also in how unitary Q is; infinite when the call failed.
 template <class T>

@@ -12,6 +12,7 @@
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 DOD_COUNT_KERNEL(dod_lapack_xdlaed4, "laed4",
                  (const int64_t* n, const int64_t* i, const double* d, const double* z,
@@ -27,14 +28,10 @@ namespace {
 using namespace test;
 
 template <class T>
-struct Routines;
-#define ROUTINES(p, T)                                    \
-  template <>                                             \
-  struct Routines<T> {                                    \
-    static constexpr auto* stedc = dod_lapack_##p##stedc; \
-    static constexpr auto* stein = dod_lapack_##p##stein; \
-  };
-DOD_FOR_EACH_TYPE(ROUTINES)
+struct Routines {
+  static constexpr auto* stedc = DOD_ROUTINE(T, dod_lapack_, stedc);
+  static constexpr auto* stein = DOD_ROUTINE(T, dod_lapack_, stein);
+};
 
 constexpr double kInfinite = std::numeric_limits<double>::infinity();
 
@@ -176,8 +173,7 @@ class Reflection {
 
 template <class T>
 class EigenTest : public ThreadedTest {};
-using Types = testing::Types<float, double, std::complex<float>, std::complex<double>>;
-TYPED_TEST_SUITE(EigenTest, Types);
+TYPED_TEST_SUITE(EigenTest, Precisions);
 
 // ---- Divide and conquer
 

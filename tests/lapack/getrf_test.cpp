@@ -12,6 +12,7 @@
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 #define COUNTED(p, T)                                                                            \
   DOD_COUNT_KERNEL(dod_lapack_x##p##getrf, #p "getrf",                                           \
@@ -25,17 +26,13 @@ namespace {
 using namespace test;
 
 template <class T>
-struct Routines;
-#define ROUTINES(p, T)                                             \
-  template <>                                                      \
-  struct Routines<T> {                                             \
-    static constexpr auto* factor = dod_lapack_##p##getrf;         \
-    static constexpr auto* factor_tall = dod_lapack_##p##getrf_ts; \
-    static constexpr auto* factor_alone = dod_lapack_x##p##getrf;  \
-    static constexpr const char* kernel = #p "getrf";              \
-    static constexpr const char* product = #p "gemm";              \
-  };
-DOD_FOR_EACH_TYPE(ROUTINES)
+struct Routines {
+  static constexpr auto* factor = DOD_ROUTINE(T, dod_lapack_, getrf);
+  static constexpr auto* factor_tall = DOD_ROUTINE(T, dod_lapack_, getrf_ts);
+  static constexpr auto* factor_alone = DOD_ROUTINE(T, dod_lapack_x, getrf);
+  static constexpr const char* kernel = DOD_KERNEL_NAME(T, getrf);
+  static constexpr const char* product = DOD_KERNEL_NAME(T, gemm);
+};
 
 template <class T>
 struct Factors {
@@ -77,8 +74,7 @@ double residual(int64_t m, int64_t n, std::vector<T> a, int64_t lda, const Facto
 
 template <class T>
 class GetrfTest : public ThreadedTest {};
-using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
-TYPED_TEST_SUITE(GetrfTest, Types);
+TYPED_TEST_SUITE(GetrfTest, Precisions);
 
 TYPED_TEST(GetrfTest, FactorsMultiplyBack) {
   using T = TypeParam;

@@ -5,31 +5,22 @@
 
 #include "tests/kit/data.hpp"
 #include "tests/kit/kernels.hpp"
+#include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 namespace {
 
 using namespace test;
 
 template <class T>
-struct Routines;
-#define ROUTINES(p, T)                                           \
-  template <>                                                    \
-  struct Routines<T> {                                           \
-    static constexpr auto* eliminate = dod_lapack_##p##getrfnpi; \
-    static constexpr const char* product = #p "gemm";            \
-  };
-DOD_FOR_EACH_TYPE(ROUTINES)
+struct Routines {
+  static constexpr auto* eliminate = DOD_ROUTINE(T, dod_lapack_, getrfnpi);
+  static constexpr const char* product = DOD_KERNEL_NAME(T, gemm);
+};
 
 template <class T>
-class GetrfnpiTest : public testing::Test {
- protected:
-  void SetUp() override {
-    dod_serv_set_dynamic(0);
-    dod_serv_set_num_threads(4);
-  }
-};
-using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
-TYPED_TEST_SUITE(GetrfnpiTest, Types);
+class GetrfnpiTest : public TeamTest<4> {};
+TYPED_TEST_SUITE(GetrfnpiTest, Precisions);
 
 // Small off the diagonal, so that no pivot is small.
 template <class T>

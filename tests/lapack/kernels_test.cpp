@@ -10,17 +10,8 @@
 
 #include "tests/kit/data.hpp"
 #include "tests/kit/gemm.hpp"
-
-namespace {
-
-std::string reported;
-
-}  // namespace
-
-extern "C" DOD_EXPORT void dod_serv_xerbla(const char* routine, const int64_t* position,
-                                           int32_t length) {
-  reported += std::string(routine, length) + " " + std::to_string(*position) + "\n";
-}
+#include "tests/kit/reports.hpp"
+#include "tests/kit/types.hpp"
 
 namespace {
 
@@ -28,17 +19,16 @@ using namespace test;
 using dod::Lapack;
 
 TEST(KernelsTest, ReportBadArgumentsOfOpenBlasToTheLibrary) {
-  reported.clear();
+  reports.clear();
   double entries[4] = {1, 0, 0, 1}, *const a = entries;
   EXPECT_EQ(Lapack<double>::potrf('L', 2, a, 1), -4);        // from C
   EXPECT_EQ(Lapack<double>::pptrs('L', 2, 1, a, a, 1), -6);  // from Fortran
-  EXPECT_EQ(reported, "DPOTRF 4\nDPPTRS 6\n");
+  EXPECT_EQ(reports, (std::vector<std::string>{"DPOTRF 4", "DPPTRS 6"}));
 }
 
 template <class T>
 class MatrixPairTest : public testing::Test {};
-using ComplexTypes = testing::Types<dod_complex_float, dod_complex_double>;
-TYPED_TEST_SUITE(MatrixPairTest, ComplexTypes);
+TYPED_TEST_SUITE(MatrixPairTest, ComplexPrecisions);
 
 // The largest element of X - Q S Z^H.
 template <class T>

@@ -9,6 +9,7 @@
 
 #include "tests/kit/data.hpp"
 #include "tests/kit/kernels.hpp"
+#include "tests/kit/types.hpp"
 
 #define COUNTED(p, T, R)                                                                \
   DOD_COUNT_FUNCTION(R, dod_lapack_ps_x##p##lange, "lange",                             \
@@ -76,8 +77,7 @@ class NormsTest : public testing::Test {
     return routine(&norm, &uplo, &n, a.data(), &lda, work.data());
   }
 };
-using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
-TYPED_TEST_SUITE(NormsTest, Types);
+TYPED_TEST_SUITE(NormsTest, Precisions);
 
 constexpr char kLetters[][2] = {{'M', 'm'}, {'O', '1'}, {'I', 'i'}, {'F', 'e'}};
 

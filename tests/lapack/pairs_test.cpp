@@ -9,18 +9,9 @@
 #include "tests/kit/data.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
+#include "tests/kit/reports.hpp"
 #include "tests/kit/threaded.hpp"
-
-namespace {
-
-std::string reported;
-
-}  // namespace
-
-extern "C" DOD_EXPORT void dod_serv_xerbla(const char* routine, const int64_t* position,
-                                           int32_t length) {
-  reported += std::string(routine, length) + " " + std::to_string(*position) + "\n";
-}
+#include "tests/kit/types.hpp"
 
 namespace {
 
@@ -131,8 +122,7 @@ double allowed(int64_t n) {
 
 template <class T>
 class PairsTest : public ThreadedTest {};
-using Types = testing::Types<std::complex<float>, std::complex<double>>;
-TYPED_TEST_SUITE(PairsTest, Types);
+TYPED_TEST_SUITE(PairsTest, ComplexPrecisions);
 
 // Both steps, with infinite eigenvalues between the others.
 template <class T>
@@ -242,14 +232,14 @@ TYPED_TEST(PairsTest, FailWhereElementsAreNotFinite) {
 TYPED_TEST(PairsTest, ReportBadArguments) {
   const std::string letter = std::is_same_v<Real<TypeParam>, float> ? "C" : "Z";
   Pair<TypeParam> pair(3);
-  reported.clear();
+  reports.clear();
   EXPECT_EQ(pair.reduce('X', 'I'), -1);
   EXPECT_EQ(pair.iterate('S', 'V', 'X'), -3);
   pair.ihi = 4;
   EXPECT_EQ(pair.reduce(), -5);
   EXPECT_EQ(pair.iterate(), -6);
-  EXPECT_EQ(reported, letter + "GGHRD 1\n" + letter + "HGEQZ 3\n" + letter + "GGHRD 5\n" + letter +
-                          "HGEQZ 6\n");
+  EXPECT_EQ(reports, (std::vector{letter + "GGHRD 1", letter + "HGEQZ 3", letter + "GGHRD 5",
+                                  letter + "HGEQZ 6"}));
 }
 
 }  // namespace

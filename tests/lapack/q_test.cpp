@@ -7,6 +7,7 @@
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 namespace {
 
@@ -112,8 +113,7 @@ constexpr Sizes kProducts[] = {{1, 1, 1}, {9, 5, 1}, {40, 40, 700}, {150, 131, 3
 
 template <class T>
 class QTest : public ThreadedTest {};
-using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
-TYPED_TEST_SUITE(QTest, Types);
+TYPED_TEST_SUITE(QTest, Precisions);
 
 // One product: C, what it must become, and the call.
 template <class T>

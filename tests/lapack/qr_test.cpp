@@ -12,6 +12,7 @@
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 #define COUNTED(p, T)                                                \
   DOD_COUNT_KERNEL(dod_lapack_x##p##geqrf_column, #p "geqrf_column", \
@@ -23,23 +24,19 @@ namespace {
 using namespace test;
 
 template <class T>
-struct Routines;
-#define ROUTINES(p, T)                                            \
-  template <>                                                     \
-  struct Routines<T> {                                            \
-    static constexpr auto* qr = dod_lapack_##p##geqrf;            \
-    static constexpr auto* lq = dod_lapack_##p##gelqf;            \
-    static constexpr auto* qr_panel = dod_lapack_##p##geqrf_pf;   \
-    static constexpr auto* qr_only = dod_lapack_##p##geqrf_pfnr;  \
-    static constexpr auto* lq_panel = dod_lapack_##p##gelqf_pf;   \
-    static constexpr auto* ql_panel = dod_lapack_##p##geqlf_pf;   \
-    static constexpr auto* reference_qr = dod_lapack_x##p##geqrf; \
-    static constexpr auto* reference_lq = dod_lapack_x##p##gelqf; \
-    static constexpr auto* reference_t = dod_lapack_x##p##larft;  \
-    static constexpr const char* pass = #p "geqrf_column";        \
-    static constexpr const char* product = #p "trmm";             \
-  };
-DOD_FOR_EACH_TYPE(ROUTINES)
+struct Routines {
+  static constexpr auto* qr = DOD_ROUTINE(T, dod_lapack_, geqrf);
+  static constexpr auto* lq = DOD_ROUTINE(T, dod_lapack_, gelqf);
+  static constexpr auto* qr_panel = DOD_ROUTINE(T, dod_lapack_, geqrf_pf);
+  static constexpr auto* qr_only = DOD_ROUTINE(T, dod_lapack_, geqrf_pfnr);
+  static constexpr auto* lq_panel = DOD_ROUTINE(T, dod_lapack_, gelqf_pf);
+  static constexpr auto* ql_panel = DOD_ROUTINE(T, dod_lapack_, geqlf_pf);
+  static constexpr auto* reference_qr = DOD_ROUTINE(T, dod_lapack_x, geqrf);
+  static constexpr auto* reference_lq = DOD_ROUTINE(T, dod_lapack_x, gelqf);
+  static constexpr auto* reference_t = DOD_ROUTINE(T, dod_lapack_x, larft);
+  static constexpr const char* pass = DOD_KERNEL_NAME(T, geqrf_column);
+  static constexpr const char* product = DOD_KERNEL_NAME(T, trmm);
+};
 
 enum class Kind { kQr, kLq, kQl };
 
@@ -146,8 +143,7 @@ double residual(Factors<T> matrix, Factors<T> factors, Kind kind) {
 
 template <class T>
 class QrTest : public ThreadedTest {};
-using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
-TYPED_TEST_SUITE(QrTest, Types);
+TYPED_TEST_SUITE(QrTest, Precisions);
 
 TYPED_TEST(QrTest, EqualsTheReference) {
   using R = Routines<TypeParam>;

@@ -5,6 +5,7 @@
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 namespace {
 
@@ -90,8 +91,7 @@ double lasr3_error(char side, char pivot, char direct, const Shape& shape, bool 
 
 template <class T>
 class SequencesTest : public ThreadedTest {};
-using RealTypes = testing::Types<float, double>;
-TYPED_TEST_SUITE(SequencesTest, RealTypes);
+TYPED_TEST_SUITE(SequencesTest, RealPrecisions);
 
 TYPED_TEST(SequencesTest, TurnMatricesLikeAPlainLoop) {
   const Shape shapes[] = {{1, 5, 3},    {2, 40, 9},    {40, 3, 20},    {33, 100, 7},   {33, 100, 8},
@@ -143,8 +143,7 @@ TYPED_TEST(SequencesTest, NeedNoMemoryAndWorkInsideAParallelRegion) {
 
 template <class T>
 class StoredRotationsTest : public ThreadedTest {};
-using ComplexTypes = testing::Types<std::complex<float>, std::complex<double>>;
-TYPED_TEST_SUITE(StoredRotationsTest, ComplexTypes);
+TYPED_TEST_SUITE(StoredRotationsTest, ComplexPrecisions);
 
 template <class T>
 double stored_error(bool from_hgeqz, int64_t n, int64_t steps, bool wantq, bool wantz) {

@@ -9,27 +9,24 @@
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 namespace {
 
 using namespace test;
 
 template <class T>
-struct Routines;
-#define ROUTINES(p, T)                                                  \
-  template <>                                                           \
-  struct Routines<T> {                                                  \
-    static constexpr const char* triangular_kernel = #p "trsm";         \
-    static constexpr auto* invert = dod_lapack_##p##trtri;              \
-    static constexpr auto* pack = dod_lapack_##p##tppack;               \
-    static constexpr auto* unpack = dod_lapack_##p##tpunpack;           \
-    static constexpr auto* factor = dod_lapack_##p##pptrf;              \
-    static constexpr auto* solve = dod_lapack_##p##pptrs;               \
-    static constexpr auto* solve_packed = dod_lapack_##p##tptrs;        \
-    static constexpr auto* solve_band = dod_lapack_##p##pbtrs;          \
-    static constexpr auto* solve_band_triangle = dod_lapack_##p##tbtrs; \
-  };
-DOD_FOR_EACH_TYPE(ROUTINES)
+struct Routines {
+  static constexpr const char* triangular_kernel = DOD_KERNEL_NAME(T, trsm);
+  static constexpr auto* invert = DOD_ROUTINE(T, dod_lapack_, trtri);
+  static constexpr auto* pack = DOD_ROUTINE(T, dod_lapack_, tppack);
+  static constexpr auto* unpack = DOD_ROUTINE(T, dod_lapack_, tpunpack);
+  static constexpr auto* factor = DOD_ROUTINE(T, dod_lapack_, pptrf);
+  static constexpr auto* solve = DOD_ROUTINE(T, dod_lapack_, pptrs);
+  static constexpr auto* solve_packed = DOD_ROUTINE(T, dod_lapack_, tptrs);
+  static constexpr auto* solve_band = DOD_ROUTINE(T, dod_lapack_, pbtrs);
+  static constexpr auto* solve_band_triangle = DOD_ROUTINE(T, dod_lapack_, tbtrs);
+};
 
 // A well-conditioned triangle with kd diagonals beside the main one, in the caller's full storage;
 // what does not belong to it is NaN.
@@ -144,8 +141,7 @@ class TriangularTest : public ThreadedTest {
     for (int i = 0; i < 2; ++i) check();
   }
 };
-using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
-TYPED_TEST_SUITE(TriangularTest, Types);
+TYPED_TEST_SUITE(TriangularTest, Precisions);
 
 struct Shape {
   int64_t n, kd, nrhs;
@@ -400,8 +396,7 @@ TEST(PackedProgressTest, Stops) {
 
 template <class T>
 class ShiftedTest : public ThreadedTest {};
-using ComplexTypes = testing::Types<dod_complex_float, dod_complex_double>;
-TYPED_TEST_SUITE(ShiftedTest, ComplexTypes);
+TYPED_TEST_SUITE(ShiftedTest, ComplexPrecisions);
 
 template <class T>
 struct Shifted;

@@ -6,6 +6,7 @@
 #include "tests/kit/data.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 namespace {
 
@@ -28,8 +29,7 @@ void counted_squares(const int64_t* m, const int64_t* n, const R* x, R* f, void*
 
 template <class R>
 class Jacobian : public test::ThreadedTest {};
-using Types = testing::Types<float, double>;
-TYPED_TEST_SUITE(Jacobian, Types);
+TYPED_TEST_SUITE(Jacobian, test::RealPrecisions);
 
 TYPED_TEST(Jacobian, HoldsTheDerivatives) {
   using R = TypeParam;
