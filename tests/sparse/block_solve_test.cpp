@@ -10,12 +10,13 @@
 
 #include "core/spblas/bsr.hpp"
 #include "tests/kit/memory.hpp"
+#include "tests/kit/threaded.hpp"
 #include "tests/sparse/blocks.hpp"
+#include "tests/sparse/natural_order.hpp"
 
 namespace {
 
-std::atomic<int> in_natural_order;  // calls of the two kernels below
-std::atomic<int> objects_left;      // until one is refused, counted from 1; 0: none is
+std::atomic<int> objects_left;  // until one is refused, counted from 1; 0: none is
 
 void* object(size_t alignment, size_t bytes) {
   int left = objects_left;
@@ -46,50 +47,28 @@ bool dod::dod_spblas_lp64_dbsr_solve(const Bsr<double, int32_t>& a, const Varian
   return kernel(a, variant, x, factors);
 }
 
-void dod::dod_spblas_lp64_dcsr_solve(const Csr<double, int32_t>& a, const Variant& variant,
-                                     const Dense<double>& x) {
-  ++in_natural_order;
-  static const auto kernel = reinterpret_cast<decltype(&dod_spblas_lp64_dcsr_solve)>(
-      dlsym(RTLD_NEXT, "dod_spblas_lp64_dcsr_solve"));
-  kernel(a, variant, x);
-}
-
 namespace {
 
 using namespace test;
 
 template <class T, class I>
-struct Routines;
-#define ROUTINES(w, I, p, T)                                \
-  template <>                                               \
-  struct Routines<T, I> {                                   \
-    static constexpr auto trsv = dod_sparse_##p##_trsv_##w; \
-    static constexpr auto trsm = dod_sparse_##p##_trsm_##w; \
-  };
-DOD_FOR_EACH_TYPE_AND_INDEX(ROUTINES)
+struct Routines {
+  static constexpr auto trsv = DOD_SPARSE_ROUTINE(T, I, trsv);
+  static constexpr auto trsm = DOD_SPARSE_ROUTINE(T, I, trsm);
+};
 
 template <class I>
-struct Analysis;
-#define ANALYSIS(w, I)                                                 \
-  template <>                                                          \
-  struct Analysis<I> {                                                 \
-    static constexpr auto set_sv = dod_sparse_set_sv_hint_##w;         \
-    static constexpr auto set_sm = dod_sparse_set_sm_hint_##w;         \
-    static constexpr auto bsr_trsv = dod_sparse_optimize_bsr_trsv_##w; \
-    static constexpr auto bsr_trsm = dod_sparse_optimize_bsr_trsm_##w; \
-  };
-DOD_FOR_EACH_INDEX(ANALYSIS)
+struct Analysis {
+  static constexpr auto set_sv = DOD_HANDLE_ROUTINE(I, set_sv_hint);
+  static constexpr auto set_sm = DOD_HANDLE_ROUTINE(I, set_sm_hint);
+  static constexpr auto bsr_trsv = DOD_HANDLE_ROUTINE(I, optimize_bsr_trsv);
+  static constexpr auto bsr_trsm = DOD_HANDLE_ROUTINE(I, optimize_bsr_trsm);
+};
 
 constexpr int64_t kSize = 3;  // of the blocks
 
 template <class K>
-class BlockSolveTest : public testing::Test {
- protected:
-  BlockSolveTest() {
-    dod_serv_set_dynamic(0);
-    dod_serv_set_num_threads(8);
-  }
-};
+class BlockSolveTest : public TeamTest<8> {};
 TYPED_TEST_SUITE(BlockSolveTest, Kinds);
 
 // A system with some known solutions.

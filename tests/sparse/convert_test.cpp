@@ -8,6 +8,7 @@
 
 #include "core/spblas/algebra.hpp"
 #include "tests/kit/memory.hpp"
+#include "tests/kit/threaded.hpp"
 #include "tests/sparse/places.hpp"
 
 // The program defines the kernel itself, to see who calls it, and forwards.
@@ -31,32 +32,22 @@ namespace {
 using namespace test;
 
 template <class T, class I>
-struct Convert;
-#define ROUTINES(w, I, p, T)                                                          \
-  template <>                                                                         \
-  struct Convert<T, I> {                                                              \
-    static constexpr auto csr = dod_sparse_convert_csr_##w;                           \
-    static constexpr auto bsr = dod_sparse_convert_bsr_##w;                           \
-    static constexpr auto order = dod_sparse_order_##w;                               \
-    static constexpr auto copy = dod_sparse_copy_sparse_matrix_##w;                   \
-    static constexpr auto transpose = dod_sparse_transposeMatrix_##w;                 \
-    static constexpr auto coo_to_csr = dod_sparse_##p##_convert_coo_to_csr_##w;       \
-    static constexpr auto close_up = dod_sparse_##p##_convert_4arrays_format_##w;     \
-    static constexpr auto bsrbsr = dod_sparse_##p##_bsrbsr_##w;                       \
-    static constexpr auto bsr_transpose = dod_sparse_##p##_convert_bsr_transpose_##w; \
-    static constexpr auto csrbsr = dod_sparse_##p##_csrbsr_##w;                       \
-    static constexpr auto mv = dod_sparse_##p##_mv_##w;                               \
-  };
-DOD_FOR_EACH_TYPE_AND_INDEX(ROUTINES)
+struct Convert {
+  static constexpr auto csr = DOD_HANDLE_ROUTINE(I, convert_csr);
+  static constexpr auto bsr = DOD_HANDLE_ROUTINE(I, convert_bsr);
+  static constexpr auto order = DOD_HANDLE_ROUTINE(I, order);
+  static constexpr auto copy = DOD_HANDLE_ROUTINE(I, copy_sparse_matrix);
+  static constexpr auto transpose = DOD_HANDLE_ROUTINE(I, transposeMatrix);
+  static constexpr auto coo_to_csr = DOD_SPARSE_ROUTINE(T, I, convert_coo_to_csr);
+  static constexpr auto close_up = DOD_SPARSE_ROUTINE(T, I, convert_4arrays_format);
+  static constexpr auto bsrbsr = DOD_SPARSE_ROUTINE(T, I, bsrbsr);
+  static constexpr auto bsr_transpose = DOD_SPARSE_ROUTINE(T, I, convert_bsr_transpose);
+  static constexpr auto csrbsr = DOD_SPARSE_ROUTINE(T, I, csrbsr);
+  static constexpr auto mv = DOD_SPARSE_ROUTINE(T, I, mv);
+};
 
 template <class K>
-class SparseConvertTest : public testing::Test {
- protected:
-  SparseConvertTest() {
-    dod_serv_set_dynamic(0);
-    dod_serv_set_num_threads(5);
-  }
-};
+class SparseConvertTest : public TeamTest<5> {};
 TYPED_TEST_SUITE(SparseConvertTest, Kinds);
 
 TYPED_TEST(SparseConvertTest, TakesShuffledEntriesThroughAllFormats) {

@@ -7,34 +7,32 @@
 
 #include "tests/spblas/matrix.hpp"
 
+// DOD_SPARSE_ROUTINE(T, I, mv) is dod_sparse_s_mv_i4 and so on; DOD_HANDLE_ROUTINE(I, destroy), for
+// every element type, is dod_sparse_destroy_i4 or dod_sparse_destroy_i8.
+#define DOD_SPARSE_ROUTINE(T, I, name)                         \
+  test::by_index<I>(DOD_ROUTINE(T, dod_sparse_, _##name##_i4), \
+                    DOD_ROUTINE(T, dod_sparse_, _##name##_i8))
+#define DOD_HANDLE_ROUTINE(I, name) \
+  test::by_index<I>(dod_sparse_##name##_i4, dod_sparse_##name##_i8)
+
 namespace test {
 
 template <class T, class I>
-struct Create;
+struct Create {
+  static constexpr auto csr = DOD_SPARSE_ROUTINE(T, I, create_csr);
+  static constexpr auto csc = DOD_SPARSE_ROUTINE(T, I, create_csc);
+  static constexpr auto coo = DOD_SPARSE_ROUTINE(T, I, create_coo);
+  static constexpr auto bsr = DOD_SPARSE_ROUTINE(T, I, create_bsr);
+};
 template <class I>
-struct ForAll;
-#define DOD_CREATE(w, I, p, T)                                   \
-  template <>                                                    \
-  struct Create<T, I> {                                          \
-    static constexpr auto csr = dod_sparse_##p##_create_csr_##w; \
-    static constexpr auto csc = dod_sparse_##p##_create_csc_##w; \
-    static constexpr auto coo = dod_sparse_##p##_create_coo_##w; \
-    static constexpr auto bsr = dod_sparse_##p##_create_bsr_##w; \
-  };
-DOD_FOR_EACH_TYPE_AND_INDEX(DOD_CREATE)
-#undef DOD_CREATE
-#define DOD_FOR_ALL(w, I)                                              \
-  template <>                                                          \
-  struct ForAll<I> {                                                   \
-    static constexpr auto destroy = dod_sparse_destroy_##w;            \
-    static constexpr auto set_memory = dod_sparse_set_memory_hint_##w; \
-    static constexpr auto set_mv = dod_sparse_set_mv_hint_##w;         \
-    static constexpr auto set_dotmv = dod_sparse_set_dotmv_hint_##w;   \
-    static constexpr auto set_mm = dod_sparse_set_mm_hint_##w;         \
-    static constexpr auto optimize = dod_sparse_optimize_##w;          \
-  };
-DOD_FOR_EACH_INDEX(DOD_FOR_ALL)
-#undef DOD_FOR_ALL
+struct ForAll {
+  static constexpr auto destroy = DOD_HANDLE_ROUTINE(I, destroy);
+  static constexpr auto set_memory = DOD_HANDLE_ROUTINE(I, set_memory_hint);
+  static constexpr auto set_mv = DOD_HANDLE_ROUTINE(I, set_mv_hint);
+  static constexpr auto set_dotmv = DOD_HANDLE_ROUTINE(I, set_dotmv_hint);
+  static constexpr auto set_mm = DOD_HANDLE_ROUTINE(I, set_mm_hint);
+  static constexpr auto optimize = DOD_HANDLE_ROUTINE(I, optimize);
+};
 
 // Destroys what a routine handed over.
 template <class I>

@@ -3,6 +3,7 @@
 #include <dod/serv.h>
 
 #include "tests/kit/memory.hpp"
+#include "tests/kit/threaded.hpp"
 #include "tests/sparse/blocks.hpp"
 
 namespace {
@@ -10,25 +11,15 @@ namespace {
 using namespace test;
 
 template <class T, class I>
-struct Routines;
-#define ROUTINES(w, I, p, T)                            \
-  template <>                                           \
-  struct Routines<T, I> {                               \
-    static constexpr auto mm = dod_sparse_##p##_mm_##w; \
-    static constexpr auto mv = dod_sparse_##p##_mv_##w; \
-  };
-DOD_FOR_EACH_TYPE_AND_INDEX(ROUTINES)
+struct Routines {
+  static constexpr auto mm = DOD_SPARSE_ROUTINE(T, I, mm);
+  static constexpr auto mv = DOD_SPARSE_ROUTINE(T, I, mv);
+};
 
 constexpr int64_t kSize = 3;  // of the blocks
 
 template <class K>
-class SparseMmTest : public testing::Test {
- protected:
-  SparseMmTest() {
-    dod_serv_set_dynamic(0);
-    dod_serv_set_num_threads(3);
-  }
-};
+class SparseMmTest : public TeamTest<3> {};
 TYPED_TEST_SUITE(SparseMmTest, Kinds);
 
 std::vector<sparse_descr> all_descriptors() {

@@ -38,14 +38,10 @@ namespace {
 using namespace test;
 
 template <class T, class I>
-struct Routines;
-#define ROUTINES(w, I, p, T)                                  \
-  template <>                                                 \
-  struct Routines<T, I> {                                     \
-    static constexpr auto mv = dod_sparse_##p##_mv_##w;       \
-    static constexpr auto dotmv = dod_sparse_##p##_dotmv_##w; \
-  };
-DOD_FOR_EACH_TYPE_AND_INDEX(ROUTINES)
+struct Routines {
+  static constexpr auto mv = DOD_SPARSE_ROUTINE(T, I, mv);
+  static constexpr auto dotmv = DOD_SPARSE_ROUTINE(T, I, dotmv);
+};
 
 template <class K>
 class SparseMvTest : public testing::Test {

@@ -10,13 +10,9 @@
 namespace test {
 
 template <class T, class I>
-struct Export;
-#define DOD_EXPORT_CSR(w, I, p, T)                                    \
-  template <>                                                         \
-  struct Export<T, I> {                                               \
-    static constexpr auto csr = dod_sparse_##p##_export_csr_data_##w; \
-  };
-DOD_FOR_EACH_TYPE_AND_INDEX(DOD_EXPORT_CSR)
+struct Export {
+  static constexpr auto csr = DOD_SPARSE_ROUTINE(T, I, export_csr_data);
+};
 #undef DOD_EXPORT_CSR
 
 // What stands at each place; entries for one place add up.

@@ -8,6 +8,7 @@
 
 #include "core/spblas/algebra.hpp"
 #include "tests/kit/memory.hpp"
+#include "tests/kit/threaded.hpp"
 #include "tests/sparse/places.hpp"
 
 // The program defines the kernel itself, to see who calls it, and forwards.
@@ -33,27 +34,17 @@ namespace {
 using namespace test;
 
 template <class T, class I>
-struct Routines;
-#define ROUTINES(w, I, p, T)                                                    \
-  template <>                                                                   \
-  struct Routines<T, I> {                                                       \
-    static constexpr auto to_csr = dod_sparse_convert_csr_##w;                  \
-    static constexpr auto add = dod_sparse_##p##_add_##w;                       \
-    static constexpr auto multiply = dod_sparse_spmm_##w;                       \
-    static constexpr auto into_dense = dod_sparse_##p##_sp2md_##w;              \
-    static constexpr auto csr_into_dense = dod_sparse_##p##_csr_ng_n_spmmd_##w; \
-    static constexpr auto csr_arrays = dod_sparse_##p##_csr__g_n_spmm_##w;      \
-  };
-DOD_FOR_EACH_TYPE_AND_INDEX(ROUTINES)
+struct Routines {
+  static constexpr auto to_csr = DOD_HANDLE_ROUTINE(I, convert_csr);
+  static constexpr auto add = DOD_SPARSE_ROUTINE(T, I, add);
+  static constexpr auto multiply = DOD_HANDLE_ROUTINE(I, spmm);
+  static constexpr auto into_dense = DOD_SPARSE_ROUTINE(T, I, sp2md);
+  static constexpr auto csr_into_dense = DOD_SPARSE_ROUTINE(T, I, csr_ng_n_spmmd);
+  static constexpr auto csr_arrays = DOD_SPARSE_ROUTINE(T, I, csr__g_n_spmm);
+};
 
 template <class K>
-class SparseProductsTest : public testing::Test {
- protected:
-  SparseProductsTest() {
-    dod_serv_set_dynamic(0);
-    dod_serv_set_num_threads(4);
-  }
-};
+class SparseProductsTest : public TeamTest<4> {};
 TYPED_TEST_SUITE(SparseProductsTest, Kinds);
 
 // The formats and bases of two matrices.

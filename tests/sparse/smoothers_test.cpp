@@ -8,64 +8,38 @@
 
 #include "core/spblas/csr.hpp"
 #include "tests/kit/memory.hpp"
+#include "tests/kit/threaded.hpp"
 #include "tests/sparse/blocks.hpp"
-
-namespace {
-
-std::atomic<int> in_natural_order;  // calls of the kernel below
-
-}  // namespace
-
-void dod::dod_spblas_lp64_dcsr_solve(const Csr<double, int32_t>& a, const Variant& variant,
-                                     const Dense<double>& x) {
-  ++in_natural_order;
-  static const auto kernel = reinterpret_cast<decltype(&dod_spblas_lp64_dcsr_solve)>(
-      dlsym(RTLD_NEXT, "dod_spblas_lp64_dcsr_solve"));
-  kernel(a, variant, x);
-}
+#include "tests/sparse/natural_order.hpp"
 
 namespace {
 
 using namespace test;
 
 template <class T, class I>
-struct Routines;
-#define ROUTINES(w, I, p, T)                                              \
-  template <>                                                             \
-  struct Routines<T, I> {                                                 \
-    static constexpr auto mv = dod_sparse_##p##_mv_##w;                   \
-    static constexpr auto trsv = dod_sparse_##p##_trsv_##w;               \
-    static constexpr auto symgs = dod_sparse_##p##_symgs_##w;             \
-    static constexpr auto symgs_mv = dod_sparse_##p##_symgs_mv_##w;       \
-    static constexpr auto sorv = dod_sparse_##p##_sorv_##w;               \
-    static constexpr auto lu_smoother = dod_sparse_##p##_lu_smoother_##w; \
-  };
-DOD_FOR_EACH_TYPE_AND_INDEX(ROUTINES)
+struct Routines {
+  static constexpr auto mv = DOD_SPARSE_ROUTINE(T, I, mv);
+  static constexpr auto trsv = DOD_SPARSE_ROUTINE(T, I, trsv);
+  static constexpr auto symgs = DOD_SPARSE_ROUTINE(T, I, symgs);
+  static constexpr auto symgs_mv = DOD_SPARSE_ROUTINE(T, I, symgs_mv);
+  static constexpr auto sorv = DOD_SPARSE_ROUTINE(T, I, sorv);
+  static constexpr auto lu_smoother = DOD_SPARSE_ROUTINE(T, I, lu_smoother);
+};
 
 template <class I>
-struct Analysis;
-#define ANALYSIS(w, I)                                                      \
-  template <>                                                               \
-  struct Analysis<I> {                                                      \
-    static constexpr auto set_sv = dod_sparse_set_sv_hint_##w;              \
-    static constexpr auto set_symgs = dod_sparse_set_symgs_hint_##w;        \
-    static constexpr auto set_sorv = dod_sparse_set_sorv_hint_##w;          \
-    static constexpr auto set_lu = dod_sparse_set_lu_smoother_hint_##w;     \
-    static constexpr auto symgs = dod_sparse_optimize_csr_symgs_##w;        \
-    static constexpr auto sorv = dod_sparse_optimize_csr_sorv_##w;          \
-    static constexpr auto csr_lu = dod_sparse_optimize_csr_lu_smoother_##w; \
-    static constexpr auto bsr_lu = dod_sparse_optimize_bsr_lu_smoother_##w; \
-  };
-DOD_FOR_EACH_INDEX(ANALYSIS)
+struct Analysis {
+  static constexpr auto set_sv = DOD_HANDLE_ROUTINE(I, set_sv_hint);
+  static constexpr auto set_symgs = DOD_HANDLE_ROUTINE(I, set_symgs_hint);
+  static constexpr auto set_sorv = DOD_HANDLE_ROUTINE(I, set_sorv_hint);
+  static constexpr auto set_lu = DOD_HANDLE_ROUTINE(I, set_lu_smoother_hint);
+  static constexpr auto symgs = DOD_HANDLE_ROUTINE(I, optimize_csr_symgs);
+  static constexpr auto sorv = DOD_HANDLE_ROUTINE(I, optimize_csr_sorv);
+  static constexpr auto csr_lu = DOD_HANDLE_ROUTINE(I, optimize_csr_lu_smoother);
+  static constexpr auto bsr_lu = DOD_HANDLE_ROUTINE(I, optimize_bsr_lu_smoother);
+};
 
 template <class K>
-class SmootherTest : public testing::Test {
- protected:
-  SmootherTest() {
-    dod_serv_set_dynamic(0);
-    dod_serv_set_num_threads(8);
-  }
-};
+class SmootherTest : public TeamTest<8> {};
 TYPED_TEST_SUITE(SmootherTest, Kinds);
 
 // Runs check() on 8 threads, on 3, on 1 and inside a parallel region.

@@ -6,44 +6,23 @@
 #include "core/spblas/csr.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/sparse/handle.hpp"
-
-namespace {
-
-int in_natural_order;  // calls of the kernel below
-
-}  // namespace
-
-void dod::dod_spblas_lp64_dcsr_solve(const Csr<double, int32_t>& a, const Variant& variant,
-                                     const Dense<double>& x) {
-  ++in_natural_order;
-  static const auto kernel = reinterpret_cast<decltype(&dod_spblas_lp64_dcsr_solve)>(
-      dlsym(RTLD_NEXT, "dod_spblas_lp64_dcsr_solve"));
-  kernel(a, variant, x);
-}
+#include "tests/sparse/natural_order.hpp"
 
 namespace {
 
 using namespace test;
 
 template <class T, class I>
-struct Routines;
-#define ROUTINES(w, I, p, T)                                \
-  template <>                                               \
-  struct Routines<T, I> {                                   \
-    static constexpr auto trsv = dod_sparse_##p##_trsv_##w; \
-  };
-DOD_FOR_EACH_TYPE_AND_INDEX(ROUTINES)
+struct Routines {
+  static constexpr auto trsv = DOD_SPARSE_ROUTINE(T, I, trsv);
+};
 
 template <class I>
-struct Analysis;
-#define ANALYSIS(w, I)                                            \
-  template <>                                                     \
-  struct Analysis<I> {                                            \
-    static constexpr auto set_sv = dod_sparse_set_sv_hint_##w;    \
-    static constexpr auto one = dod_sparse_optimize_csr_trsv_##w; \
-    static constexpr auto to_blocks = dod_sparse_convert_bsr_##w; \
-  };
-DOD_FOR_EACH_INDEX(ANALYSIS)
+struct Analysis {
+  static constexpr auto set_sv = DOD_HANDLE_ROUTINE(I, set_sv_hint);
+  static constexpr auto one = DOD_HANDLE_ROUTINE(I, optimize_csr_trsv);
+  static constexpr auto to_blocks = DOD_HANDLE_ROUTINE(I, convert_bsr);
+};
 
 template <class K>
 class SparseSolveTest : public testing::Test {};

@@ -35,18 +35,14 @@ namespace {
 using namespace test;
 
 template <class T, class I>
-struct Routines;
-#define ROUTINES(w, I, p, T)                                                \
-  template <>                                                               \
-  struct Routines<T, I> {                                                   \
-    static constexpr auto syrk = dod_sparse_syrk_##w;                       \
-    static constexpr auto sypr = dod_sparse_sypr_##w;                       \
-    static constexpr auto syrkd = dod_sparse_##p##_syrkd_##w;               \
-    static constexpr auto syprd = dod_sparse_##p##_syprd_##w;               \
-    static constexpr auto syrk_arrays = dod_sparse_##p##_csr__g_n_syrk_##w; \
-    static constexpr auto sypr_arrays = dod_sparse_##p##_csr__g_n_sypr_##w; \
-  };
-DOD_FOR_EACH_TYPE_AND_INDEX(ROUTINES)
+struct Routines {
+  static constexpr auto syrk = DOD_HANDLE_ROUTINE(I, syrk);
+  static constexpr auto sypr = DOD_HANDLE_ROUTINE(I, sypr);
+  static constexpr auto syrkd = DOD_SPARSE_ROUTINE(T, I, syrkd);
+  static constexpr auto syprd = DOD_SPARSE_ROUTINE(T, I, syprd);
+  static constexpr auto syrk_arrays = DOD_SPARSE_ROUTINE(T, I, csr__g_n_syrk);
+  static constexpr auto sypr_arrays = DOD_SPARSE_ROUTINE(T, I, csr__g_n_sypr);
+};
 
 // What lies right of the diagonal, or in its blocks.
 template <class T>

@@ -13,6 +13,7 @@
 #include <thread>
 
 #include "tests/kit/memory.hpp"
+#include "tests/kit/threaded.hpp"
 #include "tests/spblas/matrix.hpp"
 
 namespace {
@@ -60,15 +61,11 @@ namespace {
 using namespace test;
 
 template <class T, class I>
-struct Routines;
-#define ROUTINES(w, I, p, T)                                                \
-  template <>                                                               \
-  struct Routines<T, I> {                                                   \
-    static constexpr auto csradd = dod_spblas_##w##dod_##p##csradd;         \
-    static constexpr auto csrmultcsr = dod_spblas_##w##dod_##p##csrmultcsr; \
-    static constexpr auto csrmultd = dod_spblas_##w##dod_##p##csrmultd;     \
-  };
-DOD_FOR_EACH_TYPE_AND_WIDTH(ROUTINES)
+struct Routines {
+  static constexpr auto csradd = DOD_SPBLAS_ROUTINE(T, I, csradd);
+  static constexpr auto csrmultcsr = DOD_SPBLAS_ROUTINE(T, I, csrmultcsr);
+  static constexpr auto csrmultd = DOD_SPBLAS_ROUTINE(T, I, csrmultd);
+};
 
 template <class T>
 using Entries = std::map<std::pair<int64_t, int64_t>, Wide<T>>;
@@ -127,13 +124,7 @@ struct Result {
 };
 
 template <class K>
-class SparseAlgebra : public testing::Test {
- protected:
-  void SetUp() override {
-    dod_serv_set_dynamic(0);
-    dod_serv_set_num_threads(4);
-  }
-};
+class SparseAlgebra : public TeamTest<4> {};
 TYPED_TEST_SUITE(SparseAlgebra, Kinds);
 
 // Runs a routine in one call, in a counting and a filling call, and with one entry too little room.

@@ -46,23 +46,15 @@ namespace {
 using namespace test;
 
 template <class T, class I>
-struct Routines;
-#define ROUTINES(w, I, p, T)                                                         \
-  template <>                                                                        \
-  struct Routines<T, I> {                                                            \
-    static constexpr auto bsrmv = dod_spblas_##w##dod_##p##bsrmv;                    \
-    static constexpr auto bsrmm = dod_spblas_##w##dod_##p##bsrmm;                    \
-    static constexpr auto bsrsv = dod_spblas_##w##dod_##p##bsrsv;                    \
-    static constexpr auto bsrsm = dod_spblas_##w##dod_##p##bsrsm;                    \
-    /* Counted from 0 and from 1. */                                                 \
-    static constexpr decltype(&dod_spblas_##w##dod_##p##bsrgemv) gemv[] = {          \
-        dod_spblas_##w##dod_cspblas_##p##bsrgemv, dod_spblas_##w##dod_##p##bsrgemv}; \
-    static constexpr decltype(&dod_spblas_##w##dod_##p##bsrsymv) symv[] = {          \
-        dod_spblas_##w##dod_cspblas_##p##bsrsymv, dod_spblas_##w##dod_##p##bsrsymv}; \
-    static constexpr decltype(&dod_spblas_##w##dod_##p##bsrtrsv) trsv[] = {          \
-        dod_spblas_##w##dod_cspblas_##p##bsrtrsv, dod_spblas_##w##dod_##p##bsrtrsv}; \
-  };
-DOD_FOR_EACH_TYPE_AND_WIDTH(ROUTINES)
+struct Routines {
+  static constexpr auto bsrmv = DOD_SPBLAS_ROUTINE(T, I, bsrmv);
+  static constexpr auto bsrmm = DOD_SPBLAS_ROUTINE(T, I, bsrmm);
+  static constexpr auto bsrsv = DOD_SPBLAS_ROUTINE(T, I, bsrsv);
+  static constexpr auto bsrsm = DOD_SPBLAS_ROUTINE(T, I, bsrsm);
+  static constexpr auto gemv = DOD_SPBLAS_BY_BASE(T, I, bsrgemv);
+  static constexpr auto symv = DOD_SPBLAS_BY_BASE(T, I, bsrsymv);
+  static constexpr auto trsv = DOD_SPBLAS_BY_BASE(T, I, bsrtrsv);
+};
 
 // op(A): D means whole blocks, whatever the operation, and the other types that are no mirrors do
 // not conjugate.

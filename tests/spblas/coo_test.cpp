@@ -12,23 +12,15 @@ namespace {
 using namespace test;
 
 template <class T, class I>
-struct Routines;
-#define ROUTINES(w, I, p, T)                                                         \
-  template <>                                                                        \
-  struct Routines<T, I> {                                                            \
-    static constexpr auto coomv = dod_spblas_##w##dod_##p##coomv;                    \
-    static constexpr auto coomm = dod_spblas_##w##dod_##p##coomm;                    \
-    static constexpr auto coosv = dod_spblas_##w##dod_##p##coosv;                    \
-    static constexpr auto coosm = dod_spblas_##w##dod_##p##coosm;                    \
-    /* Counted from 0 and from 1. */                                                 \
-    static constexpr decltype(&dod_spblas_##w##dod_##p##coogemv) gemv[] = {          \
-        dod_spblas_##w##dod_cspblas_##p##coogemv, dod_spblas_##w##dod_##p##coogemv}; \
-    static constexpr decltype(&dod_spblas_##w##dod_##p##coosymv) symv[] = {          \
-        dod_spblas_##w##dod_cspblas_##p##coosymv, dod_spblas_##w##dod_##p##coosymv}; \
-    static constexpr decltype(&dod_spblas_##w##dod_##p##cootrsv) trsv[] = {          \
-        dod_spblas_##w##dod_cspblas_##p##cootrsv, dod_spblas_##w##dod_##p##cootrsv}; \
-  };
-DOD_FOR_EACH_TYPE_AND_WIDTH(ROUTINES)
+struct Routines {
+  static constexpr auto coomv = DOD_SPBLAS_ROUTINE(T, I, coomv);
+  static constexpr auto coomm = DOD_SPBLAS_ROUTINE(T, I, coomm);
+  static constexpr auto coosv = DOD_SPBLAS_ROUTINE(T, I, coosv);
+  static constexpr auto coosm = DOD_SPBLAS_ROUTINE(T, I, coosm);
+  static constexpr auto gemv = DOD_SPBLAS_BY_BASE(T, I, coogemv);
+  static constexpr auto symv = DOD_SPBLAS_BY_BASE(T, I, coosymv);
+  static constexpr auto trsv = DOD_SPBLAS_BY_BASE(T, I, cootrsv);
+};
 
 template <class T, class I>
 struct Arrays {

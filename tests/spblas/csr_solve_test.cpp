@@ -34,18 +34,13 @@ namespace {
 using namespace test;
 
 template <class T, class I>
-struct Routines;
-#define ROUTINES(w, I, p, T)                                                         \
-  template <>                                                                        \
-  struct Routines<T, I> {                                                            \
-    static constexpr auto csrsv = dod_spblas_##w##dod_##p##csrsv;                    \
-    static constexpr auto cscsv = dod_spblas_##w##dod_##p##cscsv;                    \
-    static constexpr auto csrsm = dod_spblas_##w##dod_##p##csrsm;                    \
-    static constexpr auto cscsm = dod_spblas_##w##dod_##p##cscsm;                    \
-    static constexpr decltype(&dod_spblas_##w##dod_##p##csrtrsv) trsv[] = {          \
-        dod_spblas_##w##dod_cspblas_##p##csrtrsv, dod_spblas_##w##dod_##p##csrtrsv}; \
-  };
-DOD_FOR_EACH_TYPE_AND_WIDTH(ROUTINES)
+struct Routines {
+  static constexpr auto csrsv = DOD_SPBLAS_ROUTINE(T, I, csrsv);
+  static constexpr auto cscsv = DOD_SPBLAS_ROUTINE(T, I, cscsv);
+  static constexpr auto csrsm = DOD_SPBLAS_ROUTINE(T, I, csrsm);
+  static constexpr auto cscsm = DOD_SPBLAS_ROUTINE(T, I, cscsm);
+  static constexpr auto trsv = DOD_SPBLAS_BY_BASE(T, I, csrtrsv);
+};
 
 // What to ask for, and the letters that say what it means.
 struct Case {

@@ -54,19 +54,14 @@ namespace {
 using namespace test;
 
 template <class T, class I>
-struct Routines;
-#define ROUTINES(w, I, p, T)                                                                   \
-  template <>                                                                                  \
-  struct Routines<T, I> {                                                                      \
-    static constexpr auto csrmv = dod_spblas_##w##dod_##p##csrmv;                              \
-    static constexpr auto cscmv = dod_spblas_##w##dod_##p##cscmv;                              \
-    static constexpr auto csrmm = dod_spblas_##w##dod_##p##csrmm;                              \
-    static constexpr auto cscmm = dod_spblas_##w##dod_##p##cscmm;                              \
-    static constexpr decltype(&dod_spblas_##w##dod_##p##csrgemv)                               \
-        gemv[] = {dod_spblas_##w##dod_cspblas_##p##csrgemv, dod_spblas_##w##dod_##p##csrgemv}, \
-        symv[] = {dod_spblas_##w##dod_cspblas_##p##csrsymv, dod_spblas_##w##dod_##p##csrsymv}; \
-  };
-DOD_FOR_EACH_TYPE_AND_WIDTH(ROUTINES)
+struct Routines {
+  static constexpr auto csrmv = DOD_SPBLAS_ROUTINE(T, I, csrmv);
+  static constexpr auto cscmv = DOD_SPBLAS_ROUTINE(T, I, cscmv);
+  static constexpr auto csrmm = DOD_SPBLAS_ROUTINE(T, I, csrmm);
+  static constexpr auto cscmm = DOD_SPBLAS_ROUTINE(T, I, cscmm);
+  static constexpr auto gemv = DOD_SPBLAS_BY_BASE(T, I, csrgemv);
+  static constexpr auto symv = DOD_SPBLAS_BY_BASE(T, I, csrsymv);
+};
 
 // One thread also stands for a processor without new instructions.
 void use_threads(int count, bool dynamic = false) {

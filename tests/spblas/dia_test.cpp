@@ -4,6 +4,7 @@
 #include <dod/spblas.h>
 #include <gtest/gtest.h>
 
+#include "tests/kit/threaded.hpp"
 #include "tests/spblas/matrix.hpp"
 
 namespace {
@@ -11,19 +12,15 @@ namespace {
 using namespace test;
 
 template <class T, class I>
-struct Routines;
-#define ROUTINES(w, I, p, T)                                       \
-  template <>                                                      \
-  struct Routines<T, I> {                                          \
-    static constexpr auto diamv = dod_spblas_##w##dod_##p##diamv;  \
-    static constexpr auto diamm = dod_spblas_##w##dod_##p##diamm;  \
-    static constexpr auto diasv = dod_spblas_##w##dod_##p##diasv;  \
-    static constexpr auto diasm = dod_spblas_##w##dod_##p##diasm;  \
-    static constexpr auto gemv = dod_spblas_##w##dod_##p##diagemv; \
-    static constexpr auto symv = dod_spblas_##w##dod_##p##diasymv; \
-    static constexpr auto trsv = dod_spblas_##w##dod_##p##diatrsv; \
-  };
-DOD_FOR_EACH_TYPE_AND_WIDTH(ROUTINES)
+struct Routines {
+  static constexpr auto diamv = DOD_SPBLAS_ROUTINE(T, I, diamv);
+  static constexpr auto diamm = DOD_SPBLAS_ROUTINE(T, I, diamm);
+  static constexpr auto diasv = DOD_SPBLAS_ROUTINE(T, I, diasv);
+  static constexpr auto diasm = DOD_SPBLAS_ROUTINE(T, I, diasm);
+  static constexpr auto gemv = DOD_SPBLAS_ROUTINE(T, I, diagemv);
+  static constexpr auto symv = DOD_SPBLAS_ROUTINE(T, I, diasymv);
+  static constexpr auto trsv = DOD_SPBLAS_ROUTINE(T, I, diatrsv);
+};
 
 template <class T, class I>
 struct Matrix {
@@ -49,13 +46,7 @@ struct Matrix {
 };
 
 template <class K>
-class DiaTest : public testing::Test {
- protected:
-  void SetUp() override {
-    dod_serv_set_dynamic(0);
-    dod_serv_set_num_threads(4);
-  }
-};
+class DiaTest : public TeamTest<4> {};
 TYPED_TEST_SUITE(DiaTest, Kinds);
 
 TYPED_TEST(DiaTest, MultipliesForAllLetters) {

@@ -5,12 +5,24 @@
 #include <dod/types.h>
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cctype>
 #include <string>
 #include <tuple>
 #include <vector>
 
 #include "tests/kit/data.hpp"
+#include "tests/kit/types.hpp"
+
+// DOD_SPBLAS_ROUTINE(T, I, csrmv) is dod_spblas_dod_scsrmv, dod_spblas_lp64_dod_scsrmv and so on.
+#define DOD_SPBLAS_ROUTINE(T, I, name)                          \
+  test::by_index<I>(DOD_ROUTINE(T, dod_spblas_lp64_dod_, name), \
+                    DOD_ROUTINE(T, dod_spblas_dod_, name))
+// Both forms of a routine: for indices that count from 0, and from 1.
+#define DOD_SPBLAS_BY_BASE(T, I, name)                                                \
+  test::by_base(test::by_index<I>(DOD_ROUTINE(T, dod_spblas_lp64_dod_cspblas_, name), \
+                                  DOD_ROUTINE(T, dod_spblas_dod_cspblas_, name)),     \
+                DOD_SPBLAS_ROUTINE(T, I, name))
 
 namespace test {
 
@@ -24,6 +36,21 @@ using Kinds =
     testing::Types<Kind<float, int64_t>, Kind<double, int64_t>, Kind<dod_complex_float, int64_t>,
                    Kind<dod_complex_double, int64_t>, Kind<float, int32_t>, Kind<double, int32_t>,
                    Kind<dod_complex_float, int32_t>, Kind<dod_complex_double, int32_t>>;
+
+// The one of the two that takes integers of type I.
+template <class I, class Narrow, class Wide>
+constexpr auto by_index(Narrow narrow, Wide wide) {
+  if constexpr (std::is_same_v<I, int32_t>) {
+    return narrow;
+  } else {
+    return wide;
+  }
+}
+
+template <class Routine>
+constexpr std::array<Routine, 2> by_base(Routine from_0, Routine from_1) {
+  return {from_0, from_1};
+}
 
 template <class T>
 struct Triplet {

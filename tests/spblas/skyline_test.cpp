@@ -10,16 +10,12 @@ namespace {
 using namespace test;
 
 template <class T, class I>
-struct Routines;
-#define ROUTINES(w, I, p, T)                                      \
-  template <>                                                     \
-  struct Routines<T, I> {                                         \
-    static constexpr auto skymv = dod_spblas_##w##dod_##p##skymv; \
-    static constexpr auto skymm = dod_spblas_##w##dod_##p##skymm; \
-    static constexpr auto skysv = dod_spblas_##w##dod_##p##skysv; \
-    static constexpr auto skysm = dod_spblas_##w##dod_##p##skysm; \
-  };
-DOD_FOR_EACH_TYPE_AND_WIDTH(ROUTINES)
+struct Routines {
+  static constexpr auto skymv = DOD_SPBLAS_ROUTINE(T, I, skymv);
+  static constexpr auto skymm = DOD_SPBLAS_ROUTINE(T, I, skymm);
+  static constexpr auto skysv = DOD_SPBLAS_ROUTINE(T, I, skysv);
+  static constexpr auto skysm = DOD_SPBLAS_ROUTINE(T, I, skysm);
+};
 
 // One triangle, good to solve with: small beside the diagonal.
 template <class T, class I>

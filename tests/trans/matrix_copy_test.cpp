@@ -9,6 +9,7 @@
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 #define COUNT(p, T)                                                                           \
   DOD_COUNT_FUNCTION(                                                                         \
@@ -25,23 +26,21 @@ DOD_FOR_EACH_TYPE(COUNT)
 namespace {
 
 template <class T>
-struct Routines;
-#define ROUTINES(p, T)                                                                      \
-  template <>                                                                               \
-  struct Routines<T> {                                                                      \
-    static constexpr auto imatcopy = dod_trans_dod_##p##imatcopy;                           \
-    static constexpr auto omatcopy2 = dod_trans_dod_##p##omatcopy2;                         \
-    static constexpr auto omatadd = dod_trans_dod_##p##omatadd;                             \
-    static constexpr auto omatcopy2_par = dod_trans_dod_##p##omatcopy2_par;                 \
-    static constexpr auto omatadd_par = dod_trans_dod_##p##omatadd_par;                     \
-    static constexpr auto square = dod_trans_dod_##p##imatcopy_square_t_par;                \
-    static constexpr auto imatcopy_batch = dod_trans_dod_##p##imatcopy_batch_par;           \
-    static constexpr auto omatcopy_batch = dod_trans_dod_##p##omatcopy_batch_par;           \
-    static constexpr auto imatcopy_strided = dod_trans_dod_##p##imatcopy_batch_strided_par; \
-    static constexpr auto omatcopy_strided = dod_trans_dod_##p##omatcopy_batch_strided_par; \
-    static constexpr auto omatadd_strided = dod_trans_dod_##p##omatadd_batch_strided_par;   \
-  };
-DOD_FOR_EACH_TYPE(ROUTINES)
+struct Routines {
+  static constexpr auto imatcopy = DOD_ROUTINE(T, dod_trans_dod_, imatcopy);
+  static constexpr auto omatcopy2 = DOD_ROUTINE(T, dod_trans_dod_, omatcopy2);
+  static constexpr auto omatadd = DOD_ROUTINE(T, dod_trans_dod_, omatadd);
+  static constexpr auto omatcopy2_par = DOD_ROUTINE(T, dod_trans_dod_, omatcopy2_par);
+  static constexpr auto omatadd_par = DOD_ROUTINE(T, dod_trans_dod_, omatadd_par);
+  static constexpr auto square = DOD_ROUTINE(T, dod_trans_dod_, imatcopy_square_t_par);
+  static constexpr auto imatcopy_batch = DOD_ROUTINE(T, dod_trans_dod_, imatcopy_batch_par);
+  static constexpr auto omatcopy_batch = DOD_ROUTINE(T, dod_trans_dod_, omatcopy_batch_par);
+  static constexpr auto imatcopy_strided =
+      DOD_ROUTINE(T, dod_trans_dod_, imatcopy_batch_strided_par);
+  static constexpr auto omatcopy_strided =
+      DOD_ROUTINE(T, dod_trans_dod_, omatcopy_batch_strided_par);
+  static constexpr auto omatadd_strided = DOD_ROUTINE(T, dod_trans_dod_, omatadd_batch_strided_par);
+};
 
 // One matrix in an array: where element (i, j) stands.
 struct Layout {
@@ -69,8 +68,7 @@ class MatrixCopy : public test::ThreadedTest {
     return T(0.5);
   }
 };
-using Types = testing::Types<float, double, std::complex<float>, std::complex<double>>;
-TYPED_TEST_SUITE(MatrixCopy, Types);
+TYPED_TEST_SUITE(MatrixCopy, test::Precisions);
 
 struct Size {
   int64_t rows, cols;
