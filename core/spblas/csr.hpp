@@ -25,8 +25,8 @@ struct Csr {
   int64_t end(int64_t row) const { return pntre[row] - first; }
   int64_t column(int64_t entry) const { return indx[entry] - base; }
   int64_t diagonal_rows() const { return std::min(rows, columns); }
-  // Whether each row starts where the one before it ends.
-  bool contiguous() const { return pntre == pntrb + 1; }
+  // Whether each row starts where the one before it ends. A matrix without rows may have no arrays.
+  bool contiguous() const { return pntrb && pntre == pntrb + 1; }
   int64_t entries() const { return rows > 0 ? end(rows - 1) - begin(0) : 0; }
   // Whether every product has to read the matrix from memory again.
   bool outgrows_caches() const {

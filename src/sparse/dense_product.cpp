@@ -1,6 +1,7 @@
 // Products of sparse matrices into a dense one.
 #include <dod/sparse_products.h>
 
+#include "src/sparse/stages.hpp"
 #include "src/sparse/transpose.hpp"
 #include "src/sparse/use.hpp"
 #include "src/spblas/result.hpp"
@@ -83,14 +84,10 @@ Status multiply_dense(T alpha, const Operand<T, I>& a, const Operand<T, I>& b, T
       I b_by_columns, I block_size) {                                                              \
     using namespace dod::sparse;                                                                   \
     const int64_t size = block_size;                                                               \
-    const dod::Bsr<T, I> a{{rows, 0, a_values, a_columns, a_starts, a_ends, a_base, a_base},       \
-                           size,                                                                   \
-                           !a_by_columns,                                                          \
-                           false};                                                                 \
-    const dod::Bsr<T, I> b{{0, columns, b_values, b_columns, b_starts, b_ends, b_base, b_base},    \
-                           size,                                                                   \
-                           !b_by_columns,                                                          \
-                           false};                                                                 \
+    const auto a =                                                                                 \
+        factor(rows, 0, a_base, a_values, a_columns, a_starts, a_ends, size, a_by_columns);        \
+    const auto b =                                                                                 \
+        factor(0, columns, b_base, b_values, b_columns, b_starts, b_ends, size, b_by_columns);     \
     multiply_dense<T, I>(alpha, a, b, beta,                                                        \
                          {c, ldc, layout == kByRows, rows * size, columns * size});                \
     return kDone;                                                                                  \

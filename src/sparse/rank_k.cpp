@@ -16,14 +16,10 @@ Status syrk(int32_t operation, const Matrix<T, I>& a, sparse_handle** handle) {
   }
   const auto factors = factors_of(a, operation, true);
   if (!factors) return kNoMemory;
-  Arrays<T, I> arrays;
-  CsrResult<T, I> c{nullptr, nullptr, nullptr, false, a.base};
-  if (!multiply_upper(Wanted::kValues, factors->left, factors->right, c, arrays)) return kNoMemory;
   const int64_t order = factors->left.blocks.rows;
-  Matrix<T, I> made = owning(a.format, order, order, a.base, std::move(arrays));
-  made.block_size = a.block_size;
-  made.blocks_by_columns = a.blocks_by_columns;
-  return hand_over(std::move(made), handle);
+  return hand_over_product(a, a, order, order, handle, [&](auto& c, auto& own) {
+    return multiply_upper(Wanted::kValues, factors->left, factors->right, c, own);
+  });
 }
 
 // All codes but these find the row pointers of an earlier call.
@@ -81,16 +77,10 @@ Status syrkd(int32_t operation, const Matrix<T, I>& a, T alpha, T beta, T* c, bo
       const I* at_columns, const I* at_starts, const I* at_ends, int32_t c_base, T** c_values,     \
       I** c_columns, I** c_starts, I by_columns, I block_size) {                                   \
     using namespace dod::sparse;                                                                   \
-    const dod::Bsr<T, I> a{                                                                        \
-        {rows, columns, a_values, a_columns, a_starts, a_ends, a_base != 0, a_base != 0},          \
-        block_size,                                                                                \
-        !by_columns,                                                                               \
-        false};                                                                                    \
-    const dod::Bsr<T, I> turned{                                                                   \
-        {columns, rows, at_values, at_columns, at_starts, at_ends, at_base != 0, at_base != 0},    \
-        block_size,                                                                                \
-        !by_columns,                                                                               \
-        false};                                                                                    \
+    const auto a = factor(rows, columns, a_base != 0, a_values, a_columns, a_starts, a_ends,       \
+                          block_size, by_columns);                                                 \
+    const auto turned = factor(columns, rows, at_base != 0, at_values, at_columns, at_starts,      \
+                               at_ends, block_size, by_columns);                                   \
     return guarded([&] {                                                                           \
       return syrk_arrays(stage, operation == 10 ? a : turned, operation == 10 ? turned : a,        \
                          c_base != 0, *c_values, *c_columns, *c_starts);                           \

@@ -35,15 +35,9 @@ Status multiply(int32_t operation, const Matrix<T, I>& a, const Matrix<T, I>& b,
   // The columns of a product are the rows of its transpose, B^T op(A)^T.
   const bool by_columns = a.format == Format::kCsc;
   const Bsr<T, I> left = by_columns ? b.bsr() : *op, right = by_columns ? *op : b.bsr();
-  Arrays<T, I> arrays;
-  CsrResult<T, I> c{nullptr, nullptr, nullptr, false, a.base & b.base};
-  if (!multiply(Wanted::kValues, left, right, by_columns ? rows : b.columns, c, arrays)) {
-    return kNoMemory;
-  }
-  Matrix<T, I> made = owning(a.format, rows, b.columns, c.base, std::move(arrays));
-  made.block_size = a.block_size;
-  made.blocks_by_columns = a.blocks_by_columns && b.blocks_by_columns;
-  return hand_over(std::move(made), handle);
+  return hand_over_product(a, b, rows, b.columns, handle, [&](auto& c, auto& own) {
+    return multiply(Wanted::kValues, left, right, by_columns ? rows : b.columns, c, own);
+  });
 }
 
 // ---- The caller's arrays
@@ -76,14 +70,10 @@ Status multiply_arrays(int32_t stage, const Bsr<T, I>& a, const Bsr<T, I>& b, in
       const I* b_ends, I c_base, T** c_values, I** c_columns, I** c_starts, int32_t stage,         \
       I a_by_columns, I b_by_columns, I block_size) {                                              \
     using namespace dod::sparse;                                                                   \
-    const dod::Bsr<T, I> a{{rows, 0, a_values, a_columns, a_starts, a_ends, a_base, a_base},       \
-                           block_size,                                                             \
-                           !a_by_columns,                                                          \
-                           false};                                                                 \
-    const dod::Bsr<T, I> b{{0, columns, b_values, b_columns, b_starts, b_ends, b_base, b_base},    \
-                           block_size,                                                             \
-                           !b_by_columns,                                                          \
-                           false};                                                                 \
+    const auto a =                                                                                 \
+        factor(rows, 0, a_base, a_values, a_columns, a_starts, a_ends, block_size, a_by_columns);  \
+    const auto b = factor(0, columns, b_base, b_values, b_columns, b_starts, b_ends, block_size,   \
+                          b_by_columns);                                                           \
     return guarded([&] {                                                                           \
       return multiply_arrays(stage, a, b, columns, c_base, *c_values, *c_columns, *c_starts);      \
     });                                                                                            \

@@ -1,10 +1,33 @@
-// Sparse results in the caller's arrays, made at once or in stages.
+// What sparse products take and give: factors in the caller's arrays, and results in new handles or
+// again in arrays, made at once or in stages.
 #pragma once
 
+#include "core/spblas/bsr.hpp"
 #include "src/sparse/handle.hpp"
 #include "src/spblas/result.hpp"
 
 namespace dod::sparse {
+
+// Rows, columns and arrays count blocks, which have `size` rows.
+template <class T, class I>
+Bsr<T, I> factor(int64_t rows, int64_t columns, int64_t base, const T* val, const I* indx,
+                 const I* starts, const I* ends, int64_t size, bool by_columns) {
+  return {{rows, columns, val, indx, starts, ends, base, base}, size, !by_columns, false};
+}
+
+// Hands over the product of matrices like a and b that multiply(c, own) completes. It is false
+// without memory.
+template <class T, class I, class Multiply>
+Status hand_over_product(const Matrix<T, I>& a, const Matrix<T, I>& b, int64_t rows,
+                         int64_t columns, sparse_handle** handle, const Multiply& multiply) {
+  Arrays<T, I> arrays;
+  CsrResult<T, I> c{nullptr, nullptr, nullptr, false, a.base & b.base};
+  if (!multiply(c, arrays)) return kNoMemory;
+  Matrix<T, I> made = owning(a.format, rows, columns, c.base, std::move(arrays));
+  made.block_size = a.block_size;
+  made.blocks_by_columns = a.blocks_by_columns && b.blocks_by_columns;
+  return hand_over(std::move(made), handle);
+}
 
 struct Stage {
   bool counts;  // unless the caller gives the row pointers

@@ -94,15 +94,9 @@ Status sypr(int32_t operation, const Matrix<T, I>& a, const Matrix<T, I>& b,
   const auto factors = factors_of(a, operation, is_hermitian(descr));
   const auto middle = both_triangles_of(b, descr);
   if (!factors || !middle) return kNoMemory;
-  Arrays<T, I> arrays;
-  CsrResult<T, I> c{nullptr, nullptr, nullptr, false, a.base & b.base};
-  if (!multiply(Wanted::kValues, factors->left, *middle, factors->right, c, arrays)) {
-    return kNoMemory;
-  }
-  Matrix<T, I> made = owning(a.format, order, order, c.base, std::move(arrays));
-  made.block_size = a.block_size;
-  made.blocks_by_columns = a.blocks_by_columns && b.blocks_by_columns;
-  return hand_over(std::move(made), handle);
+  return hand_over_product(a, b, order, order, handle, [&](auto& c, auto& own) {
+    return multiply(Wanted::kValues, factors->left, *middle, factors->right, c, own);
+  });
 }
 
 // ---- The caller's arrays
@@ -172,16 +166,10 @@ Status syprd(int32_t operation, const Matrix<T, I>& a, const T* b, int64_t ldb, 
       I a_by_columns, I, I block_size) {                                                           \
     using namespace dod::sparse;                                                                   \
     if (!b_descr) return kMissing;                                                                 \
-    const int64_t base = a_base != 0;                                                              \
-    const dod::Bsr<T, I> a{{rows, columns, a_values, a_columns, a_starts, a_ends, base, base},     \
-                           block_size,                                                             \
-                           !a_by_columns,                                                          \
-                           false};                                                                 \
-    const dod::Bsr<T, I> turned{                                                                   \
-        {columns, rows, at_values, at_columns, at_starts, at_ends, base, base},                    \
-        block_size,                                                                                \
-        !a_by_columns,                                                                             \
-        false};                                                                                    \
+    const auto a = factor(rows, columns, a_base != 0, a_values, a_columns, a_starts, a_ends,       \
+                          block_size, a_by_columns);                                               \
+    const auto turned = factor(columns, rows, a_base != 0, at_values, at_columns, at_starts,       \
+                               at_ends, block_size, a_by_columns);                                 \
     return with_handle<T, I>(b, [&](auto& middle) {                                                \
       return sypr_arrays(stage, operation == 10 ? a : turned, middle.matrix, *b_descr,             \
                          operation == 10 ? turned : a, c_base != 0, *c_values, *c_columns,         \
