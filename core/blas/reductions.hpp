@@ -1,5 +1,5 @@
-// The sequential reductions of real vectors, called with plain values: Reductions<R>::nrm2(n, x,
-// 1).
+// The sequential reductions of vectors, called with plain values: Reductions<R>::nrm2(n, x, 1).
+// Those that give a real number are there for real vectors only.
 #pragma once
 
 #include <dod/blas_reductions.h>
@@ -19,6 +19,14 @@ struct Reductions;
     static constexpr ByValue iamax{dod_blas_xi##p##amax};       \
   };
 DOD_FOR_EACH_REAL(DOD_REDUCTIONS_OF)
+#undef DOD_REDUCTIONS_OF
+
+#define DOD_REDUCTIONS_OF(p, T)                           \
+  template <>                                             \
+  struct Reductions<T> {                                  \
+    static constexpr ByValue iamax{dod_blas_xi##p##amax}; \
+  };
+DOD_FOR_EACH_COMPLEX(DOD_REDUCTIONS_OF)
 #undef DOD_REDUCTIONS_OF
 
 }  // namespace dod
