@@ -2,29 +2,18 @@
 // the same order: gemm_s / ours_s is the share of its rate that a product with Q reaches, and two
 // thirds of gemm_s / (ours_s - copy_s) that of Q's generation. Then the factorization of tall
 // matrices, against the general ones.
-#include <dod/blas.h>
 #include <dod/lapack.h>
 
-#include <random>
-
-#include "bench/kit/compare.hpp"
+#include "bench/lapack/fresh.hpp"
 
 namespace {
 
 using Vector = std::vector<double>;
 
-Vector random_values(int64_t count) {
-  std::mt19937_64 random(1);
-  std::uniform_real_distribution<double> in(-1, 1);
-  Vector values(count);
-  for (double& x : values) x = in(random);
-  return values;
-}
-
 // As many reflectors of order m as a QR factorization of n columns leaves.
 struct Reflectors {
   int64_t m, n;
-  Vector a = random_values(m * n), tau = Vector(n);
+  Vector a = test::random_vector<double>(m * n), tau = Vector(n);
 
   Reflectors(int64_t m, int64_t n) : m(m), n(n) {
     for (int64_t j = 0; j < n; ++j) {
@@ -54,7 +43,8 @@ bench::Subject multiply(const char* name, const char* library, const char* symbo
   return {name, library, [=](int64_t m) {
             auto* const run = bench::function<decltype(dod_lapack_dormqr)>(symbol);
             const int64_t n = columns ? columns : m;
-            return [=, q = Reflectors(m, m), c = random_values(m * n), work = Vector()]() mutable {
+            return [=, q = Reflectors(m, m), c = test::random_vector<double>(m * n),
+                    work = Vector()]() mutable {
               with_work(work, [&](double* room, const int64_t* lwork) {
                 int64_t info;
                 run("L", "T", &m, &n, &m, q.a.data(), &m, q.tau.data(), c.data(), &m, room, lwork,
@@ -80,13 +70,7 @@ bench::Subject generate(const char* name, const char* library, const char* symbo
           }};
 }
 
-const bench::Subject product{"gemm", "", [](int64_t n) {
-                               return [=, a = random_values(n * n), c = Vector(n * n)]() mutable {
-                                 constexpr double kOne = 1, kZero = 0;
-                                 dod_blas_dgemm("N", "N", &n, &n, &n, &kOne, a.data(), &n, a.data(),
-                                                &n, &kZero, c.data(), &n);
-                               };
-                             }};
+const bench::Subject product = bench::matrix_product();
 
 const bench::Comparison products{"dormqr",
                                  {200, 500, 1000, 2000, 4000, 8000},
@@ -104,14 +88,12 @@ const bench::Comparison generated{
 
 constexpr int64_t kColumns = 100;
 
-// factor(m, a, t) on a fresh copy of a tall matrix; t has room for all scalar factors.
+// factor(m, a, t) for a tall matrix; t has room for all scalar factors.
 template <class Factor>
 auto on_tall_copies(int64_t m, Factor factor) {
-  return [=, a = random_values(m * kColumns), copy = Vector(m * kColumns),
-          t = Vector(m * kColumns)]() mutable {
-    std::copy(a.begin(), a.end(), copy.begin());
-    factor(m, copy.data(), t);
-  };
+  return bench::on_fresh_copies(
+      test::random_vector<double>(m * kColumns),
+      [=, t = Vector(m * kColumns)](double* a) mutable { factor(m, a, t); });
 }
 
 bench::Subject factor(const char* name, const char* library, const char* symbol) {

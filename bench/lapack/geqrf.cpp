@@ -2,24 +2,11 @@
 // same order. Every run includes the copy of a fresh matrix, whose time stands beside: two thirds
 // of gemm_s / (ours_s - copy_s) is the share of the product's rate that a square factorization
 // reaches.
-#include <dod/blas.h>
 #include <dod/lapack.h>
 
-#include "bench/kit/compare.hpp"
-#include "tests/kit/data.hpp"
+#include "bench/lapack/fresh.hpp"
 
 namespace {
-
-using Matrix = std::vector<double>;
-
-// factor(m, n, a) on a fresh copy of the matrix.
-template <class Factor>
-std::function<void()> on_fresh_copies(int64_t m, int64_t n, Factor factor) {
-  return [=, a = test::random_vector<double>(m * n), work = Matrix(m * n)]() mutable {
-    std::copy(a.begin(), a.end(), work.begin());
-    factor(m, n, work.data());
-  };
-}
 
 // With columns given, the size says how many rows there are.
 bench::Subject routine(const char* name, const char* library, const std::string& symbol,
@@ -27,25 +14,17 @@ bench::Subject routine(const char* name, const char* library, const std::string&
   return {name, library, [=](int64_t size) {
             auto* const run = bench::function<decltype(dod_lapack_dgeqrf)>(symbol.c_str());
             const int64_t n = columns ? columns : size, lwork = 64 * std::max(size, n);
-            return on_fresh_copies(size, n,
-                                   [=, tau = Matrix(std::min(size, n)), work = Matrix(lwork)](
-                                       int64_t m, int64_t n, double* a) mutable {
-                                     int64_t info;
-                                     run(&m, &n, a, &m, tau.data(), work.data(), &lwork, &info);
-                                   });
+            return bench::on_fresh_copies(test::random_vector<double>(size * n),
+                                          [=, tau = std::vector<double>(std::min(size, n)),
+                                           work = std::vector<double>(lwork)](double* a) mutable {
+                                            int64_t info;
+                                            run(&size, &n, a, &size, tau.data(), work.data(),
+                                                &lwork, &info);
+                                          });
           }};
 }
 
-const bench::Subject product{"gemm", "", [](int64_t n) {
-                               return [=, a = test::random_vector<double>(n * n),
-                                       c = Matrix(n * n)]() mutable {
-                                 constexpr double kOne = 1, kZero = 0;
-                                 dod_blas_dgemm("N", "N", &n, &n, &n, &kOne, a.data(), &n, a.data(),
-                                                &n, &kZero, c.data(), &n);
-                               };
-                             }};
-const bench::Subject copy{
-    "copy", "", [](int64_t n) { return on_fresh_copies(n, n, [](int64_t, int64_t, double*) {}); }};
+const bench::Subject product = bench::matrix_product(), copy = bench::copy_of_square<double>();
 
 const bench::Comparison comparisons[] = {
     {"dgeqrf",

@@ -2,34 +2,19 @@
 // of the same order and a plain recursion over our threaded solves and updates. Every run includes
 // the copy of a fresh matrix, whose time stands beside: a sixth of gemm_s / (ours_s - copy_s) is
 // the share of the product's rate that the factorization reaches.
-#include <dod/blas.h>
 #include <dod/core/lapack.h>
 #include <dod/lapack.h>
 
-#include <random>
-
-#include "bench/kit/compare.hpp"
+#include "bench/lapack/fresh.hpp"
 
 namespace {
 
-using Matrix = std::vector<double>;
-
-Matrix definite_matrix(int64_t n) {
-  std::mt19937_64 random(1);
-  std::uniform_real_distribution<double> in(-1, 1);
-  Matrix a(n * n);
-  for (double& x : a) x = in(random);
-  for (int64_t i = 0; i < n; ++i) a[i * (n + 1)] = double(n);
-  return a;
-}
-
-// factor(n, a) on a fresh copy of the matrix.
+// factor(n, a) for a positive definite matrix.
 template <class Factor>
 auto on_fresh_copies(int64_t n, Factor factor) {
-  return [=, a = definite_matrix(n), work = Matrix(n * n)]() mutable {
-    std::copy(a.begin(), a.end(), work.begin());
-    factor(n, work.data());
-  };
+  auto a = test::random_vector<double>(n * n);
+  for (int64_t i = 0; i < n; ++i) a[i * (n + 1)] = double(n);
+  return bench::on_fresh_copies(std::move(a), [=](double* copy) { factor(n, copy); });
 }
 
 bench::Subject routine(const char* name, const char* library, const char* symbol) {
@@ -65,14 +50,7 @@ const bench::Comparison square{
       [](int64_t n) {
         return on_fresh_copies(n, [](int64_t order, double* a) { recurse(order, a, order); });
       }},
-     {"gemm", "",
-      [](int64_t n) {
-        return [=, a = definite_matrix(n), c = Matrix(n * n)]() mutable {
-          constexpr double kOne = 1, kZero = 0;
-          dod_blas_dgemm("N", "N", &n, &n, &n, &kOne, a.data(), &n, a.data(), &n, &kZero, c.data(),
-                         &n);
-        };
-      }},
-     {"copy", "", [](int64_t n) { return on_fresh_copies(n, [](int64_t, double*) {}); }}}};
+     bench::matrix_product(),
+     bench::copy_of_square<double>()}};
 
 }  // namespace

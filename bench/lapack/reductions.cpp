@@ -2,21 +2,19 @@
 // includes the copy of a fresh matrix.
 #include <dod/lapack.h>
 
-#include "bench/kit/compare.hpp"
-#include "tests/kit/data.hpp"
+#include "bench/lapack/fresh.hpp"
 
 namespace {
 
 using Vector = std::vector<double>;
 
-// reduce(n, a, d, e, tau, work) on a fresh copy of the matrix; work has 64 n elements.
+// reduce(n, a, d, e, tau, work); work has 64 n elements.
 template <class Reduce>
 auto on_fresh_copies(int64_t n, Reduce reduce) {
-  return [=, a = test::random_vector<double>(n * n), copy = Vector(n * n), d = Vector(n),
-          e = Vector(n), tau = Vector(2 * n), work = Vector(64 * n)]() mutable {
-    std::copy(a.begin(), a.end(), copy.begin());
-    reduce(n, copy.data(), d.data(), e.data(), tau.data(), work.data());
-  };
+  return bench::on_fresh_copies(
+      test::random_vector<double>(n * n),
+      [=, d = Vector(n), e = Vector(n), tau = Vector(2 * n), work = Vector(64 * n)](
+          double* a) mutable { reduce(n, a, d.data(), e.data(), tau.data(), work.data()); });
 }
 
 bench::Subject tridiagonal(const char* name, const char* library, const char* symbol) {

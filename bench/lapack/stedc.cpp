@@ -1,11 +1,9 @@
 // Eigenvalues and vectors of tridiagonal matrices against OpenBLAS on its own threads, beside a
 // matrix product of the same order. The matrices come from dense random ones: others would need
 // hardly any merging.
-#include <dod/blas.h>
 #include <dod/lapack.h>
 
-#include "bench/kit/compare.hpp"
-#include "tests/kit/data.hpp"
+#include "bench/lapack/fresh.hpp"
 
 namespace {
 
@@ -36,17 +34,10 @@ bench::Subject solver(const char* name, const char* library, const char* symbol)
           }};
 }
 
-const bench::Subject product{
-    "dgemm", "", [](int64_t n) {
-      return [=, a = test::random_vector<double>(n * n), c = Vector(n * n)]() mutable {
-        const double one = 1, zero = 0;
-        dod_blas_dgemm("N", "N", &n, &n, &n, &one, a.data(), &n, a.data(), &n, &zero, c.data(), &n);
-      };
-    }};
-
-const bench::Comparison comparison{"dstedc",
-                                   {1000, 2000, 4000},
-                                   {solver("ours", "", "dod_lapack_dstedc"),
-                                    solver("openblas", bench::kOpenBlas, "dstedc_"), product}};
+const bench::Comparison comparison{
+    "dstedc",
+    {1000, 2000, 4000},
+    {solver("ours", "", "dod_lapack_dstedc"), solver("openblas", bench::kOpenBlas, "dstedc_"),
+     bench::matrix_product()}};
 
 }  // namespace

@@ -2,27 +2,17 @@
 // OpenBLAS on its own threads. Every run includes the copy of a fresh matrix.
 #include <dod/lapack.h>
 
-#include <random>
-
-#include "bench/kit/compare.hpp"
+#include "bench/lapack/fresh.hpp"
 
 namespace {
 
 using Vector = std::vector<double>;
 
-Vector random_values(int64_t count) {
-  std::mt19937_64 random(1);
-  std::uniform_real_distribution<double> in(-1, 1);
-  Vector values(count);
-  for (double& x : values) x = in(random);
-  return values;
-}
-
 // A factored matrix of order n; again() factors the same one once more.
 struct Factors {
   int64_t n;
   decltype(dod_lapack_dsytrf)* factor;
-  Vector a = random_values(n * n), l = Vector(n * n), work = Vector(n * 129);
+  Vector a = test::random_vector<double>(n * n), l = Vector(n * n), work = Vector(n * 129);
   std::vector<int64_t> pivots = std::vector<int64_t>(n);
 
   void again() {
@@ -54,12 +44,11 @@ bench::Subject solve(const char* name, const char* library, const char* prefix,
         Factors factors{n, bench::function<decltype(dod_lapack_dsytrf)>(symbol("dsytrf").c_str())};
         factors.again();
         auto* const run = bench::function<decltype(dod_lapack_dsytrs)>(symbol("dsytrs").c_str());
-        return [=, b = random_values(n * 100), x = Vector(n * 100)]() mutable {
+        return bench::on_fresh_copies(test::random_vector<double>(n * 100), [=](double* b) mutable {
           constexpr int64_t kSides = 100;
           int64_t info;
-          std::copy(b.begin(), b.end(), x.begin());
-          run("L", &n, &kSides, factors.l.data(), &n, factors.pivots.data(), x.data(), &n, &info);
-        };
+          run("L", &n, &kSides, factors.l.data(), &n, factors.pivots.data(), b, &n, &info);
+        });
       }};
 }
 const bench::Comparison solves{

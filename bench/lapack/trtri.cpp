@@ -1,32 +1,21 @@
 // Inverses of triangles and solves with many right-hand sides in packed and band storage, against
 // OpenBLAS on its own threads, with our matrix product beside the inverse: a sixth of gemm_s /
 // (ours_s - copy_s) is the share of its rate that the inverse reaches.
-#include <dod/blas.h>
 #include <dod/lapack.h>
 
-#include <random>
-
-#include "bench/kit/compare.hpp"
+#include "bench/lapack/fresh.hpp"
 
 namespace {
 
 using Vector = std::vector<double>;
 
-Vector random_values(int64_t count) {
-  std::mt19937_64 random(1);
-  std::uniform_real_distribution<double> in(-1, 1);
-  Vector values(count);
-  for (double& x : values) x = in(random);
-  return values;
-}
-
 // Runs work(matrix, sides) on fresh copies of both; what keeps solutions moderate is large at the
 // places diagonal(j) of the matrix.
 template <class Diagonal, class Work>
 auto on_fresh_copies(int64_t n, int64_t elements, int64_t sides, Diagonal diagonal, Work work) {
-  Vector a = random_values(elements);
+  Vector a = test::random_vector<double>(elements);
   for (int64_t j = 0; j < n; ++j) a[diagonal(j)] = double(n);
-  return [=, b = random_values(sides), x = a, y = Vector(sides)]() mutable {
+  return [=, b = test::random_vector<double>(sides), x = a, y = Vector(sides)]() mutable {
     std::copy(a.begin(), a.end(), x.begin());
     std::copy(b.begin(), b.end(), y.begin());
     work(x.data(), y.data());
@@ -52,15 +41,7 @@ const bench::Comparison inverses{"dtrtri",
                                  {200, 500, 1000, 2000, 4000, 8000},
                                  {inverse_of("ours", "", "dod_lapack_dtrtri"),
                                   inverse_of("openblas", bench::kOpenBlas, "dtrtri_"),
-                                  {"gemm", "",
-                                   [](int64_t n) {
-                                     return [=, a = random_values(n * n),
-                                             c = Vector(n * n)]() mutable {
-                                       constexpr double kOne = 1, kZero = 0;
-                                       dod_blas_dgemm("N", "N", &n, &n, &n, &kOne, a.data(), &n,
-                                                      a.data(), &n, &kZero, c.data(), &n);
-                                     };
-                                   }},
+                                  bench::matrix_product(),
                                   {"copy", "", [](int64_t n) { return inverse(n, nullptr); }}}};
 
 constexpr int64_t kSides = 100;

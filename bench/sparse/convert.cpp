@@ -7,7 +7,7 @@
 
 namespace {
 
-using Make = bench::Matrix (*)(int64_t);
+using bench::Make;
 
 struct Shuffled {
   int64_t n;

@@ -54,26 +54,7 @@ std::vector<bench::Subject> triple_products(Make make) {
                                         };
                                       }}};
 #ifdef HAS_GRAPHBLAS
-  all.push_back({"graphblas", bench::kGraphBlas, [=](int64_t entries) -> std::function<void()> {
-                   const bench::Matrix made = make(entries),
-                                       coarser = bench::restriction(made.rows());
-                   const GrB_Matrix a = bench::graphblas_matrix(made, made.rows());
-                   const GrB_Matrix r = bench::graphblas_matrix(coarser, made.rows());
-                   const GrB_Matrix turned = bench::graphblas_matrix(made.rows(), coarser.rows());
-                   PEER(GrB_transpose)(turned, nullptr, nullptr, r, nullptr);
-                   PEER(GrB_Matrix_wait)(turned, GrB_MATERIALIZE);
-                   return [=, m = GrB_Index(coarser.rows()), n = GrB_Index(made.rows())] {
-                     const auto semiring =
-                         bench::graphblas_object<GrB_Semiring>("GrB_PLUS_TIMES_SEMIRING_FP64");
-                     GrB_Matrix once = bench::graphblas_matrix(m, n),
-                                twice = bench::graphblas_matrix(m, m);
-                     PEER(GrB_mxm)(once, nullptr, nullptr, semiring, r, a, nullptr);
-                     PEER(GrB_mxm)(twice, nullptr, nullptr, semiring, once, turned, nullptr);
-                     PEER(GrB_Matrix_wait)(twice, GrB_MATERIALIZE);
-                     PEER(GrB_Matrix_free)(&once);
-                     PEER(GrB_Matrix_free)(&twice);
-                   };
-                 }});
+  all.push_back(bench::graphblas_triple_product(make));
 #endif
   return all;
 }

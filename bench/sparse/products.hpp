@@ -7,8 +7,6 @@
 
 namespace bench {
 
-using Make = Matrix (*)(int64_t);
-
 // Eight entries in each row, anywhere.
 inline Matrix random_rows(int64_t entries) {
   Matrix a;
@@ -40,5 +38,28 @@ inline sparse_handle* handle_of(Matrix made, int64_t columns) {
                              a->indx.data(), a->val.data());
   return handle;
 }
+
+#ifdef HAS_GRAPHBLAS
+// R A R^T for a restriction R, whose transpose is there before.
+inline Subject graphblas_triple_product(Make make) {
+  return {"graphblas", kGraphBlas, [=](int64_t entries) -> std::function<void()> {
+            const Matrix made = make(entries), coarser = restriction(made.rows());
+            const GrB_Matrix a = graphblas_matrix(made, made.rows());
+            const GrB_Matrix r = graphblas_matrix(coarser, made.rows());
+            const GrB_Matrix turned = graphblas_matrix(made.rows(), coarser.rows());
+            PEER(GrB_transpose)(turned, nullptr, nullptr, r, nullptr);
+            PEER(GrB_Matrix_wait)(turned, GrB_MATERIALIZE);
+            return [=, m = GrB_Index(coarser.rows()), n = GrB_Index(made.rows())] {
+              const auto semiring = graphblas_object<GrB_Semiring>("GrB_PLUS_TIMES_SEMIRING_FP64");
+              GrB_Matrix once = graphblas_matrix(m, n), twice = graphblas_matrix(m, m);
+              PEER(GrB_mxm)(once, nullptr, nullptr, semiring, r, a, nullptr);
+              PEER(GrB_mxm)(twice, nullptr, nullptr, semiring, once, turned, nullptr);
+              PEER(GrB_Matrix_wait)(twice, GrB_MATERIALIZE);
+              PEER(GrB_Matrix_free)(&once);
+              PEER(GrB_Matrix_free)(&twice);
+            };
+          }};
+}
+#endif
 
 }  // namespace bench

@@ -1,60 +1,43 @@
 // Repeated steps of the smoothers after optimize, against one of our products with the same matrix
 // and a plain loop in natural order; all with 32-bit integers.
-#include <dod/sparse.h>
-
-#include <memory>
-
-#include "bench/spblas/matrices.hpp"
+#include "bench/sparse/problem.hpp"
 
 namespace {
 
 constexpr sparse_descr kSymmetric{21, 42, 50}, kGeneral{20, 0, 0};
 
-// With 32-bit integers.
-struct Problem {
-  std::vector<double> val;
-  std::vector<int32_t> indx, pntr;
-  int32_t rows;
-  std::vector<double> b, x, diagonal;
-  sparse_handle* a;  // lives as long as the process
+// A X = B, where x holds B and y becomes X.
+struct System : bench::Problem {
+  std::vector<double> diagonal = std::vector<double>(rows, 6);
+  sparse_handle* const a = new_handle();
 
-  explicit Problem(bench::Matrix from)
-      : val(std::move(from.val)),
-        indx(from.indx.begin(), from.indx.end()),
-        pntr(from.pntr.begin(), from.pntr.end()),
-        rows(int32_t(pntr.size() - 1)),
-        b(rows, 1),
-        x(rows),
-        diagonal(rows, 6) {
-    dod_sparse_d_create_csr_i4(&a, 0, rows, rows, pntr.data(), pntr.data() + 1, indx.data(),
-                               val.data());
-  }
+  explicit System(int64_t entries) : Problem(bench::poisson(entries), 1) {}
 
   void relax(int32_t row) {
-    double left = b[row], own = 0;
+    double left = x[row], own = 0;
     for (int32_t i = pntr[row]; i < pntr[row + 1]; ++i) {
       if (indx[i] == row) {
         own = val[i];
       } else {
-        left -= val[i] * x[indx[i]];
+        left -= val[i] * y[indx[i]];
       }
     }
-    x[row] = left / own;
+    y[row] = left / own;
   }
 };
 
-// prepare(problem) returns what is timed.
+// prepare(system) returns what is timed.
 template <class Prepare>
 bench::Subject subject(const char* name, Prepare prepare) {
   return {name, "", [=](int64_t entries) -> std::function<void()> {
-            return prepare(std::make_shared<Problem>(bench::poisson(entries)));
+            return prepare(std::make_shared<System>(entries));
           }};
 }
 
 const bench::Subject product = subject("a product", [](auto p) {
   dod_sparse_set_mv_hint_i4(p->a, 10, kGeneral, 1000);
   dod_sparse_optimize_i4(p->a);
-  return [=] { dod_sparse_d_mv_i4(10, 1, p->a, kGeneral, p->b.data(), 0, p->x.data()); };
+  return [=] { dod_sparse_d_mv_i4(10, 1, p->a, kGeneral, p->x.data(), 0, p->y.data()); };
 });
 
 const bench::Subject there = subject("plain loop", [](auto p) {
@@ -73,21 +56,21 @@ const bench::Subject there_and_back = subject("plain loop", [](auto p) {
 const bench::Subject symgs = subject("ours", [](auto p) {
   dod_sparse_set_symgs_hint_i4(p->a, 10, kSymmetric, 1000);
   dod_sparse_optimize_i4(p->a);
-  return [=] { dod_sparse_d_symgs_i4(10, p->a, kSymmetric, 1, p->b.data(), p->x.data()); };
+  return [=] { dod_sparse_d_symgs_i4(10, p->a, kSymmetric, 1, p->x.data(), p->y.data()); };
 });
 
 const bench::Subject sorv = subject("ours", [](auto p) {
   dod_sparse_set_sorv_hint_i4(p->a, 110, kGeneral, 1000);
   dod_sparse_optimize_i4(p->a);
-  return [=] { dod_sparse_d_sorv_i4(110, kGeneral, p->a, 1.2, 1, p->x.data(), p->b.data()); };
+  return [=] { dod_sparse_d_sorv_i4(110, kGeneral, p->a, 1.2, 1, p->y.data(), p->x.data()); };
 });
 
 const bench::Subject lu_smoother = subject("ours", [](auto p) {
   dod_sparse_set_lu_smoother_hint_i4(p->a, 10, kGeneral, 1000);
   dod_sparse_optimize_i4(p->a);
   return [=] {
-    dod_sparse_d_lu_smoother_i4(10, p->a, kGeneral, p->diagonal.data(), nullptr, p->x.data(),
-                                p->b.data());
+    dod_sparse_d_lu_smoother_i4(10, p->a, kGeneral, p->diagonal.data(), nullptr, p->y.data(),
+                                p->x.data());
   };
 });
 

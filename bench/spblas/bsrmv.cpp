@@ -5,15 +5,7 @@
 #include <memory>
 
 #include "bench/spblas/blocks.hpp"
-
-#if __has_include(<eigen3/Eigen/SparseCore>)
-#include <eigen3/Eigen/SparseCore>
-#define HAS_EIGEN
-#endif
-#if __has_include(<rsb.h>)
-#include <rsb.h>
-#define HAS_RSB
-#endif
+#include "bench/spblas/peers.hpp"
 
 namespace {
 
@@ -21,7 +13,7 @@ struct Problem : bench::Blocks {
   std::vector<double> x, y;
   explicit Problem(const bench::Matrix& of) : Blocks(of), x(rows(), 1), y(rows()) {}
 };
-using Make = bench::Matrix (*)(int64_t);
+using bench::Make;
 
 // prepare(problem) returns what is timed.
 template <class Prepare>
@@ -54,24 +46,16 @@ std::vector<bench::Subject> subjects(Make make) {
       })};
 #ifdef HAS_EIGEN
   all.push_back(subject("eigen", "", make, [](auto p) {
-    using Matrix = Eigen::SparseMatrix<double, Eigen::RowMajor, int32_t>;
     return [=, a = p->by_elements()] {
-      const Eigen::Map<const Matrix> matrix(p->rows(), p->rows(), a.val.size(), a.pntr.data(),
-                                            a.indx.data(), a.val.data());
       Eigen::Map<Eigen::VectorXd>(p->y.data(), p->rows()).noalias() =
-          matrix * Eigen::Map<const Eigen::VectorXd>(p->x.data(), p->rows());
+          bench::eigen_matrix(a) * Eigen::Map<const Eigen::VectorXd>(p->x.data(), p->rows());
     };
   }));
 #endif
 #ifdef HAS_RSB
   all.push_back(subject("librsb", "librsb.so.0", make, [](auto p) {
-    bench::function<decltype(rsb_lib_init)>("rsb_lib_init")(RSB_NULL_INIT_OPTIONS);
     const auto arrays = p->by_elements();
-    const auto* const a =
-        bench::function<decltype(rsb_mtx_alloc_from_csr_const)>("rsb_mtx_alloc_from_csr_const")(
-            arrays.val.data(), arrays.pntr.data(), arrays.indx.data(), int32_t(arrays.val.size()),
-            RSB_NUMERICAL_TYPE_DOUBLE, p->rows(), p->rows(), 1, 1,
-            RSB_FLAG_DEFAULT_RSB_MATRIX_FLAGS, nullptr);
+    const auto* const a = bench::rsb_matrix(arrays);
     const auto spmv = bench::function<decltype(rsb_spmv)>("rsb_spmv");
     return [=] {
       const double one = 1, zero = 0;

@@ -5,16 +5,11 @@
 #include <memory>
 #include <numeric>
 
-#include "bench/spblas/matrices.hpp"
-
-#if __has_include(<eigen3/Eigen/SparseCore>)
-#include <eigen3/Eigen/SparseCore>
-#define HAS_EIGEN
-#endif
+#include "bench/spblas/peers.hpp"
 
 namespace {
 
-using Make = bench::Matrix (*)(int64_t);
+using bench::Make;
 
 struct Problem {
   std::vector<double> val;

@@ -4,20 +4,11 @@
 
 #include <memory>
 
-#include "bench/spblas/matrices.hpp"
-
-#if __has_include(<eigen3/Eigen/SparseCore>)
-#include <eigen3/Eigen/SparseCore>
-#define HAS_EIGEN
-#endif
-#if __has_include(<rsb.h>)
-#include <rsb.h>
-#define HAS_RSB
-#endif
+#include "bench/spblas/peers.hpp"
 
 namespace {
 
-using Make = bench::Matrix (*)(int64_t);
+using bench::Make;
 
 // The lower triangle, and right-hand sides by columns.
 struct Problem {
@@ -69,23 +60,16 @@ std::vector<bench::Subject> subjects(Make make, int32_t columns) {
   all.push_back(subject("eigen", "", [](auto p) {
     p->from_zero();
     return [=] {
-      const Eigen::Map<const Eigen::SparseMatrix<double, Eigen::RowMajor, int32_t>> a(
-          p->rows, p->rows, p->val.size(), p->pntr.data(), p->indx.data(), p->val.data());
       Eigen::Map<Eigen::MatrixXd> x(p->x.data(), p->rows, p->columns);
       x = Eigen::Map<const Eigen::MatrixXd>(p->b.data(), p->rows, p->columns);
-      a.template triangularView<Eigen::Lower>().solveInPlace(x);
+      bench::eigen_matrix(*p).template triangularView<Eigen::Lower>().solveInPlace(x);
     };
   }));
 #endif
 #ifdef HAS_RSB
   all.push_back(subject("librsb", "librsb.so.0", [](auto p) {
     p->from_zero();
-    bench::function<decltype(rsb_lib_init)>("rsb_lib_init")(RSB_NULL_INIT_OPTIONS);
-    const auto* const a =
-        bench::function<decltype(rsb_mtx_alloc_from_csr_const)>("rsb_mtx_alloc_from_csr_const")(
-            p->val.data(), p->pntr.data(), p->indx.data(), int32_t(p->val.size()),
-            RSB_NUMERICAL_TYPE_DOUBLE, p->rows, p->rows, 1, 1,
-            RSB_FLAG_DEFAULT_RSB_MATRIX_FLAGS | RSB_FLAG_LOWER_TRIANGULAR, nullptr);
+    const auto* const a = bench::rsb_matrix(*p, RSB_FLAG_LOWER_TRIANGULAR);
     const auto spsm = bench::function<decltype(rsb_spsm)>("rsb_spsm");
     return [=] {
       const double one = 1, zero = 0;

@@ -24,6 +24,7 @@ struct Matrix {
   }
   void end_row() { pntr.push_back(indx.size()); }
 };
+using Make = Matrix (*)(int64_t entries);
 
 // The seven-point stencil on a cube.
 inline Matrix poisson(int64_t entries) {
