@@ -19,9 +19,9 @@ inline bool keeps_sequential_order() {
   return (branch >= 3 && branch <= 7) || (branch == 2 && automatic / 4 == 1);
 }
 
-// What an element of a matrix costs beside one of two vectors that are added up: most of the time
-// goes to memory, where the matrix is only read, or read and written.
-constexpr double kRead = 0.25, kUpdated = 0.5;
+// What an element of a matrix costs beside one of two vectors that are added up: where it is only
+// read, where it is read and all threads' partial results are gathered, and where it is updated.
+constexpr double kRead = 0.8, kGathered = 0.5, kUpdated = 0.5;
 
 // For a routine that goes once through so many elements of a matrix.
 template <class T>

@@ -21,7 +21,7 @@ void symv(Triangle uplo, T alpha, Matrix<const T> a, const T* x, int64_t incx, T
     Kernels<T>::symv(uplo, n, alpha, a.data, a.ld, x, incx, beta, y, incy);
   };
   // With a zero increment all threads would meet in one element.
-  const int blocks = alpha != 0 && incy ? level2_threads<T>(n * n / 2, kRead) : 1;
+  const int blocks = alpha != 0 && incy ? level2_threads<T>(n * n / 2, kGathered) : 1;
   if (blocks <= 1) return run_here();
   const ContiguousVector<T> factors(n, x, incx);
   const PartialVectors<T> partials(blocks, n);

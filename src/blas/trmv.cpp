@@ -21,7 +21,7 @@ void trmv(const char* name, Triangle uplo, Operation operation, Diagonal diagona
   const auto run_here = [=] {
     Kernels<T>::trmv(uplo, operation, diagonal, n, a.data, a.ld, x, incx);
   };
-  const int threads = incx ? level2_threads<T>(n * n / 2, kRead) : 1;
+  const int threads = incx ? level2_threads<T>(n * n / 2, kGathered) : 1;
   if (threads <= 1) return run_here();
   const ContiguousVector<T> old(n, x, incx);
   // Columns add to rows that others add to as well, but each gives one element where it is a row.

@@ -120,18 +120,24 @@ void split(int64_t n, int threads, const Work& work) {
 struct Cost {
   double multiplications = 0, bytes = 0;
 
-  // In portions of work that make up for waking a thread.
+  // In portions of work. Two of them take one thread as long as a team needs to wake up and to do
+  // them: some 3 us, with vectors in the second-level cache.
   double portions() const {
-    constexpr double kMultiplications = 40 * 40 * 40, kBytes = 16 << 10;
+    constexpr double kMultiplications = 40 * 40 * 40, kBytes = 128 << 10;
     return multiplications / kMultiplications + bytes / kBytes;
   }
 };
 
-// The threads that so many portions deserve: one for each, from two on. domain is the one whose
-// setting limits them.
+// The threads that so many portions deserve. To wake several takes hardly longer than to wake one,
+// so that from two portions on each of them gets two threads. Where the caller has fixed the number
+// of threads, much smaller work has them all. domain is the one whose setting limits them.
 inline int threads_for_portions(double portions, int32_t domain) {
-  if (portions < 2) return 1;
-  return int(std::min<double>(std::ceil(portions), dod_serv_domain_get_max_threads(domain)));
+  constexpr double kLeast = 2, kLeastFixed = 0.25;
+  if (portions < kLeastFixed) return 1;
+  const bool fixed = !dod_serv_get_dynamic();
+  if (!fixed && portions < kLeast) return 1;
+  const int most = dod_serv_domain_get_max_threads(domain);
+  return fixed ? most : int(std::min<double>(std::ceil(2 * portions), most));
 }
 inline int threads_for(Cost cost, int32_t domain = DOD_DOMAIN_ALL) {
   return threads_for_portions(cost.portions(), domain);

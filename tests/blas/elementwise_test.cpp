@@ -147,7 +147,7 @@ TYPED_TEST(ElementwiseTest, EqualsPlainLoop) {
   }
 }
 
-TYPED_TEST(ElementwiseTest, TakesOneThreadForEachChunk) {
+TYPED_TEST(ElementwiseTest, TakesThreadsFromTwoChunksOn) {
   using T = TypeParam;
   for (const Operation<T>& operation : operations<T>()) {
     const int64_t chunk = operation.chunk_bytes / sizeof(T);
@@ -159,8 +159,7 @@ TYPED_TEST(ElementwiseTest, TakesOneThreadForEachChunk) {
     const Case cases[] = {{-1, 1, 1, 0},
                           {0, 1, 1, 0},
                           {2 * chunk - 1, 1, 1, 1},
-                          {2 * chunk, 1, 1, 2},
-                          {2 * chunk + 1, 1, 1, 3},
+                          {2 * chunk, 1, 1, 8},
                           {20 * chunk, 1, 1, 8},
                           {20 * chunk, 0, 1, broadcasts ? 8 : 1},
                           {20 * chunk, 1, 0, operation.one_vector ? 8 : 1}};

@@ -109,7 +109,7 @@ TYPED_TEST(GemmRelativesTest, ThreadsLargeProductsOnly) {
   using T = typename TypeParam::T;
   // A small complex product is an ordinary one.
   const int small = std::is_same_v<typename TypeParam::A, T> ? 0 : 1;
-  for (auto [size, threads] : {std::pair{20, small}, {200, 8}}) {
+  for (auto [size, threads] : {std::pair{10, small}, {200, 8}}) {
     reset_kernel_calls();
     this->error('N', 'N', size, size, size, T(1), T(0));
     EXPECT_EQ(kernel_calls(TypeParam::kernel).count, threads);

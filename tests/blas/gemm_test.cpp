@@ -213,7 +213,7 @@ TEST(Gemm, SharesDeepProductsWithLittleMemory) {
 }
 
 TYPED_TEST(GemmTest, KeepsSmallProductsOnOneThread) {
-  const GemmData<TypeParam> data('N', 'N', 20, 20, 20, TypeParam(0));
+  const GemmData<TypeParam> data('N', 'N', 10, 10, 10, TypeParam(0));
   reset_kernel_calls();
   run(data, TypeParam(1));
   EXPECT_EQ(kernel_calls(Routine<TypeParam>::block).count, 1);

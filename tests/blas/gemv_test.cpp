@@ -113,9 +113,9 @@ TEST_F(GemvThreads, FollowTheMatrix) {
     int code_path = dod::kAvx512;
   };
   for (const Case& c : {
-           Case{8, 'N', 127, 128, 1},  // one for each 64 KB of A, from two on
-           Case{8, 'N', 128, 128, 2},
-           Case{8, 'T', 200, 128, 4},
+           Case{8, 'N', 70, 70, 1},  // from 40 KB of A on
+           Case{8, 'N', 80, 80, 8},
+           Case{8, 'T', 200, 128, 8},
            Case{3, 'T', 300, 300, 3},
            Case{8, 'N', 4000, 600, 8},
            Case{8, 'T', 100000, 1, 8},  // one long sum

@@ -61,8 +61,8 @@ TEST_F(Ger, ThreadsFollowSizeAndReproducibility) {
   };
   for (const Case& c : {
            Case{0, 8, 0},
-           Case{127, 8, 1},  // one for each 32 KB, from two on
-           Case{128, 8, 2},
+           Case{127, 8, 1},  // from 64 KB on
+           Case{128, 8, 8},
            Case{1000, 8, 8},
            Case{1000, 1, 1},
            Case{1000, 8, 1, 3},

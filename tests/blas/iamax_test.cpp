@@ -85,12 +85,11 @@ TYPED_TEST(IamaxTest, AnswersWithoutReading) {
   }
 }
 
-TYPED_TEST(IamaxTest, TakesOneThreadForEachChunk) {
+TYPED_TEST(IamaxTest, TakesThreadsFromTwoChunksOn) {
   using T = TypeParam;
   const int64_t chunk = 32768 / sizeof(T), one = 1;
   const auto x = random_vector<T>(50 * chunk);
-  for (auto [n, threads] : {std::pair<int64_t, int>{20, 0}, {21, 1}, {2 * chunk - 1, 1}, {2 * chunk, 2},
-                            {50 * chunk, 8}}) {
+  for (auto [n, threads] : {std::pair<int64_t, int>{20, 0}, {21, 1}, {2 * chunk - 1, 1}, {2 * chunk, 8}}) {
     reset_kernel_calls();
     Search<T>::largest(&n, x.data(), &one);
     EXPECT_EQ(kernel_calls(Search<T>::kernel).count, threads) << n;

@@ -122,12 +122,12 @@ TEST_F(Reductions, NormSurvivesSquaresOutOfRange) {
   }
 }
 
-TEST_F(Reductions, TakeOneThreadForEachChunk) {
+TEST_F(Reductions, TakeThreadsFromTwoChunksOn) {
   struct Case {
     int64_t chunks, extra, increment;
     int threads;
   };
-  for (const Case& c : {Case{2, -1, 1, 1}, {2, 0, 1, 2}, {2, 1, 1, 3}, {50, 0, 1, 8}, {50, 0, 0, 1}}) {
+  for (const Case& c : {Case{2, -1, 1, 1}, {2, 0, 1, 8}, {50, 0, 0, 1}}) {
     const auto x = random_vector<double>(50 * 4096);
     const int64_t dot_size = c.chunks * 2048 + c.extra, sum_size = c.chunks * 4096 + c.extra;
     reset_kernel_calls();

@@ -107,15 +107,15 @@ TYPED_TEST(SymmetricTest, UpdatesEqualPlainLoops) {
 using SymmetricThreads = ThreadedTest;
 
 TEST_F(SymmetricThreads, FollowTheTriangle) {
-  for (auto [symv, syr, n] : {std::tuple{0, 0, 127}, {0, 2, 128}, {4, 8, 256}, {8, 8, 1500}}) {
+  for (auto [threads, n] : {std::pair{0, 127}, {8, 128}, {8, 1500}}) {
     std::vector<double> a(n * n), x(n), y(n);
     reset_kernel_calls();
     Threaded<double>::symv('U', n, 1, a.data(), n, x.data(), 1, 1, y.data(), 1);
     Threaded<double>::syr('L', n, 1, x.data(), 1, a.data(), n);
     Threaded<double>::syr2('L', n, 1, x.data(), 1, y.data(), 1, a.data(), n);
-    EXPECT_EQ(kernel_calls("dsymv_columns").threads, symv) << n;
-    EXPECT_EQ(kernel_calls("dsyr_columns").threads, syr) << n;
-    EXPECT_EQ(kernel_calls("dsyr2_columns").threads, syr) << n;
+    EXPECT_EQ(kernel_calls("dsymv_columns").threads, threads) << n;
+    EXPECT_EQ(kernel_calls("dsyr_columns").threads, threads) << n;
+    EXPECT_EQ(kernel_calls("dsyr2_columns").threads, threads) << n;
   }
 }
 

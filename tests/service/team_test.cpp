@@ -57,6 +57,21 @@ TEST(Team, WorksWithFewerThreadsThanAskedFor) {
   EXPECT_EQ(test::run_fresh("ask_for_five", {{"OMP_THREAD_LIMIT", "3"}}).status, 3);
 }
 
+TEST(Team, GrowsWithTheWork) {
+  const auto threads = [](double portions) {
+    return dod::threads_for_portions(portions, DOD_DOMAIN_ALL);
+  };
+  dod_serv_set_dynamic(1);
+  const int most = dod_serv_get_max_threads();
+  EXPECT_EQ(threads(1.9), 1);
+  EXPECT_EQ(threads(2), std::min(4, most));
+  EXPECT_EQ(threads(1000), most);
+  dod_serv_set_dynamic(0);
+  dod_serv_set_num_threads(7);
+  EXPECT_EQ(threads(0.2), 1);
+  EXPECT_EQ(threads(0.3), 7);
+}
+
 TEST(Team, RunsEveryPartOnce) {
   for (int64_t parts : {0, 1, 6, 1000}) {
     std::vector<std::atomic<int>> runs(parts);
