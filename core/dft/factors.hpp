@@ -126,9 +126,9 @@ inline Cut best_cut(int64_t n, int64_t lanes, int64_t workers = 1) {
     constexpr int64_t kLongGroup = 1 << 13;
     const double slow = std::max(across, along) > kLongGroup ? 3 : 1;
     // Between the halves numbers turn round, and from as many lines as there are lanes they go on
-    // to their kernel in registers.
-    constexpr double kColumns = 8, kTurningRound = 35, kInRegisters = 26;
-    const double second = across == lanes ? kInRegisters * double(across)
+    // to their kernel in registers: the more lanes, the more steps that takes for each of them.
+    constexpr double kColumns = 8, kTurningRound = 35, kInRegisters = 3;
+    const double second = across == lanes ? kInRegisters * double(across * lanes)
                                           : kTurningRound * registers(across) * lanes +
                                                 cost_of_group(across) * double(across);
     const double cost = slow * (registers(across) * along * (cost_of_group(along) + kColumns) +

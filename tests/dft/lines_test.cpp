@@ -74,12 +74,14 @@ TYPED_TEST(DftLines, AgreeWithSumsAtEveryLength) {
             << n << " path " << path << " stride " << from.stride;
       }
       // A single line takes another way.
-      const std::vector<T> line(x.begin(), x.begin() + n),
-          expected(forward.begin(), forward.begin() + n);
-      EXPECT_LT(test::max_difference(this->transformed(line, n, 1, kForward, constant(rows), rows),
-                                     expected),
-                tolerance)
-          << n << " path " << path << " alone";
+      const std::vector<T> line(x.begin(), x.begin() + n);
+      for (const auto& [way, all] : {std::pair(kForward, &forward), {kBackward, &backward}}) {
+        const std::vector<T> expected(all->begin(), all->begin() + n);
+        EXPECT_LT(
+            test::max_difference(this->transformed(line, n, 1, way, constant(rows), rows), expected),
+            tolerance)
+            << n << " path " << path << " alone, direction " << way;
+      }
     }
   }
 }
