@@ -1,100 +1,189 @@
 #include "core/blas/small_trsm.hpp"
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 
 #include "core/service/simd.hpp"
 
 namespace dod::core {
 namespace {
 
-// Row i of a panel holds element i of as many vectors as a register has lanes.
-template <class R, int kBytes>
+// Any triangle seen as a lower one, which is solved from its first row on.
+template <class R>
+struct LowerTriangle {
+  bool upwards;  // whether the first row is also the first of the order
+  int64_t order, down, across;
+  const R* first;
+
+  explicit LowerTriangle(const Triangular<R>& t)
+      : upwards(t.solved_upwards()),
+        order(t.order()),
+        down(t.side == Side::kLeft ? t.a.down() : t.a.right()),
+        across(t.side == Side::kLeft ? t.a.right() : t.a.down()),
+        first(upwards ? t.a.at(0, 0) : t.a.at(order - 1, order - 1)) {
+    if (!upwards) down = -down, across = -across;
+  }
+  DOD_INLINED R operator()(int64_t i, int64_t k) const { return first[i * down + k * across]; }
+
+  // False where a reciprocal could be infinite.
+  DOD_INLINED bool invert_diagonal(R* inverse) const {
+    R least = 1;
+    for (int64_t i = 0; i < order; ++i) {
+      const R diagonal = (*this)(i, i);
+      least = std::min(least, std::abs(diagonal));
+      inverse[i] = 1 / diagonal;
+    }
+    return least >= std::numeric_limits<R>::min();
+  }
+};
+
+// Row i of a panel holds element i of as many vectors as kWide registers have lanes.
+template <class R, int kBytes, int kWide>
 struct Panel {
   using Register = Lanes<R, kBytes>;
-  static constexpr int kLanes = Register::kCount;
+  using Vector = typename Register::Vector;
+  static constexpr int kLanes = Register::kCount, kVectors = kWide * kLanes;
 
-  Register rows[SmallSolves<R>::kMostOrder];
+  Vector rows[SmallSolves<R>::kMostOrder][kWide];
 
   // Moves vectors from B into the panel or back. Beside the left side a vector is a column of B:
   // squares are turned in registers, of which the last one can overlap the one before it.
   template <bool kIn>
   DOD_INLINED void move(Side side, const Matrix<R>& b) {
     if (side == Side::kRight) {
-      for (int64_t i = 0; i < b.columns; ++i) copy<kIn>(b.at(0, i), rows[i]);
+      for (int64_t i = 0; i < b.columns; ++i) {
+        for (int w = 0; w < kWide; ++w) copy<kIn>(b.at(w * kLanes, i), rows[i][w]);
+      }
       return;
     }
     for (int64_t start = 0; start < b.rows; start += kLanes) {
       const int64_t i = std::min(start, b.rows - kLanes);
-      Register square[kLanes];
 #pragma unroll
-      for (int l = 0; l < kLanes; ++l) {
-        kIn ? copy<true>(b.at(i, l), square[l]) : void(square[l] = rows[i + l]);
-      }
-      transpose(square);
+      for (int w = 0; w < kWide; ++w) {
+        Register square[kLanes];
 #pragma unroll
-      for (int l = 0; l < kLanes; ++l) {
-        kIn ? void(rows[i + l] = square[l]) : copy<false>(b.at(i, l), square[l]);
+        for (int l = 0; l < kLanes; ++l) {
+          kIn ? copy<true>(b.at(i, w * kLanes + l), square[l].lanes)
+              : void(square[l].lanes = rows[i + l][w]);
+        }
+        transpose(square);
+#pragma unroll
+        for (int l = 0; l < kLanes; ++l) {
+          kIn ? void(rows[i + l][w] = square[l].lanes)
+              : copy<false>(b.at(i, w * kLanes + l), square[l].lanes);
+        }
       }
     }
   }
   template <bool kIn>
-  DOD_INLINED static void copy(R* in_b, Register& lanes) {
-    if constexpr (kIn) {
-      lanes.template load<kLanes>(in_b);
-    } else {
-      lanes.template store<kLanes>(in_b);
+  DOD_INLINED static void copy(R* in_b, Vector& lanes) {
+    kIn ? __builtin_memcpy(&lanes, in_b, kBytes) : __builtin_memcpy(in_b, &lanes, kBytes);
+  }
+
+  // Row by row, with divisions.
+  DOD_INLINED void solve_by_rows(const LowerTriangle<R>& l, Diagonal diagonal, R alpha) {
+    auto* const first = l.upwards ? rows : rows + l.order - 1;
+    const int64_t next = l.upwards ? 1 : -1;
+    for (int64_t i = 0; i < l.order; ++i) {
+#pragma unroll
+      for (int w = 0; w < kWide; ++w) {
+        Vector x = alpha * first[i * next][w];
+        for (int64_t k = 0; k < i; ++k) x -= l(i, k) * first[k * next][w];
+        if (diagonal == Diagonal::kStored) x /= l(i, i);
+        first[i * next][w] = x;
+      }
     }
   }
 
-  // The triangle is seen as a lower one, solved from its first row on.
-  DOD_INLINED void solve(const Triangular<R>& t, R alpha) {
-    const int64_t order = t.order();
-    const bool up = t.solved_upwards(), left = t.side == Side::kLeft;
-    int64_t down = left ? t.a.down() : t.a.right(), across = left ? t.a.right() : t.a.down();
-    const R* a = up ? t.a.at(0, 0) : t.a.at(order - 1, order - 1);
-    Register* const first = up ? rows : rows + order - 1;
-    const int64_t next = up ? 1 : -1;
-    if (!up) down = -down, across = -across;
-    for (int64_t i = 0; i < order; ++i, a += down) {
-      auto x = alpha * first[i * next].lanes;
-      for (int64_t k = 0; k < i; ++k) x -= a[k * across] * first[k * next].lanes;
-      if (t.diagonal == Diagonal::kStored) x /= a[i * across];
-      first[i * next].lanes = x;
-    }
+  // A few rows at a time stay in registers. inverse has the reciprocals of the diagonal, or is null
+  // where that has ones.
+  DOD_INLINED void solve(const LowerTriangle<R>& l, const R* inverse, R alpha) {
+    constexpr int kTogether = kBytes == 64 ? 8 : 4;
+    auto* const first = l.upwards ? rows : rows + l.order - 1;
+    const int64_t next = l.upwards ? 1 : -1;
+    each_run<kTogether>(0, l.order, [=](auto count, int64_t i) DOD_INLINED {
+      Vector x[count][kWide];
+      const auto subtract = [&](int row, R factor, const Vector(&above)[kWide]) DOD_INLINED {
+#pragma unroll
+        for (int w = 0; w < kWide; ++w) x[row][w] -= factor * above[w];
+      };
+#pragma unroll
+      for (int r = 0; r < count; ++r) {
+#pragma unroll
+        for (int w = 0; w < kWide; ++w) x[r][w] = alpha * first[(i + r) * next][w];
+      }
+      for (int64_t k = 0; k < i; ++k) {
+#pragma unroll
+        for (int r = 0; r < count; ++r) subtract(r, l(i + r, k), first[k * next]);
+      }
+#pragma unroll
+      for (int k = 0; k < count; ++k) {
+#pragma unroll
+        for (int w = 0; w < kWide; ++w) {
+          if (inverse) x[k][w] *= inverse[i + k];
+          first[(i + k) * next][w] = x[k][w];
+        }
+#pragma unroll
+        for (int r = k + 1; r < count; ++r) subtract(r, l(i + r, i + k), x[k]);
+      }
+    });
   }
 };
 
-template <int kBytes, class R>
+template <int kBytes, int kWide, bool kByRows, class R>
 DOD_INLINED inline void solve_each(const SmallSolves<R>& all, Range problems) {
-  using Panel = core::Panel<R, kBytes>;
-  constexpr int64_t kLanes = Panel::kLanes;
+  using Panel = core::Panel<R, kBytes, kWide>;
+  constexpr int64_t kVectors = Panel::kVectors;
   Triangular<R> t = all.shape;
-  const int64_t last = t.vectors() - kLanes;
+  const int64_t last = t.vectors() - kVectors;
   for (int64_t i = problems.start; i < problems.end(); ++i) {
     t.a.stored.data = all.a[i];
     t.b.data = all.b[i];
+    const LowerTriangle<R> l(t);
+    R diagonal[SmallSolves<R>::kMostOrder];
+    const R* const inverse = t.diagonal == Diagonal::kStored ? diagonal : nullptr;
+    if constexpr (!kByRows) {
+      if (inverse && !l.invert_diagonal(diagonal)) {
+        OneThread::trsm(t.side, t.triangle, t.diagonal, all.alpha, t.a, t.b);
+        continue;
+      }
+    }
+    const auto solve = [&](Panel& panel) DOD_INLINED {
+      if constexpr (kByRows) {
+        panel.solve_by_rows(l, t.diagonal, all.alpha);
+      } else {
+        panel.solve(l, inverse, all.alpha);
+      }
+    };
     // The last panel can overlap the one before it, and then must have read B first.
-    const Matrix<R> end_of_b = vectors_of(t.side, t.b, {last, kLanes});
+    const Matrix<R> end_of_b = vectors_of(t.side, t.b, {last, kVectors});
     Panel end;
     end.template move<true>(t.side, end_of_b);
-    for (int64_t v = 0; v < last; v += kLanes) {
-      const Matrix<R> b = vectors_of(t.side, t.b, {v, kLanes});
+    for (int64_t v = 0; v < last; v += kVectors) {
+      const Matrix<R> b = vectors_of(t.side, t.b, {v, kVectors});
       Panel panel;
       panel.template move<true>(t.side, b);
-      panel.solve(t, all.alpha);
+      solve(panel);
       panel.template move<false>(t.side, b);
     }
-    end.solve(t, all.alpha);
+    solve(end);
     end.template move<false>(t.side, end_of_b);
   }
 }
 
+// With the largest registers that the vectors fill, and two of them side by side where they can.
 template <int kBytes, class R>
 DOD_INLINED inline void solve_with(const SmallSolves<R>& all, Range problems) {
   if constexpr (kBytes > 16) {
     if (all.lanes() * int64_t(sizeof(R)) < kBytes) return solve_with<kBytes / 2>(all, problems);
   }
-  solve_each<kBytes>(all, problems);
+  // Fewer rows than this take less time than their reciprocals.
+  constexpr int64_t kLeastRows = 8;
+  if (all.shape.order() < kLeastRows) return solve_each<kBytes, 1, true>(all, problems);
+  all.shape.vectors() * int64_t(sizeof(R)) >= 2 * kBytes
+      ? solve_each<kBytes, 2, false>(all, problems)
+      : solve_each<kBytes, 1, false>(all, problems);
 }
 
 }  // namespace

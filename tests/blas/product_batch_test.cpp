@@ -7,13 +7,18 @@
 #include <string>
 
 #include "core/blas/small_gemm.hpp"
+#include "core/blas/small_trsm.hpp"
 #include "tests/kit/gemm.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 
 DOD_COUNT_KERNEL(dod_blas_xdgemm_small, "dgemm_small",
                  (const dod::SmallProducts<double>* all, int64_t first, int64_t count),
+                 (all, first, count))
+DOD_COUNT_KERNEL(dod_blas_xdtrsm_small, "dtrsm_small",
+                 (const dod::SmallSolves<double>* all, int64_t first, int64_t count),
                  (all, first, count))
 
 namespace {
@@ -21,18 +26,14 @@ namespace {
 using namespace test;
 
 template <class T>
-struct Batch;
-#define ROUTINES(p, T)                                                      \
-  template <>                                                               \
-  struct Batch<T> {                                                         \
-    static constexpr auto* gemm = dod_blas_##p##gemm_batch;                 \
-    static constexpr auto* trsm = dod_blas_##p##trsm_batch;                 \
-    static constexpr auto* syrk = dod_blas_##p##syrk_batch;                 \
-    static constexpr auto* gemm_strided = dod_blas_##p##gemm_batch_strided; \
-    static constexpr auto* trsm_strided = dod_blas_##p##trsm_batch_strided; \
-    static constexpr auto* syrk_strided = dod_blas_##p##syrk_batch_strided; \
-  };
-DOD_FOR_EACH_TYPE(ROUTINES)
+struct Batch {
+  static constexpr auto* gemm = DOD_ROUTINE(T, dod_blas_, gemm_batch);
+  static constexpr auto* trsm = DOD_ROUTINE(T, dod_blas_, trsm_batch);
+  static constexpr auto* syrk = DOD_ROUTINE(T, dod_blas_, syrk_batch);
+  static constexpr auto* gemm_strided = DOD_ROUTINE(T, dod_blas_, gemm_batch_strided);
+  static constexpr auto* trsm_strided = DOD_ROUTINE(T, dod_blas_, trsm_batch_strided);
+  static constexpr auto* syrk_strided = DOD_ROUTINE(T, dod_blas_, syrk_batch_strided);
+};
 
 // An integer of every group, as a call of either width wants it.
 struct Ints {
@@ -159,8 +160,7 @@ class ProductBatchTest : public ThreadedTest {
     }
   }
 };
-using Types = testing::Types<float, double, dod_complex_float, dod_complex_double>;
-TYPED_TEST_SUITE(ProductBatchTest, Types);
+TYPED_TEST_SUITE(ProductBatchTest, Precisions);
 
 template <class T>
 Problems<T> products(const std::vector<Group>& groups) {
@@ -367,6 +367,16 @@ TYPED_TEST(ProductBatchTest, StridedEqualsGrouped) {
   }
 }
 
+TEST(ProductBatchSolveTest, DividesByTinyDiagonals) {
+  const double tiny = 0x1p-1072, one = 1;  // the reciprocal would be infinite
+  const int64_t n = 12, vectors = 8, batch = 3, square = n * n, size = n * vectors;
+  std::vector<double> a(batch * square), b(batch * size, 3 * tiny);
+  for (int64_t i = 0; i < batch * n; ++i) a[i / n * square + i % n * (n + 1)] = tiny;
+  dod_blas_dtrsm_batch_strided("L", "L", "N", "N", &n, &vectors, &one, a.data(), &n, &square,
+                               b.data(), &n, &size, &batch);
+  EXPECT_EQ(b, std::vector<double>(b.size(), 3));
+}
+
 // A team shares many small problems, cuts a few of middle size, and is all there for a large one.
 // With ones everywhere results are whole numbers.
 TEST(ProductBatchTeamTest, SharesWhatIsLargeEnough) {
@@ -374,9 +384,11 @@ TEST(ProductBatchTeamTest, SharesWhatIsLargeEnough) {
   dod_serv_set_num_threads(8);
   struct Case {
     int64_t n, batch;
-    const char* gemm;  // the kernel of products
+    const char *gemm, *trsm;  // the kernels
   };
-  for (const Case& c : {Case{12, 5000, "dgemm_small"}, {150, 3, "dgemm"}, {400, 2, "dgemm"}}) {
+  for (const Case& c : {Case{12, 5000, "dgemm_small", "dtrsm_small"},
+                        {150, 3, "dgemm", "dtrsm"},
+                        {400, 2, "dgemm", "dtrsm"}}) {
     const int64_t n = c.n, square = n * n, none = 0;
     const double one = 1, zero = 0;
     const std::vector<double> a(square, 1);
@@ -393,7 +405,7 @@ TEST(ProductBatchTeamTest, SharesWhatIsLargeEnough) {
                                    &none, &zero, results.data(), &n, &square, &c.batch);
     })) << n;
     expect("gemm", [=](int64_t, int64_t) { return n; });
-    EXPECT_TRUE(is_shared("dtrsm", [&] {
+    EXPECT_TRUE(is_shared(c.trsm, [&] {
       dod_blas_dtrsm_batch_strided("L", "U", "N", "U", &n, &n, &one, a.data(), &n, &none,
                                    results.data(), &n, &square, &c.batch);
     })) << n;
