@@ -167,10 +167,10 @@ int32_t commit(dod_dft_node* node, int32_t domain) {
       return DOD_DFT_NO_MEMORY;
     }
   }
-  // A transform takes about as long as a matrix product with 3 n log2(n) multiplications.
+  // n log2(n) for each transform. As many multiplications take longer, but a team has to share the
+  // data too: it caught up with one thread at 64 lines of 256 numbers and at 128 x 128.
   const double elements = double(node->running_size);
-  node->multiplications =
-      3 * elements * std::log2(elements + 1) * double(node->number_of_transforms);
+  node->multiplications = elements * std::log2(elements + 1) * double(node->number_of_transforms);
   node->fourstep_plan = plan_long_line<R>(*node);
   node->committed = 1;
   return DOD_DFT_OK;

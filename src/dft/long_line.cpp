@@ -55,8 +55,12 @@ Plan* plan_long_line(const dod_dft_node& node) {
   const int64_t length = node.dims[0].length;
   if (real && (length % 2 || node.storage_code)) return nullptr;
   const int threads = threads_of(node);
+  // The halves of a line exchange all of its numbers among the threads, which costs a team most of
+  // what it gains: 8 threads caught up with one at 32,768 numbers, 4 threads at 65,536.
+  constexpr int64_t kLeast = 1 << 18;
+  if (threads < 2 || length * threads < kLeast) return nullptr;
   // With more transforms each thread has some of its own.
-  if (threads < 2 || 2 * node.number_of_transforms > threads) return nullptr;
+  if (2 * node.number_of_transforms > threads) return nullptr;
   for (const Direction way : {kForward, kBackward}) {
     if (node.dims[0].input_stride[way] != 1 || node.dims[0].output_stride[way] != 1) return nullptr;
   }
