@@ -95,13 +95,19 @@ class RealPlan : public Plan {
   int32_t each_block(int64_t count, int64_t distance, int64_t stride, Work work) const {
     const int64_t elements = n_ % 2 ? n_ : n_ / 2;
     const int64_t most = lines_at_a_time(count, elements * sizeof(T));
-    const Buffer<T> room = allocate<T>(most * elements);
-    if (!room) return 1;
+    // Short lines work in what is at hand.
+    alignas(64) char at_hand[8192];
+    Buffer<T> allocated;
+    if (most * elements * sizeof(T) > sizeof(at_hand)) {
+      allocated = allocate<T>(most * elements);
+      if (!allocated) return 1;
+    }
+    T* const room = allocated ? allocated.get() : reinterpret_cast<T*>(at_hand);
     for (int64_t done = 0; done < count; done += most) {
       const int64_t lines = std::min(most, count - done);
       const Lines<T> place = std::abs(distance) < std::abs(stride)
-                                 ? Lines<T>{room.get(), lines, 1}
-                                 : Lines<T>{room.get(), 1, elements};
+                                 ? Lines<T>{room, lines, 1}
+                                 : Lines<T>{room, 1, elements};
       if (const int32_t status = work(lines, place)) return status;
     }
     return 0;
