@@ -17,6 +17,18 @@ namespace dod {
 template <class T, int kWidth>
 using Elements = Lanes<Real<T>, kWidth* int(sizeof(T))>;
 
+// kWidth neighbouring elements of a vector, or its first ones.
+template <int kWidth, int kRun = kWidth, class T>
+DOD_INLINED inline Elements<T, kWidth> elements(const T* at) {
+  Elements<T, kWidth> some;
+  some.template load<kRun * kParts<T>>(reinterpret_cast<const Real<T>*>(at));
+  return some;
+}
+template <int kWidth, int kRun = kWidth, class T>
+DOD_INLINED inline void put(const Elements<T, kWidth>& some, T* at) {
+  some.template store<kRun * kParts<T>>(reinterpret_cast<Real<T>*>(at));
+}
+
 // A sum of multiples of elements. What the imaginary parts of the factors add is turned but once.
 template <class T, int kWidth>
 struct Sum {
@@ -27,12 +39,29 @@ struct Sum {
     by_real.lanes += std::real(factor) * x.lanes;
     if constexpr (kParts<T> != 1) by_imaginary.lanes += std::imag(factor) * x.lanes;
   }
+  // Element times element, of which the factor's may be conjugated. The sign is 1 or -1.
+  DOD_INLINED void add(const Some& factor, const Some& x, Real<T> sign, bool conjugate) {
+    if constexpr (kParts<T> == 1) {
+      by_real.lanes += sign * factor.lanes * x.lanes;
+    } else {
+      const auto parts = std::make_integer_sequence<int, Some::kCount>();
+      by_real.lanes += sign * part<0>(factor, parts).lanes * x.lanes;
+      by_imaginary.lanes += (conjugate ? -sign : sign) * part<1>(factor, parts).lanes * x.lanes;
+    }
+  }
   DOD_INLINED Some total() const {
     if constexpr (kParts<T> == 1) {
       return by_real;
     } else {
       return {by_real.lanes + by_imaginary.turned().lanes};
     }
+  }
+
+ private:
+  // The real or the imaginary part of every element, twice.
+  template <int kPart, int... i>
+  DOD_INLINED static Some part(const Some& some, std::integer_sequence<int, i...>) {
+    return {__builtin_shufflevector(some.lanes, some.lanes, (i / 2 * 2 + kPart)...)};
   }
 };
 

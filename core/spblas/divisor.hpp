@@ -16,7 +16,13 @@ struct Divisor {
   bool inverts;
 
   explicit Divisor(T by) : by(by), inverse(1 / by), inverts(std::isnormal(inverse)) {}
-  T operator()(T x) const { return inverts ? x * inverse : x / by; }
+  T operator()(T x) const {
+    // As an equal choice the compiler would always wait for the quotient as well.
+    if (!inverts) [[unlikely]] {
+      return x / by;
+    }
+    return x * inverse;
+  }
 };
 
 // x / d is x times a power of two, times the inverse of d scaled by that power.

@@ -2,9 +2,12 @@
 #include <dod/spblas.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 
+#include "core/service/buffer.hpp"
 #include "core/service/simd.hpp"
+#include "core/spblas/columns.hpp"
 #include "core/spblas/divisor.hpp"
 #include "core/spblas/terms.hpp"
 #include "src/spblas/descriptor.hpp"
@@ -47,66 +50,25 @@ struct Band {
   }
 };
 
-// The main diagonal, wherever it is stored; where it is not, it is 0.
-template <class T, class I>
-class Pivots {
- public:
-  Pivots(const Dia<T, I>& a, bool conjugate) : a_(a), read_(conjugate) {
-    for (int64_t d = a.diagonals; d-- > 0;) {
-      if (a.distance[d] != 0) continue;
-      if (end_ == 0) end_ = d + 1;
-      start_ = d;
-    }
-  }
-  T quotient(T x, int64_t row) const {
-    T pivot{};
-    for (int64_t d = start_; d < end_; ++d) {
-      if (a_.distance[d] == 0) pivot += read_(a_.val[d * a_.leading + row]);
-    }
-    return Divisor<T>(pivot)(x);
-  }
-
- private:
-  const Dia<T, I>& a_;
-  const Conjugation<T> read_;
-  int64_t start_ = 0, end_ = 0;
-};
-
-// y(rows) += alpha times the diagonal times x.
-template <class T>
-void add_band(const T* val, const Band& band, Range rows, T alpha, bool conjugate, const T* x,
-              T* y) {
-  const Conjugation<T> read(conjugate);
-  for (int64_t i = rows.start; i < rows.end(); ++i) {
-    y[i] += times(times(alpha, read(val[band.first + i])), x[i + band.shift]);
-  }
-}
-
-// Diagonals to add to a piece of y. Real ones wait for each other, so that y is read and written
-// once for several of them.
+// Diagonals times x, times alpha, to add to a piece of y. They wait for each other, so that y is
+// read and written once for several of them.
 template <class T>
 class Bands {
  public:
-  Bands(const T* val, const T* x, T* y) : val_(val), x_(x), y_(y) {}
+  Bands(const T* val, T alpha, const T* x, T* y) : val_(val), alpha_(alpha), x_(x), y_(y) {}
 
-  void add(const Band& band, Range rows, T alpha, bool conjugate) {
-    if constexpr (kParts<T> == 1) {
-      if (rows.length <= 0) return;
-      waiting_[count_++] = {band.first, band.shift, rows, alpha};
-      if (count_ == kMost) finish();
-    } else {
-      add_band(val_, band, rows, alpha, conjugate, x_, y_);
-    }
+  void add(const Band& band, Range rows, bool negative, bool conjugate) {
+    if (rows.length <= 0) return;
+    waiting_[count_++] = {band.first, band.shift, rows, Real<T>(negative ? -1 : 1), conjugate};
+    if (count_ == kMost) finish();
   }
   void finish() {
-    if constexpr (kParts<T> == 1) {
-      run_on_processor([this](auto bytes) DOD_INLINED {
-        each_run<kMost>(0, count_, [&](auto bands, int64_t from) DOD_INLINED {
-          add_together<bytes, bands>(waiting_ + from);
-        });
+    run_on_processor([this](auto bytes) DOD_INLINED {
+      each_run<kMost>(0, count_, [&](auto bands, int64_t from) DOD_INLINED {
+        add_together<bytes, bands>(waiting_ + from);
       });
-      count_ = 0;
-    }
+    });
+    count_ = 0;
   }
 
  private:
@@ -114,7 +76,8 @@ class Bands {
   struct Waiting {
     int64_t first, shift;
     Range rows;
-    T alpha;
+    Real<T> sign;
+    bool conjugate;
   };
 
   // All of them in the rows that they share, and each alone in those before and after.
@@ -137,21 +100,23 @@ class Bands {
   }
   template <int kBytes, int kBands>
   DOD_INLINED void add_rows(const Waiting* bands, int64_t start, int64_t end) const {
-    using Some = Lanes<T, kBytes>;
-    each_run<Some::kCount>(start, end, [&](auto run, int64_t i) DOD_INLINED {
-      Some sum, value, x;
-      sum.template load<run>(y_ + i);
+    constexpr int kWidth = kBytes / sizeof(T);
+    each_run<kWidth>(start, end, [&](auto run, int64_t i) DOD_INLINED {
+      Sum<T, kWidth> sum, added;
 #pragma unroll
       for (int d = 0; d < kBands; ++d) {
-        value.template load<run>(val_ + (bands[d].first + i));
-        x.template load<run>(x_ + (bands[d].shift + i));
-        sum.lanes += bands[d].alpha * value.lanes * x.lanes;
+        sum.add(elements<kWidth, run>(val_ + (bands[d].first + i)),
+                elements<kWidth, run>(x_ + (bands[d].shift + i)), bands[d].sign,
+                bands[d].conjugate);
       }
-      sum.template store<run>(y_ + i);
+      added.by_real = elements<kWidth, run>(y_ + i);
+      added.add(alpha_, sum.total());
+      put<kWidth, run>(added.total(), y_ + i);
     });
   }
 
   const T* const val_;
+  const T alpha_;
   const T* const x_;
   T* const y_;
   Waiting waiting_[kMost];
@@ -183,17 +148,17 @@ void multiply_dia(const std::optional<Description>& given, bool plain, const Dia
         T* const y = c + column * ldc;
         for (int64_t i = part.start; i < std::min(part.end(), ones); ++i)
           y[i] += times(alpha, x[i]);
-        Bands<T> bands(a.val, x, y);
-        const auto add = [&](int64_t d, bool transposed, T factor, bool conjugate) {
+        Bands<T> bands(a.val, alpha, x, y);
+        const auto add = [&](int64_t d, bool transposed, bool negative, bool conjugate) {
           const Band band(a, d, transposed);
-          bands.add(band, band.within(part, inner), factor, conjugate);
+          bands.add(band, band.within(part, inner), negative, conjugate);
         };
         for (int64_t d = 0; d < diagonals; ++d) {
           const int64_t distance = a.distance[d];
           if (!within(terms.columns(a.rows), a.rows + distance)) continue;
-          if (gathers(op.variant)) add(d, false, alpha, terms.gathered_conjugate);
+          if (gathers(op.variant)) add(d, false, false, terms.gathered_conjugate);
           if (scatters(op.variant) && (distance != 0 || !gathers(op.variant))) {
-            add(d, true, terms.scattered_negative ? -alpha : alpha, terms.scattered_conjugate);
+            add(d, true, terms.scattered_negative, terms.scattered_conjugate);
           }
         }
         bands.finish();
@@ -202,82 +167,116 @@ void multiply_dia(const std::optional<Description>& given, bool plain, const Dia
   });
 }
 
-// x = M^-1 x for one column, where M is a triangle of A or of its transpose. Diagonals that reach
-// beyond a block of rows are subtracted for all its rows at once, the others row by row.
+// A triangle of A or of its transpose, or just the diagonal, to solve with. Rows are solved in
+// blocks: diagonals are subtracted for all rows of a block at once, as far as they meet rows before
+// it. What the rows of a block ask of each other follows row by row.
 template <class T, class I>
-void solve_triangle(const Dia<T, I>& a, bool lower, bool unit, bool transposed, bool conjugate,
-                    T* x) {
-  constexpr int64_t kBlock = 64;
-  const Conjugation<T> read(conjugate);
-  const Pivots<T, I> pivots(a, conjugate);
-  const bool forward = lower != transposed;
-  const auto counts = [&](int64_t d) { return lower ? a.distance[d] < 0 : a.distance[d] > 0; };
-  struct Near {
-    int64_t reach, first, shift;
-  } near[kBlock];
-  int64_t count = 0;
-  for (int64_t d = 0; d < a.diagonals; ++d) {
-    const int64_t reach = std::abs(int64_t(a.distance[d]));
-    if (!counts(d) || reach >= kBlock) continue;
-    if (count < kBlock) {
-      const Band band(a, d, transposed);
-      near[count] = {reach, band.first, band.shift};
+class Substitution {
+ public:
+  Substitution(const Dia<T, I>& a, const Description& given)
+      : rows_(a.rows),
+        val_(a.val),
+        forward_((given.triangle == Triangle::kLower) == (given.operation == Operation::kPlain)),
+        unit_(given.diagonal == Diagonal::kUnit),
+        conjugate_(given.operation == Operation::kConjugated),
+        bands_(allocate<Met>(std::max<int64_t>(a.diagonals, 1))) {
+    const bool lower = given.triangle == Triangle::kLower;
+    for (int64_t d = 0; bands_ && d < a.diagonals; ++d) {
+      const int64_t distance = a.distance[d];
+      if (distance == 0 ? unit_ : given.type == 'd' || lower != (distance < 0)) continue;
+      const Band band(a, d, given.operation != Operation::kPlain);
+      bands_[count_++] = {std::abs(distance), band.first};
     }
-    ++count;
+    std::sort(bands_.get(), bands_.get() + count_,
+              [](const Met& a, const Met& b) { return a.reach < b.reach; });
   }
-  // Only repeated diagonals can be too many; rows are then blocks of their own.
-  const int64_t block = count > kBlock ? 1 : kBlock;
-  if (block == 1) count = 0;
-  // A row meets those that reach no further than the rows before it in its block.
-  std::sort(near, near + count, [](const Near& a, const Near& b) { return a.reach < b.reach; });
-  const int64_t blocks = (a.rows + block - 1) / block;
-  for (int64_t turn = 0; turn < blocks; ++turn) {
-    const int64_t start = (forward ? turn : blocks - 1 - turn) * block;
-    const Range rows{start, std::min(block, a.rows - start)};
-    for (int64_t d = 0; d < a.diagonals; ++d) {
-      if (!counts(d)) continue;
-      const Band band(a, d, transposed);
-      const int64_t far = std::min<int64_t>(std::abs(band.shift), rows.length);
-      const Range solved{forward ? rows.start : rows.end() - far, far};
-      add_band(a.val, band, band.within(solved, a.rows), T(-1), conjugate, x, x);
-    }
+
+  // x = M^-1 x for one column. Without memory for the diagonals it becomes NaN.
+  void solve(T* x) const {
+    if (!bands_) return void(std::fill_n(x, rows_, T(NAN)));
+    run_on_processor([&](auto) DOD_INLINED {
+      fixed(forward_, [&](auto forward) DOD_INLINED { solve<forward>(x); });
+    });
+  }
+
+ private:
+  static constexpr int kRows = 8;
+  // A row meets the one so far before it, in the order in which they are solved, and
+  // val[first + row].
+  struct Met {
+    int64_t reach, first;
+  };
+
+  template <bool kForward>
+  DOD_INLINED void solve(T* x) const {
     int64_t met = 0;
-    for (int64_t i = 0; i < rows.length; ++i) {
-      const int64_t row = forward ? rows.start + i : rows.end() - 1 - i;
-      while (met < count && near[met].reach <= i) ++met;
-      T value = x[row];
-      // The nearest comes last: only it waits for the row just solved.
-      for (int64_t d = met; d-- > 0;) {
-        value -= times(read(a.val[near[d].first + row]), x[row + near[d].shift]);
-      }
-      x[row] = unit ? value : pivots.quotient(value, row);
+    for (int64_t solved = 0; solved < rows_;) {
+      while (met < count_ && bands_[met].reach <= solved) ++met;
+      // Until the next diagonal begins.
+      const int64_t end = met < count_ ? std::min(bands_[met].reach, rows_) : rows_;
+      for (; solved + kRows <= end; solved += kRows) solve_rows<kForward, kRows>(solved, met, x);
+      for (; solved < end; ++solved) solve_rows<kForward, 1>(solved, met, x);
     }
   }
-}
+
+  template <bool kForward, int kCount>
+  DOD_INLINED void solve_rows(int64_t solved, int64_t met, T* x) const {
+    const Conjugation<T> read(conjugate_);
+    const int64_t start = kForward ? solved : rows_ - solved - kCount;
+    const auto subtract = [&](Sum<T, kCount>& sum, const Met& band) DOD_INLINED {
+      sum.add(elements<kCount>(val_ + (band.first + start)),
+              elements<kCount>(x + start + (kForward ? -band.reach : band.reach)), Real<T>(-1),
+              conjugate_);
+    };
+    T inner[kCount][kCount] = {};  // the diagonals so far from the main one
+    if (unit_) std::fill_n(inner[0], kCount, T(1));
+    Sum<T, kCount> near, far;
+    near.by_real = elements<kCount>(x + start);
+    // As long as they are zero, rows of the block take no part in the sums.
+    put<kCount>(Elements<T, kCount>(), x + start);
+    int64_t d = 0;
+    for (; d < met && bands_[d].reach < kCount; ++d) {
+      const auto [reach, first] = bands_[d];
+      for (int i = 0; i < kCount; ++i) inner[reach][i] += read(val_[first + start + i]);
+      if (reach > 0) subtract(near, bands_[d]);
+    }
+    for (; d < met; ++d) subtract(far, bands_[d]);
+    T rest[kCount];
+    put<kCount>({near.total().lanes + far.total().lanes}, rest);
+    Elements<T, 1> values[kCount];
+#pragma unroll
+    for (int turn = 0; turn < kCount; ++turn) {
+      const int i = kForward ? turn : kCount - 1 - turn;
+      Sum<T, 1> sum;
+      sum.by_real = elements<1>(rest + i);
+      // The nearest comes last: only it waits for the row just solved.
+#pragma unroll
+      for (int reach = turn; reach > 0; --reach) {
+        sum.add(-inner[reach][i], values[kForward ? i - reach : i + reach]);
+      }
+      values[i] = quotient<1>(sum.total(), Divisor<T>(inner[0][i]));
+    }
+    for (int i = 0; i < kCount; ++i) put<1>(values[i], x + start + i);
+  }
+
+  const int64_t rows_;
+  const T* const val_;
+  const bool forward_, unit_, conjugate_;
+  const Buffer<Met> bands_;
+  int64_t count_ = 0;
+};
 
 // C = alpha op(A)^-1 B.
 template <class T, class I>
-void solve_dia(const Description& given, Dia<T, I> a, int64_t n, T alpha, const T* b, int64_t ldb,
-               T* c, int64_t ldc) {
-  const bool unit = given.diagonal == Diagonal::kUnit;
-  const bool transposed = given.operation != Operation::kPlain;
-  const bool conjugate = given.operation == Operation::kConjugated;
-  const bool lower = given.triangle == Triangle::kLower;
-  const auto solve = [&](const Dense<T>& x) {
-    if (given.type == 'd' && unit) return;
-    for (int64_t column = 0; column < x.columns; ++column) {
-      T* const at = &x(0, column);
-      if (given.type == 'd') {
-        const Pivots<T, I> pivots(a, conjugate);
-        for (int64_t row = 0; row < a.rows; ++row) at[row] = pivots.quotient(at[row], row);
-      } else {
-        solve_triangle(a, lower, unit, transposed, conjugate, at);
-      }
-    }
-  };
+void solve_dia(const Description& given, const Dia<T, I>& a, int64_t n, T alpha, const T* b,
+               int64_t ldb, T* c, int64_t ldc) {
+  const Substitution<T, I> substitution(a, given);
   solve_columns(std::max<int64_t>(a.diagonals, 0) * a.rows, alpha,
                 Dense<const T>{b, ldb, false, a.rows, n}, Dense<T>{c, ldc, false, a.rows, n},
-                solve);
+                [&](const Dense<T>& x) {
+                  for (int64_t column = 0; column < x.columns; ++column)
+                    substitution.solve(&x(0, column));
+                });
 }
 
 }  // namespace

@@ -1,6 +1,8 @@
 // Products and solves with triangles in skyline storage.
 #include <dod/spblas.h>
 
+#include "core/service/simd.hpp"
+#include "core/spblas/columns.hpp"
 #include "core/spblas/divisor.hpp"
 #include "core/spblas/terms.hpp"
 #include "src/spblas/descriptor.hpp"
@@ -134,6 +136,55 @@ void multiply_skyline(const Description& letters, int64_t m, int64_t k, const T*
                   });
 }
 
+// x = M^-1 x for the rows of one block: what they ask of rows before it comes first, and what they
+// ask of each other follows row by row. All segments must begin before the block or with it.
+template <int kBytes, int kCount, class T, class I>
+DOD_INLINED void solve_block(const Skyline<T, I>& a, bool unit, int64_t block, T* x) {
+  constexpr int kWidth = kBytes / sizeof(T);
+  Elements<T, 1> rows[kCount];
+#pragma unroll
+  for (int i = 0; i < kCount; ++i) {
+    const int64_t start = a.before(block + i).start;
+    const T* const values = a.values(block + i, {start, 0});
+    Sum<T, kWidth> sum;
+    each_run<kWidth>(0, block - start, [&](auto run, int64_t j) DOD_INLINED {
+      sum.add(elements<kWidth, run>(values + j), elements<kWidth, run>(x + start + j), Real<T>(-1),
+              false);
+    });
+    Real<T> parts[kParts<T>];
+    sum.total().add_up(parts);
+    rows[i] = elements<1>(x + block + i);
+    for (int part = 0; part < kParts<T>; ++part) rows[i].lanes[part] += parts[part];
+  }
+#pragma unroll
+  for (int i = 0; i < kCount; ++i) {
+    const T* const values = a.values(block + i, {block, 0});
+    Sum<T, 1> sum;
+    sum.by_real = rows[i];
+#pragma unroll
+    for (int j = 0; j < i; ++j) sum.add(-values[j], rows[j]);
+    rows[i] = quotient<1>(sum.total(), Divisor<T>(unit ? T(1) : values[i]));
+    put<1>(rows[i], x + block + i);
+  }
+}
+
+// x = M^-1 x for one column, when every row gathers.
+template <class T, class I>
+void solve_column(const Skyline<T, I>& a, bool unit, T* x) {
+  constexpr int kRows = 8;
+  run_on_processor([&](auto bytes) DOD_INLINED {
+    for (int64_t i = 0; i < a.segments;) {
+      bool whole = i + kRows <= a.segments;
+      for (int64_t row = i; whole && row < i + kRows; ++row) whole = a.before(row).start <= i;
+      if (whole)
+        solve_block<bytes, kRows>(a, unit, i, x);
+      else
+        solve_block<bytes, 1>(a, unit, i, x);
+      i += whole ? kRows : 1;
+    }
+  });
+}
+
 // C = alpha op(A)^-1 B.
 template <class T, class I>
 void solve_skyline(const Description& letters, int64_t m, const T* val, const I* pntr, int64_t n,
@@ -146,6 +197,10 @@ void solve_skyline(const Description& letters, int64_t m, const T* val, const I*
       (given.triangle == Triangle::kLower) == (given.operation == Operation::kPlain);
   const auto solve = [&](const Dense<T>& x) {
     if (diagonal && unit) return;
+    if (gathers && !diagonal && !x.by_rows) {
+      for (int64_t column = 0; column < x.columns; ++column) solve_column(a, unit, &x(0, column));
+      return;
+    }
     for (int64_t turn = 0; turn < m; ++turn) {
       const int64_t i = gathers ? turn : m - 1 - turn;
       const Range before = diagonal ? Range{i, 0} : a.before(i);
