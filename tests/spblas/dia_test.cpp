@@ -4,6 +4,7 @@
 #include <dod/spblas.h>
 #include <gtest/gtest.h>
 
+#include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
 #include "tests/spblas/matrix.hpp"
 
@@ -25,19 +26,25 @@ struct Routines {
 template <class T, class I>
 struct Matrix {
   Triplets<T> triplets;
-  std::vector<I> idiag = {3, -1, 100, 0, -80, 1, -2, 64, -64, 17, -3};
+  std::vector<I> idiag;
   I m, k, lval, ndiag = idiag.size();
   std::vector<T> val;
 
   // Good to solve with: small beside the diagonal.
-  Matrix(I m, I k)
-      : triplets{m, k, {}}, m(m), k(k), lval(m + 3), val(size_t(lval) * ndiag, T(NAN)) {
+  Matrix(I m, I k, std::vector<I> idiag = {3, -1, 100, 0, -80, 1, -2, 64, -64, 17, -3})
+      : triplets{m, k, {}},
+        idiag(std::move(idiag)),
+        m(m),
+        k(k),
+        lval(m + 3),
+        val(size_t(lval) * ndiag, T(NAN)) {
     std::mt19937_64 random(1);
     for (I d = 0; d < ndiag; ++d) {
+      const I distance = this->idiag[d];
       for (I row = 0; row < m; ++row) {
-        const I column = row + idiag[d];
+        const I column = row + distance;
         if (column < 0 || column >= k) continue;
-        const T value = idiag[d] ? random_value<T>(random) / Real<T>(16) : T(1.5 + row % 3);
+        const T value = distance ? random_value<T>(random) / Real<T>(16) : T(1.5 + row % 3);
         val[row + d * lval] = value;
         triplets.entries.push_back({row, column, value});
       }
@@ -114,28 +121,31 @@ TYPED_TEST(DiaTest, SolvesForAllLetters) {
 TYPED_TEST(DiaTest, TakesSquareMatricesWithoutDescriptor) {
   using T = typename TypeParam::T;
   using I = typename TypeParam::I;
-  const Matrix<T, I> a(150, 150);
-  const auto x = random_vector<T>(a.m);
-  const auto product = [&](const Letters& meaning) {
-    return plain_product(operand(a.triplets, meaning), 1, T(1), x, T(), x);
-  };
-  std::vector<T> y(a.m, T(NAN));
-  for (const char letter : {'N', 'T', 'C'}) {
-    Routines<T, I>::gemv(&letter, &a.m, a.val.data(), &a.lval, a.idiag.data(), &a.ndiag, x.data(),
-                         y.data());
-    EXPECT_LE(max_difference(y, product({letter, "GLN"})), tolerance<T>(a.m)) << letter;
-  }
-  for (const char uplo : {'L', 'U'}) {
-    Routines<T, I>::symv(&uplo, &a.m, a.val.data(), &a.lval, a.idiag.data(), &a.ndiag, x.data(),
-                         y.data());
-    EXPECT_LE(max_difference(y, product({'N', {'S', uplo, 'N'}})), tolerance<T>(a.m)) << uplo;
-    Routines<T, I>::trsv(&uplo, "C", "U", &a.m, a.val.data(), &a.lval, a.idiag.data(), &a.ndiag,
-                         product({'C', {'T', uplo, 'U'}}).data(), y.data());
-    EXPECT_LE(max_difference(y, x), 4 * tolerance<T>(a.m)) << uplo;
+  std::vector<I> band;  // all its diagonals share most of their rows
+  for (I distance = -12; distance <= 12; ++distance) band.push_back(distance);
+  for (const Matrix<T, I>& a : {Matrix<T, I>(150, 150), Matrix<T, I>(150, 150, band)}) {
+    const auto x = random_vector<T>(a.m);
+    const auto product = [&](const Letters& meaning) {
+      return plain_product(operand(a.triplets, meaning), 1, T(1), x, T(), x);
+    };
+    std::vector<T> y(a.m, T(NAN));
+    for (const char letter : {'N', 'T', 'C'}) {
+      Routines<T, I>::gemv(&letter, &a.m, a.val.data(), &a.lval, a.idiag.data(), &a.ndiag, x.data(),
+                           y.data());
+      EXPECT_LE(max_difference(y, product({letter, "GLN"})), tolerance<T>(a.m)) << letter;
+    }
+    for (const char uplo : {'L', 'U'}) {
+      Routines<T, I>::symv(&uplo, &a.m, a.val.data(), &a.lval, a.idiag.data(), &a.ndiag, x.data(),
+                           y.data());
+      EXPECT_LE(max_difference(y, product({'N', {'S', uplo, 'N'}})), tolerance<T>(a.m)) << uplo;
+      Routines<T, I>::trsv(&uplo, "C", "U", &a.m, a.val.data(), &a.lval, a.idiag.data(), &a.ndiag,
+                           product({'C', {'T', uplo, 'U'}}).data(), y.data());
+      EXPECT_LE(max_difference(y, x), 4 * tolerance<T>(a.m)) << uplo;
+    }
   }
 }
 
-// More short diagonals than a solve keeps at hand.
+// Diagonals given more than once, and more of them than rows in a block.
 TEST(Dia, AddsUpRepeatedDiagonals) {
   const int64_t m = 100, ndiag = 81, n = 1;
   std::vector<int64_t> idiag(ndiag, -1);
@@ -147,6 +157,18 @@ TEST(Dia, AddsUpRepeatedDiagonals) {
                         &m, y.data(), &m);
   // y(i) + y(i - 1) = 1
   for (int64_t i = 0; i < m; ++i) EXPECT_NEAR(y[i], i % 2 ? 0 : 1, 1e-12) << i;
+}
+
+TEST(Dia, DoesNotTakeARightHandSideForItsSolutionWithoutMemory) {
+  const Matrix<double, int64_t> a(20, 20);
+  const double one = 1;
+  const std::vector<double> x(a.m, 1);
+  std::vector<double> y(a.m);
+  const FailingAllocation failing(1);
+  dod_spblas_dod_ddiasv("N", &a.m, &one, "TLNF", a.val.data(), &a.lval, a.idiag.data(), &a.ndiag,
+                        x.data(), y.data());
+  EXPECT_TRUE(failing.failed());
+  for (double element : y) EXPECT_TRUE(std::isnan(element));
 }
 
 TEST(Dia, OnlyScalesForUnknownType) {
