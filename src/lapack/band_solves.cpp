@@ -90,7 +90,7 @@ template <class T, class ByPanels, class ByKernel>
 void solve(const BandTriangle<T>& a, int64_t passes, const Matrix<T>& b, ByPanels by_panels,
            ByKernel by_kernel) {
   // From so many diagonals and right-hand sides on the panels make up for their copies.
-  constexpr int64_t kLeastBand = 4, kLeastSides = 4;
+  constexpr int64_t kLeastBand = 1, kLeastSides = 4;
   share_right_hand_sides(b.columns, passes * a.n * (a.kd + 1), [&](int64_t first, int64_t count) {
     const Matrix<T> mine = b.columns_of({first, count});
     if (a.kd >= kLeastBand && count >= kLeastSides) {

@@ -66,11 +66,12 @@ int64_t trtri(Triangle triangle, Diagonal diagonal, const Matrix<T>& a) {
     if (const int64_t zero = first_zero(n, [&](int64_t j) { return a(j, j); })) return zero;
   }
   // Wide enough that the solves between the blocks make up for their forks; the blocks themselves
-  // must not keep a thread busy for long.
-  constexpr int64_t kNarrowest = 256, kWidest = 512;
+  // must not keep a thread busy for long: up to order 700, 256 columns took 15 to 100 % longer than
+  // 96. Below kShared one thread is as quick.
+  constexpr int64_t kNarrowest = 96, kWidest = 512, kShared = 300;
   const int threads = threads_for({.multiplications = double(n) * n * n / 6});
   const TriangularInverse<T> inverse(triangle, diagonal, a);
-  if (threads == 1 || n <= kNarrowest) {
+  if (threads == 1 || n <= kShared) {
     inverse.invert({0, n});
   } else {
     inverse.run(std::clamp((n / threads + 15) / 16 * 16, kNarrowest, kWidest), threads);
