@@ -40,7 +40,8 @@ void copy_block(const PackedTriangle<T>& packed, Range rows, Range columns, Oper
   const int64_t height = plain ? rows.length : kTile;
   const int64_t across = (columns.length + kTile - 1) / kTile;
   const int64_t tiles = (rows.length + height - 1) / height * across;
-  const double elements = double(rows.length) * double(columns.length);
+  const double elements =
+      std::min(double(rows.length) * double(columns.length), double(packed.elements()));
   run_parts(tiles, threads_for({.bytes = elements * 2 * sizeof(T)}), [&](int64_t tile) {
     const int64_t top = rows.start + tile / across * height;
     const int64_t left = columns.start + tile % across * kTile;

@@ -53,7 +53,7 @@ void unpack(const PackedTriangle<const T>& packed, const Block& block, Operation
 
 template <class T>
 int64_t pptrf(const RoutineName& name, const PackedTriangle<T>& a) {
-  constexpr int64_t kFullPays = 48;  // the order from which products make up for the copies
+  constexpr int64_t kFullPays = 24;  // the order from which products make up for the copies
   if (a.n >= kFullPays) {
     if (const FullStorage<T> full(a); full) {
       const int64_t info = potrf<T>(name, a.triangle, full.matrix());
@@ -69,7 +69,7 @@ int64_t pptrf(const RoutineName& name, const PackedTriangle<T>& a) {
 template <class T, class InFull, class InPlace>
 void solve_packed(const PackedTriangle<const T>& a, int64_t nrhs, InFull in_full,
                   InPlace in_place) {
-  constexpr int64_t kFullPays = 8;  // the right-hand sides from which products make up for the copy
+  constexpr int64_t kFullPays = 4;  // the right-hand sides from which products make up for the copy
   if (nrhs >= kFullPays) {
     if (const FullStorage<T> full(a); full) return in_full(full.matrix());
   }
