@@ -49,9 +49,9 @@ DOD_BEGIN_C
 
 /* base is what positions and indices count from, 0 or 1. Row i of a CSR matrix consists of the entries
    row_starts[i] to row_ends[i] - 1; row_ends may be row_starts + 1. A CSC matrix is the same by columns.
-   The entries of a COO matrix come in any order, and those for one place add up. In a BSR matrix rows,
-   columns and entries count square blocks; block_layout tells how their elements lie: 101 by rows, 102 by
-   columns. */
+   The entries of a COO matrix come in any order, and those for one place add up; one outside the matrix is
+   invalid. In a BSR matrix rows, columns and entries count square blocks; block_layout tells how their
+   elements lie: 101 by rows, 102 by columns. */
 #define DOD_DECLARE(w, I, p, T)                                                                       \
   DOD_EXPORT int32_t dod_sparse_##p##_create_csr_##w(                                                 \
       sparse_handle** handle, int32_t base, I rows, I columns, I* row_starts, I* row_ends,            \

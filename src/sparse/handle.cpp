@@ -1,8 +1,24 @@
 // Makes handles of the caller's arrays, and destroys them.
 #include "src/sparse/handle.hpp"
+#include "src/spblas/threads.hpp"
 
 namespace dod::sparse {
 namespace {
+
+// Whether all entries of a COO matrix lie in it: who brings them into rows writes where they say.
+template <class T, class I>
+bool lies_inside(const Matrix<T, I>& coo) {
+  std::atomic<bool> yes = true;
+  split(coo.coo_entries, threads_for_entries(double(coo.coo_entries)), [&](Slice mine) {
+    bool all = true;
+    for (int64_t i = mine.start; i < mine.start + mine.length; ++i) {
+      const int64_t row = coo.starts[i] - coo.base, column = coo.indices[i] - coo.base;
+      all &= row >= 0 && row < coo.rows && column >= 0 && column < coo.columns;
+    }
+    if (!all) yes.store(false, std::memory_order_relaxed);
+  });
+  return yes.load(std::memory_order_relaxed);
+}
 
 template <class T, class I>
 Status create(sparse_handle** handle, Matrix<T, I>&& made) {
@@ -18,6 +34,7 @@ Status create(sparse_handle** handle, Matrix<T, I>&& made) {
   if (lines == 0) made.starts = made.ends = &nowhere;
   const bool has_entries = lines > 0 && (is_coo || made.ends[lines - 1] > made.base);
   if (has_entries && !made.indices) return kMissing;
+  if (is_coo && !lies_inside(made)) return kInvalid;
   return hand_over(std::move(made), handle);
 }
 

@@ -300,6 +300,15 @@ TYPED_TEST(SparseConvertTest, RefusesWhatItCannotConvert) {
   EXPECT_EQ(To::order(nullptr), 1);
   EXPECT_EQ(To::copy(nullptr), 5);
   EXPECT_EQ(To::transpose(coo, 11), 6);
+  // Entries outside a matrix of 3 rows and 4 columns, whose conversion would write there.
+  for (const auto& [base, row, column] :
+       {std::tuple{0, 3, 0}, {0, 0, 4}, {0, -1, 0}, {1, 0, 1}, {1, 1, 0}, {1, 4, 1}, {1, 1, 5}}) {
+    I rows[] = {I(base), I(row)}, columns[] = {I(base), I(column)};
+    T values[] = {T(1), T(1)};
+    EXPECT_EQ((Create<T, I>::coo(&handle, base, 3, 4, 2, rows, columns, values)), 3)
+        << base << ' ' << row << ' ' << column;
+  }
+  EXPECT_EQ(handle, nullptr);
 }
 
 TEST(SparseOrderTest, SharesTheRows) {
