@@ -9,7 +9,8 @@
 namespace dod {
 namespace {
 
-constexpr int64_t kWidth = 64;  // of a panel
+// Of a panel. Twice as many columns took 13 to 16 % longer up to order 2000, and saved 3 % at 4000.
+constexpr int64_t kWidth = 32;
 
 // Null when memory is short.
 template <class T>

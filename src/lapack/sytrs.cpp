@@ -115,9 +115,11 @@ class OrderedFactors {
 
 template <bool kHermitian, class T, class Stored, class Kernel>
 void solve(const Stored& a, const int64_t* ipiv, const Matrix<T>& b, Kernel kernel) {
-  // From so many right-hand sides on the solves with triangles make up for the copy.
-  constexpr int64_t kOrderPays = 16;
-  if (b.columns >= kOrderPays) {
+  // From so many right-hand sides on the solves with triangles make up for the copy: few, once a
+  // thread's cache can't hold the matrix for the kernel.
+  constexpr int64_t kCache = 1 << 19, kOrderPays = 8, kOrderPaysInCache = 64;
+  const bool in_cache = a.n * a.n * int64_t(sizeof(T)) <= kCache;
+  if (b.columns >= (in_cache ? kOrderPaysInCache : kOrderPays)) {
     if (const OrderedFactors<T, kHermitian, Stored> factors(a, ipiv); factors) {
       return factors.solve(b);
     }

@@ -252,7 +252,7 @@ TYPED_TEST(IndefiniteTest, WorksWithoutMemoryAndInsideAParallelRegion) {
 TYPED_TEST(IndefiniteTest, SharesTheColumnsOfAPanel) {
   using R = TypeParam;
   using T = typename R::Element;
-  const int64_t n = 1500, least = 1;
+  const int64_t n = 2200, least = 1;
   Indefinite<R> matrix('L', n, Kind::kRandom);
   std::vector<int64_t> pivots(n);
   T work;
