@@ -93,8 +93,9 @@ struct Overhead {
 
 // The rows are taken in steps: a level that is worth it is one, cut into shares of equal work;
 // other levels in a row are another, all in the first share. Each share has its rows packed in the
-// order of its steps, and before each step waits only for the shares that it reads from. A row, a
-// column and an entry are those of the blocks.
+// order of its steps, and before each step waits only for the shares that it reads from. Where a
+// thread has lost its processor to another program, the others take its steps. A row, a column and
+// an entry are those of the blocks.
 template <class T, class I>
 class Schedule {
  public:
@@ -121,29 +122,50 @@ class Schedule {
   // it writes to Y.
   void solve(T alpha, const Dense<const T>& x, const Dense<T>& y, int threads,
              const T* inverses = nullptr) const {
-    struct alignas(64) Steps {
-      std::atomic<int64_t> done{0};
+    // Twice the steps that a share has behind it, and one more while somebody takes the next.
+    struct alignas(64) Progress {
+      std::atomic<int64_t> state{0};
+      int64_t steps() const { return state.load(std::memory_order_acquire) / 2; }
     };
-    std::vector<Steps> finished(shares_);
+    std::vector<Progress> progress(shares_);
     threads = std::min(threads, shares_);
     const int64_t room_size = size_ > kSmall ? size_ * kWidest : 0;
     const Buffer<T> room = allocate<T>(threads * room_size);
     if (!room) throw std::bad_alloc();
     run_team(threads, [&](Member me) {
-      // Members of a smaller team have several shares each. As they take them step by step, what
-      // anyone waits for is always under way.
-      for (int64_t step = 0; step < steps_; ++step) {
-        for (int share = me.index; share < shares_; share += me.size) {
-          const int64_t part = share * steps_ + step;
-          for (int64_t i = wait_end_[part]; i < wait_end_[part + 1]; ++i) {
-            const Wait& wait = waits_[i];
-            spin_until([&] {
-              return finished[wait.share].done.load(std::memory_order_acquire) >= wait.steps;
-            });
-          }
-          solve_part(part, alpha, x, y, inverses, room.get() + me.index * room_size);
-          finished[share].done.store(step + 1, std::memory_order_release);
+      // False when somebody has the next step of the share, or what it reads isn't there yet.
+      const auto take_step = [&](int share) {
+        std::atomic<int64_t>& own = progress[share].state;
+        int64_t state = own.load(std::memory_order_acquire);
+        if (state % 2 || state / 2 == steps_) return false;
+        const int64_t part = share * steps_ + state / 2;
+        for (int64_t i = wait_end_[part]; i < wait_end_[part + 1]; ++i) {
+          if (progress[waits_[i].share].steps() < waits_[i].steps) return false;
         }
+        if (!own.compare_exchange_strong(state, state + 1, std::memory_order_acquire)) return false;
+        solve_part(part, alpha, x, y, inverses, room.get() + me.index * room_size);
+        own.store(state + 2, std::memory_order_release);
+        return true;
+      };
+      // Takes what it can of its own share and of others at that distance from each other. Members
+      // of a smaller team have several shares each.
+      bool has_moved = false, is_left = true;
+      const auto take_steps = [&](int distance) {
+        is_left = false;
+        for (int i = 0; i < shares_; i += distance) {
+          const int share = (me.index + i) % shares_;
+          while (take_step(share)) has_moved = true;
+          is_left = is_left || progress[share].steps() < steps_;
+        }
+      };
+      while (is_left) {
+        has_moved = false;
+        int turns = 0;
+        spin_until([&] {
+          take_steps(me.size);
+          if (!is_left || ++turns > kPatience) take_steps(1);
+          return has_moved || !is_left;
+        });
       }
     });
   }
@@ -159,6 +181,9 @@ class Schedule {
   };
   static constexpr int kWidest = 8;     // columns that one walk through the entries serves
   static constexpr int64_t kSmall = 3;  // blocks up to here stay in registers
+  // Pauses until a thread takes steps of others: longer than any that is at work keeps it waiting.
+  // With one other busy thread for each processor, a solve takes 14 ms instead of 190.
+  static constexpr int kPatience = 1000;
 
   // Long runs are faster to walk through, short ones leave more to share out.
   template <class ForColumns>

@@ -3,6 +3,9 @@
 #include <dod/serv.h>
 #include <dod/sparse_solve.h>
 
+#include <atomic>
+#include <thread>
+
 #include "core/spblas/csr.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/sparse/handle.hpp"
@@ -131,6 +134,37 @@ TEST(SparseScheduleTest, ServesWhereThreadsCanShareTheWork) {
     ASSERT_EQ((Routines<double, int32_t>::trsv(10, 1.0, a, {23, 40, 51}, x.data(), y.data())), 0);
     EXPECT_EQ(in_natural_order, is_chain);
   }
+}
+
+// Other programs take the processors away from a thread at any moment, also in the midst of a step.
+TEST(SparseScheduleTest, SolvesBesideBusyPrograms) {
+  dod_serv_set_dynamic(0);
+  dod_serv_set_num_threads(8);
+  const auto stored = layered<double>(20000);
+  const auto x = random_vector<double>(20000, 3);
+  const sparse_descr lower{23, 40, 50};
+  const auto product = plain_product(operand(stored, 10, lower), 1, 1.0, x, 0.0, x);
+  const std::vector<double> b(product.begin(), product.end());
+  const Stored<double, int32_t> a(stored, 'r', 0);
+  ASSERT_EQ(Analysis<int32_t>::set_sv(a, 10, lower, 100), 0);
+  ASSERT_EQ(ForAll<int32_t>::optimize(a), 0);
+  std::atomic<bool> is_over = false;
+  std::vector<std::thread> others;
+  for (unsigned i = 0; i < std::thread::hardware_concurrency(); ++i) {
+    others.emplace_back([&] {
+      while (!is_over.load(std::memory_order_relaxed)) {
+      }
+    });
+  }
+  in_natural_order = 0;
+  for (int time = 0; time < 20; ++time) {
+    std::vector<double> y(b);
+    EXPECT_EQ((Routines<double, int32_t>::trsv(10, 1.0, a, lower, y.data(), y.data())), 0);
+    EXPECT_LT(max_difference(y, x), 100 * tolerance<double>(20000));
+  }
+  EXPECT_EQ(in_natural_order, 0);
+  is_over = true;
+  for (std::thread& other : others) other.join();
 }
 
 TYPED_TEST(SparseSolveTest, SolvesWithElementsOfBlocks) {
