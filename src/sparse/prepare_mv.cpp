@@ -15,7 +15,8 @@ Status keep(const Matrix<T, I>& a, const Make& make) {
   return a.derived.template get<Record>({}, make) ? kDone : kNoMemory;
 }
 
-Slicing slicing_for(int64_t hint_count, const auto& rows) {
+// Some numbers of expected calls stand for a storage.
+std::optional<Slicing> named_slicing(int64_t hint_count) {
   switch (hint_count) {
     case 199:
       return Slicing::kByRows;
@@ -24,7 +25,7 @@ Slicing slicing_for(int64_t hint_count, const auto& rows) {
     case 399:
       return Slicing::kNone;
   }
-  return best_slicing(rows);
+  return std::nullopt;
 }
 
 }  // namespace
@@ -48,8 +49,13 @@ Status prepare_mv(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_cop
   const Matrix<T, I>* rows = get_rows(a, variant).matrix;
   if (!rows) return kNoMemory;
 
+  // A product with fewer entries is done before a kept storage pays: with 350 it takes 0.18 us, and
+  // 0.25 us from slices.
+  constexpr int64_t kFewEntries = 600;
+  const auto named = named_slicing(hint.hint_count);
+  if (!named && rows->entries() < kFewEntries) return kDone;
   const Csr<T, I> csr = rows->csr();
-  switch (keeps_copies ? slicing_for(hint.hint_count, csr) : Slicing::kNone) {
+  switch (!keeps_copies ? Slicing::kNone : named ? *named : best_slicing(csr)) {
     case Slicing::kByRows:
       return keep<Sliced<T, I, false>>(*rows, [&] { return sliced<T, I, false>(csr); });
     case Slicing::kByDiagonals:
