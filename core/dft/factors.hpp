@@ -131,8 +131,13 @@ inline Cut best_cut(int64_t n, int64_t lanes, int64_t workers = 1) {
     const double second = across == lanes ? kInRegisters * double(across * lanes)
                                           : kTurningRound * registers(across) * lanes +
                                                 cost_of_group(across) * double(across);
-    const double cost = slow * (registers(across) * along * (cost_of_group(along) + kColumns) +
-                                registers(along) * second);
+    // Both halves in registers took 0.7 times as long as the sum of their costs.
+    const bool in_registers =
+        across == lanes && std::any_of(std::begin(kKernels), std::end(kKernels),
+                                       [=](const Kernel& kernel) { return kernel.length == along; });
+    const double cost = (in_registers ? 0.7 : slow) *
+                        (registers(across) * along * (cost_of_group(along) + kColumns) +
+                         registers(along) * second);
     if (!best.across || cost < best.cost) best = {across, along, cost};
   };
   for (int64_t divisor = 1; divisor * divisor <= n; ++divisor) {
