@@ -38,6 +38,10 @@ struct LowerTriangle {
   }
 };
 
+// Rows that stay in registers while they are solved. Fewer take less time one by one.
+template <int kBytes>
+constexpr int kTogether = kBytes == 64 ? 8 : 4;
+
 // Row i of a panel holds element i of as many vectors as kWide registers have lanes.
 template <class R, int kBytes, int kWide>
 struct Panel {
@@ -96,13 +100,12 @@ struct Panel {
     }
   }
 
-  // A few rows at a time stay in registers. inverse has the reciprocals of the diagonal, or is null
-  // where that has ones.
+  // Block by block of rows. inverse has the reciprocals of the diagonal, or is null where that has
+  // ones.
   DOD_INLINED void solve(const LowerTriangle<R>& l, const R* inverse, R alpha) {
-    constexpr int kTogether = kBytes == 64 ? 8 : 4;
     auto* const first = l.upwards ? rows : rows + l.order - 1;
     const int64_t next = l.upwards ? 1 : -1;
-    each_run<kTogether>(0, l.order, [=](auto count, int64_t i) DOD_INLINED {
+    each_run<kTogether<kBytes>>(0, l.order, [=](auto count, int64_t i) DOD_INLINED {
       Vector x[count][kWide];
       const auto subtract = [&](int row, R factor, const Vector(&above)[kWide]) DOD_INLINED {
 #pragma unroll
@@ -178,9 +181,7 @@ DOD_INLINED inline void solve_with(const SmallSolves<R>& all, Range problems) {
   if constexpr (kBytes > 16) {
     if (all.lanes() * int64_t(sizeof(R)) < kBytes) return solve_with<kBytes / 2>(all, problems);
   }
-  // Fewer rows than this take less time than their reciprocals.
-  constexpr int64_t kLeastRows = 8;
-  if (all.shape.order() < kLeastRows) return solve_each<kBytes, 1, true>(all, problems);
+  if (all.shape.order() < kTogether<kBytes>) return solve_each<kBytes, 1, true>(all, problems);
   all.shape.vectors() * int64_t(sizeof(R)) >= 2 * kBytes
       ? solve_each<kBytes, 2, false>(all, problems)
       : solve_each<kBytes, 1, false>(all, problems);
