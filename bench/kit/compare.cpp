@@ -3,7 +3,9 @@
 #include <benchmark/benchmark.h>
 #include <dlfcn.h>
 #include <fcntl.h>
+#include <poll.h>
 #include <signal.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -81,6 +83,7 @@ class Process {
     if (pipe2(down, O_CLOEXEC) != 0 || pipe2(up, O_CLOEXEC) != 0) std::abort();
     child_ = fork();
     if (child_ == 0) {
+      prctl(PR_SET_PDEATHSIG, SIGKILL);  // a peer that hangs would disturb what runs next
       dup2(down[0], STDIN_FILENO);
       dup2(up[1], STDOUT_FILENO);
       setenv(kVariable, subject.c_str(), 1);
@@ -96,26 +99,33 @@ class Process {
   }
   ~Process() {
     close(to_);
-    kill(child_, SIGCONT);
+    kill(child_, answers_ ? SIGCONT : SIGKILL);
     close(from_);
     waitpid(child_, nullptr, 0);
   }
   Process(const Process&) = delete;
   Process& operator=(const Process&) = delete;
 
-  // Seconds, or a negative number when the process is gone.
+  // Whether the process has answered every time. One that is gone or never returns from its routine,
+  // as threaded peers sometimes do, is not asked again.
+  bool answers() const { return answers_; }
+
+  // Seconds, if the process answers.
   double run(int64_t size) {
+    constexpr int kPatience = 60000;  // in milliseconds
     kill(child_, SIGCONT);
-    double seconds;
-    const bool answered = write(to_, &size, sizeof size) == sizeof size &&
-                          read(from_, &seconds, sizeof seconds) == sizeof seconds;
+    double seconds = 0;
+    pollfd answer = {from_, POLLIN, 0};
+    answers_ = write(to_, &size, sizeof size) == sizeof size && poll(&answer, 1, kPatience) == 1 &&
+               read(from_, &seconds, sizeof seconds) == sizeof seconds;
     kill(child_, SIGSTOP);
-    return answered ? seconds : -1;
+    return seconds;
   }
 
  private:
   pid_t child_;
   int to_, from_;
+  bool answers_ = true;
 };
 
 double median(std::vector<double> values) {
@@ -132,16 +142,20 @@ void compare(benchmark::State& state, const std::string& name, const Entry& entr
   std::vector<std::vector<double>> seconds(processes.size());
   for (auto _ : state) {
     for (size_t i = 0; i < processes.size(); ++i) {
-      seconds[i].push_back(processes[i]->run(size));
-      if (seconds[i].back() < 0) {
-        return state.SkipWithError((entry.subjects[i].name + " does not run").c_str());
-      }
+      if (processes[i]->answers()) seconds[i].push_back(processes[i]->run(size));
+    }
+    if (!processes[0]->answers()) {
+      return state.SkipWithError((entry.subjects[0].name + " does not run").c_str());
     }
     state.SetIterationTime(seconds[0].back());
   }
   const double ours = median(seconds[0]);
   state.counters[entry.subjects[0].name + "_s"] = ours;
   for (size_t i = 1; i < processes.size(); ++i) {
+    if (!processes[i]->answers()) {
+      std::fprintf(stderr, "%s does not run %s\n", entry.subjects[i].name.c_str(), name.c_str());
+      continue;
+    }
     const double theirs = median(seconds[i]);
     state.counters[entry.subjects[i].name + "_s"] = theirs;
     state.counters["vs_" + entry.subjects[i].name] = theirs / ours;
