@@ -61,44 +61,67 @@ void each_tile(int64_t rows, int64_t columns, Visit visit) {
   }
 }
 
-// b(j, i) = a(i, j), both with contiguous columns: squares of elements turn round in registers.
-template <class T>
-void transpose_columns(int64_t rows, int64_t columns, Factor<T> factor, const T* a, int64_t lda,
-                       T* b, int64_t ldb) {
+// b(j, i) = a(i, j), both with contiguous columns: squares of elements turn round in registers. The
+// way leads down a strip of few columns, each of which the processor then fetches ahead.
+template <bool kStreams, class T>
+void transpose_strips(int64_t rows, int64_t columns, Factor<T> factor, const T* a, int64_t lda,
+                      T* b, int64_t ldb) {
   run_on_processor([=](auto bytes) DOD_INLINED {
     using R = Real<T>;
     constexpr int kUnit = kParts<T>, kSide = bytes / sizeof(T);
+    constexpr int64_t kStrip = kStreams ? 32 : 64;  // what was measured to be fastest
     const bool keeps = factor.keeps();
-    for (int64_t j0 = 0; j0 < columns; j0 += kTile) {
-      for (int64_t i0 = 0; i0 < rows; i0 += kTile) {
-        const int64_t i_end = std::min(i0 + kTile, rows), j_end = std::min(j0 + kTile, columns);
-        int64_t i = i0;
-        for (; i + kSide <= i_end; i += kSide) {
-          int64_t j = j0;
-          for (; j + kSide <= j_end; j += kSide) {
-            Lanes<R, bytes> square[kSide];
+    for (int64_t j0 = 0; j0 < columns; j0 += kStrip) {
+      const int64_t j_end = std::min(j0 + kStrip, columns);
+      int64_t i = 0;
+      for (; i + kSide <= rows; i += kSide) {
+        int64_t j = j0;
+        for (; j + kSide <= j_end; j += kSide) {
+          Lanes<R, bytes> square[kSide];
 #pragma unroll
-            for (int k = 0; k < kSide; ++k) {
-              square[k].template load<kSide * kUnit>(
-                  reinterpret_cast<const R*>(a + i + (j + k) * lda));
-              if (!keeps) factor.apply(square[k]);
-            }
-            transpose<kUnit>(square);
+          for (int k = 0; k < kSide; ++k) {
+            square[k].template load<kSide * kUnit>(
+                reinterpret_cast<const R*>(a + i + (j + k) * lda));
+            if (!keeps) factor.apply(square[k]);
+          }
+          transpose<kUnit>(square);
 #pragma unroll
-            for (int k = 0; k < kSide; ++k) {
-              square[k].template store<kSide * kUnit>(reinterpret_cast<R*>(b + j + (i + k) * ldb));
+          for (int k = 0; k < kSide; ++k) {
+            R* to = reinterpret_cast<R*>(b + j + (i + k) * ldb);
+            if constexpr (kStreams) {
+              using Vector = typename Lanes<R, bytes>::Vector;
+              __builtin_nontemporal_store(square[k].lanes, reinterpret_cast<Vector*>(to));
+            } else {
+              square[k].template store<kSide * kUnit>(to);
             }
           }
-          for (; j < j_end; ++j) {
-            for (int k = 0; k < kSide; ++k) b[j + (i + k) * ldb] = factor(a[i + k + j * lda]);
-          }
         }
-        for (; i < i_end; ++i) {
-          for (int64_t j = j0; j < j_end; ++j) b[j + i * ldb] = factor(a[i + j * lda]);
+        for (; j < j_end; ++j) {
+          for (int k = 0; k < kSide; ++k) b[j + (i + k) * ldb] = factor(a[i + k + j * lda]);
         }
+      }
+      for (; i < rows; ++i) {
+        for (int64_t j = j0; j < j_end; ++j) b[j + i * ldb] = factor(a[i + j * lda]);
       }
     }
   });
+}
+
+// A large result goes past the caches: its lines need not be read before they are overwritten. That
+// takes whole lines, so that all columns of b must begin at the same place within one.
+template <class T>
+void transpose_columns(int64_t rows, int64_t columns, Factor<T> factor, const T* a, int64_t lda,
+                       T* b, int64_t ldb) {
+  constexpr int64_t kLineBytes = 64, kLargeBytes = 4 << 20;
+  const int64_t before_line = -reinterpret_cast<intptr_t>(b) & (kLineBytes - 1);
+  if (rows * columns * int64_t(sizeof(T)) < kLargeBytes || ldb * sizeof(T) % kLineBytes ||
+      before_line % sizeof(T)) {
+    return transpose_strips<false>(rows, columns, factor, a, lda, b, ldb);
+  }
+  const int64_t head = std::min<int64_t>(before_line / sizeof(T), columns);
+  transpose_strips<false>(rows, head, factor, a, lda, b, ldb);
+  transpose_strips<true>(rows, columns - head, factor, a + head * lda, lda, b + head, ldb);
+  __builtin_ia32_sfence();
 }
 
 // Element (i, j) of a goes to (i, j) of b, as the steps of each lead there.

@@ -132,6 +132,23 @@ TYPED_TEST(MatrixCopy, CopiesAndAdds) {
   }
 }
 
+// Results that go past the caches, in whole lines wherever they begin.
+TYPED_TEST(MatrixCopy, TransposesLargeMatrices) {
+  using T = TypeParam;
+  const int64_t rows = 1101, cols = 1003, lda = 1105, ldb = 1008, first = 3;
+  const std::vector<T> a = test::random_vector<T>(lda * cols);
+  std::vector<T> expected(first + ldb * rows, T(7));
+  for (int64_t i = 0; i < rows; ++i) {
+    for (int64_t j = 0; j < cols; ++j) expected[first + j + i * ldb] = a[i + j * lda];
+  }
+  for (const int32_t code_path : {dod::kSse4, dod::kAvx2, dod::kAvx512}) {
+    this->pretend(code_path);
+    std::vector<T> b(expected.size(), T(7));
+    Routines<T>::omatcopy2('C', 'T', rows, cols, T(1), a.data(), lda, 1, b.data() + first, ldb, 1);
+    EXPECT_EQ(b, expected) << code_path;
+  }
+}
+
 TYPED_TEST(MatrixCopy, TurnsInPlace) {
   using T = TypeParam;
   for (const bool short_of_memory : {false, true}) {
