@@ -8,15 +8,12 @@ namespace dod {
 
 // Calls transform(member, steps, run, work) until all transforms of a node are done. A run is some
 // neighbouring transforms that the member's team does together. They have so many bytes each, and
-// as much work memory where it is asked for.
+// as much work memory unless `memory` is null.
 template <class Transform>
-int32_t each_transform(const dod_dft_node& node, Direction way, int64_t bytes, bool needs_work,
+int32_t each_transform(const dod_dft_node& node, Direction way, int64_t bytes, WorkMemory* memory,
                        Transform transform) {
   // A block of transforms may fill a second-level cache.
   constexpr int64_t kBlockBytes = 1 << 20;
-  const auto work_for = [=](int64_t count) {
-    return needs_work ? allocate<char>(count * bytes) : nullptr;
-  };
   const Axis batch = batch_axis(node, way);
   const int threads = threads_of(node);
   Steps steps;
@@ -26,8 +23,8 @@ int32_t each_transform(const dod_dft_node& node, Direction way, int64_t bytes, b
     run_team(int(std::min<int64_t>(threads, batch.length)), [&](Member me) {
       steps.take(me, [&] {
         return walk(me, axes, std::max<int64_t>(kBlockBytes / bytes, 1), [&](const Run& run) {
-          const Buffer<char> work = work_for(run.count);
-          if (needs_work && !work) return int32_t(DOD_DFT_NO_MEMORY);
+          const Buffer<char> work = memory ? allocate<char>(run.count * bytes) : nullptr;
+          if (memory && !work) return int32_t(DOD_DFT_NO_MEMORY);
           Steps own;
           run_team(1, [&](Member alone) { transform(alone, own, run, work.get()); });
           return own.status();
@@ -36,14 +33,15 @@ int32_t each_transform(const dod_dft_node& node, Direction way, int64_t bytes, b
     });
     return steps.status();
   }
-  const Buffer<char> work = work_for(1);
-  if (needs_work && !work) return DOD_DFT_NO_MEMORY;
+  Buffer<char> work = memory ? memory->take(bytes) : nullptr;
+  if (memory && !work) return DOD_DFT_NO_MEMORY;
   run_team(threads, [&](Member me) {
     for (int64_t t = 0; t < batch.length; ++t) {
       const Run run = {1, t * batch.input_stride, t * batch.output_stride, 0, 0};
       transform(me, steps, run, work.get());
     }
   });
+  if (memory) memory->give_back(std::move(work));
   return steps.status();
 }
 

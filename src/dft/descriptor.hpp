@@ -4,6 +4,7 @@
 #include <dod/dft.h>
 
 #include "core/dft/plan.hpp"
+#include "src/dft/work_memory.hpp"
 #include "src/service/team.hpp"
 
 // Its first word leads to the node.
@@ -11,6 +12,7 @@ struct dod_dft_descriptor {
   dod_dft_node* node = &own_node;
   dod_dft_node own_node = {};
   dod_dft_services services = {};
+  mutable dod::WorkMemory work;
 };
 
 namespace dod {

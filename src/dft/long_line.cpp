@@ -4,26 +4,22 @@
 
 #include "core/dft/lines.hpp"
 #include "core/dft/real_lines.hpp"
-#include "core/service/buffer.hpp"
 #include "src/dft/passes.hpp"
+#include "src/dft/work_memory.hpp"
 
 namespace dod {
 namespace {
 
 struct LongLine : Plan {
   std::unique_ptr<const SharedLine> line;
-  // What the last call worked in, for the next one. Calls at the same time allocate their own.
-  mutable std::atomic<char*> spare = nullptr;
-
-  ~LongLine() override { Release()(spare); }
+  mutable WorkMemory memory;
 };
 
 template <class R>
 int32_t transform(const LongLine& plan, int threads, Direction way, R scale,
                   const std::complex<R>* from, std::complex<R>* to) {
   const SharedLine& line = *plan.line;
-  Buffer<char> work(plan.spare.exchange(nullptr));
-  if (!work) work = allocate<char>(line.work_bytes);
+  Buffer<char> work = plan.memory.take(line.work_bytes);
   if (!work) return DOD_DFT_NO_MEMORY;
   Steps steps;
   run_team(threads, [&](Member me) {
@@ -38,7 +34,7 @@ int32_t transform(const LongLine& plan, int threads, Direction way, R scale,
       return 0;
     });
   });
-  work.reset(plan.spare.exchange(work.release()));
+  plan.memory.give_back(std::move(work));
   return steps.status();
 }
 

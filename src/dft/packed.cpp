@@ -37,7 +37,7 @@ class PackedTransform {
   }
 
   int32_t run(const R* input, R* output) const {
-    return each_transform(node_, way_, node_.running_size * sizeof(R), false,
+    return each_transform(node_, way_, node_.running_size * sizeof(R), nullptr,
                           [&](const Member& me, Steps& steps, const Run& run, void*) {
                             transform(me, steps, run, input + run.input, output + run.output);
                           });

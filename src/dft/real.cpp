@@ -33,8 +33,8 @@ class RealTransform {
     }
   }
 
-  int32_t run(const void* input, void* output) const {
-    return each_transform(node_, way_, elements_ * sizeof(T), needs_work_,
+  int32_t run(const void* input, void* output, WorkMemory& memory) const {
+    return each_transform(node_, way_, elements_ * sizeof(T), needs_work_ ? &memory : nullptr,
                           [&](const Member& me, Steps& steps, const Run& run, void* work) {
                             if (way_ == kForward) {
                               forward(me, steps, run, static_cast<const R*>(input) + run.input,
@@ -199,7 +199,8 @@ int32_t compute(const dod_dft_descriptor* descriptor, Direction way, const void*
     return transform_long_real_line<R>(node, way, input, output);
   }
   const RealTransform<R> transform(node, way, input == output);
-  if (input != output || transform.lies_alike()) return transform.run(input, output);
+  if (input != output || transform.lies_alike())
+    return transform.run(input, output, descriptor->work);
 
   // Here results could fall on input that is still needed.
   const int64_t element = way == kForward ? sizeof(R) : sizeof(std::complex<R>);
@@ -208,7 +209,8 @@ int32_t compute(const dod_dft_descriptor* descriptor, Direction way, const void*
   if (!copy) return DOD_DFT_NO_MEMORY;
   std::memcpy(copy.get(), static_cast<const char*>(input) + span.start * element,
               span.length * element);
-  return RealTransform<R>(node, way, false).run(copy.get() - span.start * element, output);
+  return RealTransform<R>(node, way, false)
+      .run(copy.get() - span.start * element, output, descriptor->work);
 }
 
 }  // namespace
