@@ -1,12 +1,16 @@
 // The road from a matrix to the solution, by phases.
 #include <dod/core/serv.h>
+#include <dod/lapack.h>
+#include <dod/lapack_batch.h>
 #include <dod/roz.h>
 #include <omp.h>
 
 #include <numeric>
 
+#include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/kit/types.hpp"
 #include "tests/roz/matrix.hpp"
 
 namespace {
@@ -70,6 +74,24 @@ double worst_residual(const SparseMatrix<T, I>& m, const std::vector<T>& x,
   return worst;
 }
 
+// The solutions by a factorization of the whole dense matrix. The operation is 1 for A^H and 2 for
+// A^T.
+template <class T, class I>
+std::vector<T> solve_densely(const SparseMatrix<T, I>& m, int operation, std::vector<T> b) {
+  const int64_t n = m.n, nrhs = int64_t(b.size()) / n, one = 1, size = n * n;
+  std::vector<T> a(size);
+  m.each([&](int64_t i, int64_t j, Wide<T> value) { a[i + j * n] = T(value); });
+  std::vector<int64_t> pivots(n);
+  int64_t info = -77;
+  DOD_ROUTINE(T, dod_lapack_, getrf)(&n, &n, a.data(), &n, pivots.data(), &info);
+  EXPECT_EQ(info, 0);
+  DOD_ROUTINE(T, dod_lapack_, getrs_batch_strided)
+  (&"NCT"[operation], &n, &nrhs, a.data(), &n, &size, pivots.data(), &n, b.data(), &n, &size, &one,
+   &info, 0);
+  EXPECT_EQ(info, 0);
+  return b;
+}
+
 class SolverTest : public ThreadedTest {};
 
 // Calls check(mtype, matrix) for matrices of every type, with both widths.
@@ -104,32 +126,37 @@ void for_each_type(int64_t n, const Check& check) {
 
 TEST_F(SolverTest, SolvesWithEveryTypeOfMatrix) {
   for_each_type(200, []<class T, class I>(int mtype, const SparseMatrix<T, I>& m) {
-    for (const I pivoting : {0, 1}) {
-      for (const int operation : {0, 1, 2}) {
+    for (const int operation : {0, 1, 2}) {
+      const auto solved = operated(m, operation);
+      const auto b = random_vector<T>(7 * m.n), dense = solve_densely(m, operation, b);
+      for (const I pivoting : {0, 1}) {
         SCOPED_TRACE(testing::Message()
                      << "type " << mtype << ", pivoting " << pivoting << ", operation " << operation
                      << ", " << sizeof(T) << " bytes, " << sizeof(I) * 8 << " bits");
-        const auto solved = operated(m, operation);
-        Solver<T, I> solver(mtype);
-        solver.vazav[11] = I(operation);
-        solver.vazav[20] = pivoting;
-        const auto b = random_vector<T>(7 * m.n);
+        Solver<T, I> solver(mtype), by_phases(mtype);
+        for (auto* const one : {&solver, &by_phases}) {
+          one->vazav[11] = I(operation);
+          one->vazav[20] = pivoting;
+        }
         const auto x = solver.solve(13, m, b);
         ASSERT_LT(worst_residual(solved, x, b), 50);
+        EXPECT_LT(max_difference(x, dense), tolerance<T>(m.n));
         if (mtype < 6) {
           const int64_t negative = mtype < 0 ? (m.n + 2) / 3 : 0;
           EXPECT_EQ(solver.vazav[21], m.n - negative);
           EXPECT_EQ(solver.vazav[22], negative);
         }
         EXPECT_EQ(solver.vazav[13], 0);
-
-        // One right-hand side, and the steps of the solve one by one.
         const std::vector<T> one(b.begin(), b.begin() + m.n);
         EXPECT_LT(worst_residual(solved, solver.solve(33, m, one), one), 50);
-        auto y = solver.solve(331, m, b);
-        y = solver.solve(332, m, y);
-        y = solver.solve(333, m, y);
-        EXPECT_LT(worst_residual(solved, y, b), 50);
+
+        // The phases one by one, and the steps of the solve.
+        EXPECT_EQ(by_phases.phase(11, m), 0);
+        EXPECT_EQ(by_phases.phase(22, m), 0);
+        EXPECT_EQ(by_phases.solve(33, m, b), x);
+        auto y = by_phases.solve(331, m, b);
+        y = by_phases.solve(332, m, y);
+        EXPECT_EQ(by_phases.solve(333, m, y), x);
       }
     }
   });
@@ -397,22 +424,32 @@ TEST_F(SolverTest, DoesNotDependOnThreads) {
   for (const int threads : {1, 3, 8}) {
     dod_serv_set_num_threads(threads);
     EXPECT_EQ(solver.solve(23, m, b), expected) << threads;  // after an analysis with another count
+    // Few threads and then many, or the other way round.
     Solver<double> fresh(2);
     EXPECT_EQ(fresh.phase(11, m), 0);
+    dod_serv_set_num_threads(9 - threads);
     EXPECT_EQ(fresh.phase(22, m), 0);
+    dod_serv_set_num_threads(threads);
     EXPECT_EQ(fresh.solve(33, m, b), expected) << threads;
   }
   // In a region, where several solves may share a factor.
-  Solver<double> others[2]{Solver<double>(2), Solver<double>(2)};
-  for (auto& other : others) EXPECT_EQ(other.phase(11, m), 0);
   std::vector<double> x[2], y[2];
 #pragma omp parallel num_threads(2)
   {
     const int me = omp_get_thread_num();
     x[me] = solver.solve(33, m, b);
-    y[me] = others[me].solve(23, m, b);
+    y[me] = Solver<double>(2).solve(13, m, b);
   }
   for (const auto& solution : {x[0], x[1], y[0], y[1]}) EXPECT_EQ(solution, expected);
+}
+
+TEST_F(SolverTest, SharesFactorizationsAndSolves) {
+  const auto m = laplacian<double>(15, 3);
+  const auto b = random_vector<double>(m.n);
+  Solver<double> solver(2);
+  EXPECT_EQ(solver.phase(11, m), 0);
+  EXPECT_TRUE(is_shared("dgemm", [&] { EXPECT_EQ(solver.phase(22, m), 0); }));
+  EXPECT_TRUE(is_shared("dgemv", [&] { solver.solve(33, m, b); }));
 }
 
 TEST_F(SolverTest, TakesRowsFromZeroAndSolvesInPlace) {
