@@ -1,5 +1,6 @@
 #include "core/lapack/qr_panel.hpp"
 
+#include "core/blas/columns.hpp"
 #include "core/service/arithmetic.hpp"
 #include "core/service/simd.hpp"
 
@@ -16,9 +17,11 @@ class Pass {
   DOD_INLINED void run() {
     constexpr int kVectors = kComplex ? 2 : 4;
     const int64_t m = s_.rows.rows;
-    int64_t i = 0;
+    const auto do_few = [&](auto rows, int64_t first) DOD_INLINED { do_rows<1, rows>(first); };
+    int64_t i = rows_before_alignment();
+    each_run<kRows / 2>(0, i, do_few);
     for (; i + kVectors * kRows <= m; i += kVectors * kRows) do_rows<kVectors, kRows>(i);
-    each_run<kRows>(i, m, [&](auto rows, int64_t first) DOD_INLINED { do_rows<1, rows>(first); });
+    each_run<kRows>(i, m, do_few);
     for (int64_t c = 0; c < s_.rows.columns; ++c) s_.products[c] = product(c);
   }
 
@@ -27,13 +30,22 @@ class Pass {
   static constexpr bool kComplex = kParts<T> == 2;
   static constexpr int kRows = kBytes / sizeof(T);
 
+  // Aligned registers take two thirds of the time, if they are so in all columns.
+  DOD_INLINED int64_t rows_before_alignment() const {
+    constexpr int64_t kWorthAligning = 8 * kRows;
+    const Matrix<T>& a = s_.rows;
+    if (a.rows < kWorthAligning || a.ld % kRows != 0 || !may_align_sums()) return 0;
+    return -reinterpret_cast<uintptr_t>(a.data) % kBytes / sizeof(T);
+  }
+
   // kVectors registers, each with kRun rows.
   template <int kVectors, int kRun>
   DOD_INLINED void do_rows(int64_t first) {
     constexpr int kLanes = kRun * kParts<T>;
     using Rows = Vector[kVectors];
+    const PanelStep<T> step = s_;  // what is stored to the matrix can't change a copy
     const auto place = [&](int64_t column, int v) DOD_INLINED {
-      return reinterpret_cast<Real<T>*>(s_.rows.at(first + v * kRun, column));
+      return reinterpret_cast<Real<T>*>(step.rows.at(first + v * kRun, column));
     };
     const auto load = [&](int64_t column, Rows& to) DOD_INLINED {
       UNROLL for (int v = 0; v < kVectors; ++v) to[v].template load<kLanes>(place(column, v));
@@ -44,7 +56,7 @@ class Pass {
 
     Rows reflector, turned, x, swapped;
     const auto update = [&](int64_t column, Rows& a) DOD_INLINED {
-      const T taken = s_.taken[column];
+      const T taken = step.taken[column];
       UNROLL for (int v = 0; v < kVectors; ++v) {
         if constexpr (kComplex) {
           a[v].lanes -= taken.real() * reflector[v].lanes + taken.imag() * turned[v].lanes;
@@ -65,30 +77,30 @@ class Pass {
     };
 
     if constexpr (kUpdate) {
-      load(s_.column - 1, reflector);
+      load(step.column - 1, reflector);
       UNROLL for (int v = 0; v < kVectors; ++v) {
         Vector& of = reflector[v];
         if constexpr (kComplex) {
-          of.lanes = s_.scale.real() * of.lanes + s_.scale.imag() * of.turned().lanes;
+          of.lanes = step.scale.real() * of.lanes + step.scale.imag() * of.turned().lanes;
           turned[v] = of.turned();
         } else {
-          of.lanes *= s_.scale;
+          of.lanes *= step.scale;
         }
       }
-      store(s_.column - 1, reflector);
+      store(step.column - 1, reflector);
     }
-    load(s_.column, x);
-    if constexpr (kUpdate) update(s_.column, x);
+    load(step.column, x);
+    if constexpr (kUpdate) update(step.column, x);
     if constexpr (kComplex) {
       UNROLL for (int v = 0; v < kVectors; ++v) swapped[v] = x[v].swapped();
     }
-    for (int64_t c = 0; c < s_.column; ++c) {
+    for (int64_t c = 0; c < step.column; ++c) {
       Rows a;
       load(c, a);
       multiply(c, a);
     }
-    multiply(s_.column, x);
-    for (int64_t c = s_.column + 1; c < s_.rows.columns; ++c) {
+    multiply(step.column, x);
+    for (int64_t c = step.column + 1; c < step.rows.columns; ++c) {
       Rows a;
       load(c, a);
       if constexpr (kUpdate) update(c, a);

@@ -16,7 +16,7 @@ struct Tuning {
 constexpr Tuning kTuning[] = {
     {"GETRF", 16, 160, 192},
     {"GBTRF", 32, 32, 32},
-    {"GEQRF", 32, 128, 128},
+    {"GEQRF", 16, 64, 128},
     {"POTRF", 32, 256, 256},
     {"ORG", 48, 48, 48},
     {"ORM", 48, 48, 48},
