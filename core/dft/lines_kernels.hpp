@@ -58,11 +58,21 @@ const Plan* make_narrower(int64_t length) {
 DOD_TARGET_END
 
 DOD_TARGET_AVX512
+// Registers of the same width as before, but twice as many.
+namespace avx512_narrow {
+constexpr int kVectorBytes = 32;
+template <class R>
+const Plan* make_narrower(int64_t length) {
+  return sse2::LinesOfOneLength<R>::make(length);
+}
+#include "core/dft/lines.inc"
+}  // namespace avx512_narrow
+
 namespace avx512 {
 constexpr int kVectorBytes = 64;
 template <class R>
 const Plan* make_narrower(int64_t length) {
-  return avx2::LinesOfOneLength<R>::make(length);
+  return avx512_narrow::LinesOfOneLength<R>::make(length);
 }
 #include "core/dft/lines.inc"
 }  // namespace avx512
