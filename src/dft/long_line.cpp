@@ -1,5 +1,6 @@
 #include "src/dft/long_line.hpp"
 
+#include <cstring>
 #include <new>
 
 #include "core/dft/lines.hpp"
@@ -15,18 +16,50 @@ struct LongLine : Plan {
   mutable WorkMemory memory;
 };
 
+// Other threads have read what the last call left in the shared work memory. There each store waits
+// until a cache line has been taken from them, while a plain copy has many lines on their way. So a
+// thread does a part in memory of its own first, unless that is too large for its cache.
+class FirstHalf {
+ public:
+  explicit FirstHalf(const SharedLine& line)
+      : line_(line), part_bytes_(line.work_bytes / line.parts[0]), apart_(part_bytes_ <= kMost) {}
+
+  // What a thread needs.
+  int64_t scratch_bytes() const { return line_.scratch_bytes + (apart_ ? part_bytes_ : 0); }
+
+  template <class R>
+  void run(Range parts, const std::complex<R>* from, char* work, char* scratch) const {
+    if (!apart_) return core::first_half(line_, parts, from, work, scratch);
+    char* own = scratch + line_.scratch_bytes;
+    for (int64_t part = parts.start; part < parts.end(); ++part) {
+      // Each part fills its own place in the work memory, one after the other.
+      const int64_t place = part * part_bytes_;
+      core::first_half(line_, {part, 1}, from, own - place, scratch);
+      std::memcpy(work + place, own, part_bytes_);
+    }
+  }
+
+ private:
+  static constexpr int64_t kMost = 1 << 19;
+
+  const SharedLine& line_;
+  int64_t part_bytes_;
+  bool apart_;
+};
+
 template <class R>
 int32_t transform(const LongLine& plan, int threads, Direction way, R scale,
                   const std::complex<R>* from, std::complex<R>* to) {
   const SharedLine& line = *plan.line;
   Buffer<char> work = plan.memory.take(line.work_bytes);
   if (!work) return DOD_DFT_NO_MEMORY;
+  const FirstHalf first_half(line);
   Steps steps;
   run_team(threads, [&](Member me) {
-    const Buffer<char> scratch = allocate<char>(line.scratch_bytes);
+    const Buffer<char> scratch = allocate<char>(first_half.scratch_bytes());
     steps.take(me, [&]() -> int32_t {
       if (!scratch) return DOD_DFT_NO_MEMORY;
-      core::first_half(line, me.share(line.parts[0]), from, work.get(), scratch.get());
+      first_half.run(me.share(line.parts[0]), from, work.get(), scratch.get());
       return 0;
     });
     steps.take(me, [&] {

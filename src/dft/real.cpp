@@ -199,8 +199,9 @@ int32_t compute(const dod_dft_descriptor* descriptor, Direction way, const void*
     return transform_long_real_line<R>(node, way, input, output);
   }
   const RealTransform<R> transform(node, way, input == output);
-  if (input != output || transform.lies_alike())
+  if (input != output || transform.lies_alike()) {
     return transform.run(input, output, descriptor->work);
+  }
 
   // Here results could fall on input that is still needed.
   const int64_t element = way == kForward ? sizeof(R) : sizeof(std::complex<R>);
