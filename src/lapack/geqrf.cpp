@@ -18,12 +18,20 @@ bool is_tiny(const Matrix<T>& a) {
   return a.rows * a.columns <= 40 * 40;
 }
 
+// The most columns of a panel. While one thread factors it, the others need work that the panels
+// before have left to them, and a small matrix has little.
+int64_t panel_width(int64_t usual, int64_t n, int threads) {
+  constexpr int64_t kNarrow = 32;
+  return std::min(usual, std::max(kNarrow, round_up(n / (4 * threads), kNarrowPanel)));
+}
+
 // stop(thread, column) is asked after every panel but the first, with its first column. False, with
 // nothing done, when memory is short.
 template <class T, class Stop>
 bool factor_by_blocks(const RoutineName& name, const Matrix<T>& a, T* tau, int threads, Stop stop) {
   const int64_t m = a.rows, n = a.columns, count = std::min(m, n);
-  BlockColumns blocks(n, count, tuning(2, name, m, n), tuning(1, name, m, n), threads);
+  const int64_t widest = panel_width(tuning(1, name, m, n), n, threads);
+  BlockColumns blocks(n, count, tuning(2, name, m, n), widest, threads);
   if (!blocks) return false;
   const PackedReflectors<T> packed(m, blocks, threads);
   if (!packed) return false;

@@ -15,9 +15,10 @@ class PackedReflectors {
       : blocks_(blocks), width_(round_up(blocks.most_width(), 16)) {
     const int64_t tile = std::max(kernel_.tile.rows, kernel_.tile.columns);
     depth_ = round_up(std::max(kernel_.depth, width_), kernel_.tile.rows);
-    piece_room_ = depth_ * round_up(width_, tile);
-    panel_room_ = width_ * width_ + 2 * (1 + pieces(rows, depth_)) * piece_room_;
-    thread_room_ = width_ * width_ + piece_room_;
+    row_room_ = round_up(width_, tile);
+    vectors_room_ = (rows + kernel_.tile.rows) * row_room_;  // the last tile may be short of rows
+    panel_room_ = width_ * width_ + 2 * vectors_room_;
+    thread_room_ = width_ * width_ + depth_ * row_room_;
     memory_ = allocate<T>(BlockColumns::kPanelsInUse * panel_room_ + threads * thread_room_);
   }
   explicit operator bool() const { return memory_ != nullptr; }
@@ -36,10 +37,10 @@ class PackedReflectors {
     set_columns(Part::kAll, count, {0, count}, T(0), T(1), units.data, units.ld);
     for (int64_t j = 0; j < count; ++j)
       std::copy(a.at(j + 1, j), a.at(count, j), units.at(j + 1, j));
-    each_piece(count, a.rows, [&](int64_t piece, Range rows) {
-      const Operand<T> v(piece == 0 ? units : a.rows_of(rows));
-      keep(v, piece_of(panel, 2 * piece), thread);
-      keep(adjoint(v), piece_of(panel, 2 * piece + 1), thread);
+    each_piece(count, a.rows, [&](Range rows) {
+      const Operand<T> v(rows.start == 0 ? units : a.rows_of(rows));
+      keep(v, vectors_of(panel, rows), thread);
+      keep(adjoint(v), adjoined_of(panel, rows), thread);
     });
     _mm_sfence();
   }
@@ -50,14 +51,14 @@ class PackedReflectors {
     const Matrix<T> t = factor(panel);
     const int64_t count = t.columns;
     const Matrix<T> w{square_of(thread), count, c.columns, count};
-    each_piece(count, c.rows, [&](int64_t piece, Range rows) {
-      multiply(T(1), piece_of(panel, 2 * piece + 1), pack_b(c.rows_of(rows), thread), T(piece > 0),
+    each_piece(count, c.rows, [&](Range rows) {
+      multiply(T(1), adjoined_of(panel, rows), pack_b(c.rows_of(rows), thread), T(rows.start > 0),
                w);
     });
     OneThread::trmm(Side::kLeft, Triangle::kUpper, Diagonal::kStored, T(1), adjoint<T>(t), w);
     const Matrix<T> packed_w = pack_b(w, thread);
-    each_piece(count, c.rows, [&](int64_t piece, Range rows) {
-      multiply(T(-1), piece_of(panel, 2 * piece), packed_w, T(1), c.rows_of(rows));
+    each_piece(count, c.rows, [&](Range rows) {
+      multiply(T(-1), vectors_of(panel, rows), packed_w, T(1), c.rows_of(rows));
     });
   }
 
@@ -66,10 +67,8 @@ class PackedReflectors {
   // caches.
   template <class Each>
   void each_piece(int64_t count, int64_t rows, Each each) const {
-    each(0, Range{0, count});
-    for (int64_t piece = 1, i = count; i < rows; ++piece, i += depth_) {
-      each(piece, Range{i, std::min(depth_, rows - i)});
-    }
+    each(Range{0, count});
+    for (int64_t i = count; i < rows; i += depth_) each(Range{i, std::min(depth_, rows - i)});
   }
 
   // Packed operands have the inner dimension down.
@@ -97,8 +96,12 @@ class PackedReflectors {
   T* memory_of(int64_t panel) const {
     return memory_.get() + panel % BlockColumns::kPanelsInUse * panel_room_;
   }
-  T* piece_of(int64_t panel, int64_t piece) const {
-    return memory_of(panel) + width_ * width_ + piece * piece_room_;
+  // The places of some rows of its vectors, as they are and adjoined.
+  T* vectors_of(int64_t panel, Range rows) const {
+    return memory_of(panel) + width_ * width_ + rows.start * row_room_;
+  }
+  T* adjoined_of(int64_t panel, Range rows) const {
+    return vectors_of(panel, rows) + vectors_room_;
   }
   T* square_of(int thread) const {
     return memory_.get() + BlockColumns::kPanelsInUse * panel_room_ + thread * thread_room_;
@@ -107,7 +110,8 @@ class PackedReflectors {
 
   const GemmKernel<T> kernel_ = gemm_kernel<T>();
   const BlockColumns& blocks_;
-  int64_t width_, depth_, piece_room_, panel_room_, thread_room_;  // of squares; elements
+  int64_t width_, depth_;                                       // of squares; of packed operands
+  int64_t row_room_, vectors_room_, panel_room_, thread_room_;  // elements
   Buffer<T> memory_;
 };
 
