@@ -1,10 +1,15 @@
 // The inverse of a triangle, in its place.
 #include <dod/lapack.h>
 
+#include <algorithm>
+#include <bit>
+
+#include "core/blas/gemm.hpp"
+#include "core/blas/operations.hpp"
 #include "core/lapack/kernels.hpp"
-#include "src/blas/threaded.hpp"
 #include "src/lapack/arguments.hpp"
 #include "src/lapack/full_storage.hpp"
+#include "src/service/team.hpp"
 
 namespace dod {
 namespace {
@@ -15,43 +20,61 @@ class TriangularInverse {
   TriangularInverse(Triangle triangle, Diagonal diagonal, const Matrix<T>& a)
       : triangle_(triangle), diagonal_(diagonal), a_(a) {}
 
-  // Halves down to blocks of width columns. The block beside two halves takes their inverses while
-  // these are still what they were; so at last all blocks on the diagonal are inverted side by
-  // side.
-  void run(int64_t width, int threads) const {
-    const int64_t blocks = (a_.rows + width - 1) / width;
-    couple<AllThreads>({0, a_.rows}, width);
-    run_parts(blocks, threads, [&](int64_t block) {
-      invert({block * width, std::min(width, a_.rows - block * width)});
+  // Cuts the order into a power of two of blocks. One team solves for what lies between two spans
+  // of them, which halve down to a block; at last it inverts the blocks themselves side by side.
+  void run(int64_t blocks, int threads) const {
+    constexpr int64_t kUnit = 8;
+    const int64_t n = a_.rows, width = round_up(pieces(n, blocks), kUnit);
+    run_team(threads, [&](Member me) {
+      for (int64_t span = blocks / 2 * width; span >= width; span /= 2) {
+        solve_between(Side::kLeft, span, me);
+        solve_between(Side::kRight, span, me);
+      }
+      for (int64_t i; (i = me.next_part() * width) < n;) {
+        const Range block{i, std::min(width, n - i)};
+        TriangularInverse(triangle_, diagonal_, a_.block(block, block)).run_alone();
+      }
     });
   }
 
   // On one thread.
-  void invert(Range range) const {
+  void run_alone() const {
     constexpr int64_t kBlock = 64;  // up to here OpenBLAS is as good as our products
-    couple<OneThread>(range, kBlock);
-    for (int64_t i = range.start; i < range.end(); i += kBlock) {
-      Lapack<T>::trtri(triangle_, diagonal_, std::min(kBlock, range.end() - i), a_.at(i, i), a_.ld);
-    }
+    const int64_t n = a_.rows;
+    if (n > kBlock) return run(std::bit_ceil(uint64_t(pieces(n, kBlock))), 1);
+    Lapack<T>::trtri(triangle_, diagonal_, n, a_.data, a_.ld);
   }
 
  private:
-  // The blocks off the diagonal: with L = [A 0; B C], that of the inverse is -C^-1 B A^-1.
-  template <class Routines>
-  void couple(Range range, int64_t width) const {
-    if (range.length <= width) return;
-    const int64_t blocks = (range.length + width - 1) / width;
-    const Range first{range.start, blocks / 2 * width};
-    const Range second{first.end(), range.length - first.length};
-    const bool lower = triangle_ == Triangle::kLower;
-    const Range rows = lower ? second : first, columns = lower ? first : second;
-    const Matrix<T> beside = a_.block(rows, columns);
-    Routines::trsm(Side::kLeft, triangle_, diagonal_, T(-1), Operand<T>(a_.block(rows, rows)),
-                   beside);
-    Routines::trsm(Side::kRight, triangle_, diagonal_, T(1), Operand<T>(a_.block(columns, columns)),
-                   beside);
-    couple<Routines>(first, width);
-    couple<Routines>(second, width);
+  // With L = [A 0; B C], the block between A and C becomes -C^-1 B A^-1. It takes both inverses,
+  // one side after the other, while A and C are still what they were. A thread has its share of the
+  // vectors of all such blocks.
+  void solve_between(Side side, int64_t span, Member me) const {
+    constexpr int64_t kLine = 64 / sizeof(T);
+    const int64_t n = a_.rows;
+    const auto each_block = [&](auto use) {
+      for (int64_t middle = span; middle < n; middle += 2 * span) {
+        const Range first{middle - span, span}, second{middle, std::min(span, n - middle)};
+        const bool lower = triangle_ == Triangle::kLower;
+        const Range rows = lower ? second : first, columns = lower ? first : second;
+        const Range order = side == Side::kLeft ? rows : columns;
+        use(a_.block(order, order), a_.block(rows, columns));
+      }
+    };
+    int64_t all = 0;
+    each_block([&](const Matrix<T>&, const Matrix<T>& b) { all += count_vectors(side, b); });
+    const Range share = me.share(all, kLine);
+    int64_t before = 0;
+    each_block([&](const Matrix<T>& a, const Matrix<T>& b) {
+      const int64_t vectors = count_vectors(side, b);
+      const int64_t first = std::max<int64_t>(share.start - before, 0);
+      const int64_t last = std::min(share.end() - before, vectors);
+      before += vectors;
+      if (first >= last) return;
+      OneThread::trsm(side, triangle_, diagonal_, T(side == Side::kLeft ? -1 : 1), Operand<T>(a),
+                      vectors_of(side, b, {first, last - first}));
+    });
+    me.meet();
   }
 
   Triangle triangle_;
@@ -65,16 +88,15 @@ int64_t trtri(Triangle triangle, Diagonal diagonal, const Matrix<T>& a) {
   if (diagonal == Diagonal::kStored) {
     if (const int64_t zero = first_zero(n, [&](int64_t j) { return a(j, j); })) return zero;
   }
-  // Wide enough that the solves between the blocks make up for their forks; the blocks themselves
-  // must not keep a thread busy for long: up to order 700, 256 columns took 15 to 100 % longer than
-  // 96. Below kShared one thread is as quick.
-  constexpr int64_t kNarrowest = 96, kWidest = 512, kShared = 300;
+  // Two blocks for each thread, so that none is kept busy for long by a last one, but not so narrow
+  // that the solves between them are slow. Up to kAlone one thread is as quick.
+  constexpr int64_t kAlone = 180, kNarrowest = 24;
   const int threads = threads_for({.multiplications = double(n) * n * n / 6});
   const TriangularInverse<T> inverse(triangle, diagonal, a);
-  if (threads == 1 || n <= kShared) {
-    inverse.invert({0, n});
+  if (threads == 1 || n <= kAlone) {
+    inverse.run_alone();
   } else {
-    inverse.run(std::clamp((n / threads + 15) / 16 * 16, kNarrowest, kWidest), threads);
+    inverse.run(std::bit_floor(uint64_t(std::min<int64_t>(n / kNarrowest, 2 * threads))), threads);
   }
   return 0;
 }
