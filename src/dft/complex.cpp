@@ -1,5 +1,6 @@
 // Transforms of complex numbers, of any rank and in batches.
 #include "core/dft/lines.hpp"
+#include "core/service/buffer.hpp"
 #include "src/dft/long_line.hpp"
 #include "src/dft/passes.hpp"
 
@@ -84,8 +85,32 @@ class Transform {
     for (int32_t other = 0; other < dimensions; ++other) {
       if (other != d) across.add(after_dimensions(d, axis(node_, way_, other)));
     }
-    return walk(me, across, INT64_MAX,
-                [&](const Run& run) { return transform_lines(d, run, input, output); });
+    return walk(me, across, INT64_MAX, [&](const Run& run) {
+      return me.size > 1 && d == 0 && is_short_and_gapless(run)
+                 ? transform_apart(run, input, output)
+                 : transform_lines(d, run, input, output);
+    });
+  }
+
+  // Whether the results of lines along the first dimension follow each other and soon end.
+  bool is_short_and_gapless(const Run& run) const {
+    constexpr int64_t kMostElements = (1 << 17) / sizeof(T);
+    const int64_t length = node_.dims[0].length;
+    return node_.dims[0].output_stride[way_] == 1 && run.output_distance == length &&
+           run.count * length <= kMostElements;
+  }
+
+  // A processor that writes several lines at a time fetches others ahead, beyond its last one, from
+  // the thread that works on them. Where threads have little to do, both would spend half of their
+  // time on that; a plain copy of the results does not fetch so far.
+  int32_t transform_apart(const Run& run, const T* input, T* output) const {
+    const int64_t length = node_.dims[0].length;
+    const Buffer<T> results = allocate<T>(run.count * length);
+    if (!results) return DOD_DFT_NO_MEMORY;
+    const Run apart = {run.count, run.input, 0, run.input_distance, length};
+    const int32_t status = transform_lines(0, apart, input, results.get());
+    std::copy_n(results.get(), run.count * length, output + run.output);
+    return status;
   }
 
   int32_t transform_lines(int32_t d, const Run& run, const T* input, T* output) const {
