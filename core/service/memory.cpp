@@ -12,16 +12,21 @@ namespace {
 // A cache line, so that two threads' blocks never share one; also what AVX-512 loads like best.
 constexpr size_t kLeastAlignment = 64;
 
-// Large blocks ask for large pages: most work arrays live for one call, and the first touch of small pages
-// can cost more than the call's own work on them.
-constexpr size_t kLargePage = 2 << 20, kLargeBlock = 4 * kLargePage;
+// Large blocks ask for large pages: most work arrays live for one call, and the first touch of small
+// pages can cost more than the call's own work on them, most of all when several threads meet there.
+// They take whole pages, because the system would cut a rest into hundreds of small ones.
+constexpr size_t kLargePage = 2 << 20, kLargeBlock = 2 * kLargePage;
 
 void* aligned_block(uint64_t bytes, int32_t alignment) {
+  size_t kept = std::max<int64_t>(alignment, kLeastAlignment);
+  const bool large = bytes >= kLargeBlock;
+  if (large) {
+    kept = std::max(kept, kLargePage);
+    if (__builtin_add_overflow(bytes, -bytes % kLargePage, &bytes)) return nullptr;
+  }
   void* block = nullptr;
-  const size_t least = std::max<int64_t>(alignment, kLeastAlignment);
-  const size_t kept = bytes < kLargeBlock ? least : std::max(least, kLargePage);
   if (posix_memalign(&block, kept, std::max<uint64_t>(bytes, 1)) != 0) return nullptr;
-  if (bytes >= kLargeBlock) madvise(block, bytes, MADV_HUGEPAGE);
+  if (large) madvise(block, bytes, MADV_HUGEPAGE);
   return block;
 }
 
