@@ -122,17 +122,50 @@ class Schedule {
   // it writes to Y.
   void solve(T alpha, const Dense<const T>& x, const Dense<T>& y, int threads,
              const T* inverses = nullptr) const {
+    const int64_t room_size = size_ > kSmall ? size_ * kWidest : 0;
+    const Buffer<T> room = allocate<T>(shares_ * room_size);
+    if (!room) throw std::bad_alloc();
+    run_steps(threads, [&](int64_t part, Member me) {
+      solve_part(part, alpha, x, y, inverses, room.get() + me.index * room_size);
+    });
+  }
+
+  // For a triangle of single elements: sets y[row] = finish(row, e, s) in the order of a solve, e
+  // being the inverse of the diagonal element and s what the other ones take from the right side.
+  // Throws without memory, before the first row.
+  template <class Finish>
+  void sweep(T* y, int threads, const Finish& finish) const {
+    run_steps(threads, [&](int64_t part, Member) {
+      run_on_processor([&, this](auto) DOD_INLINED { sweep_part(part, y, finish); });
+    });
+  }
+
+ private:
+  struct Place {
+    int share;
+    int64_t step;
+  };
+  struct Wait {
+    int share;
+    int64_t steps;  // that it must have finished
+  };
+  static constexpr int kWidest = 8;     // columns that one walk through the entries serves
+  static constexpr int64_t kSmall = 3;  // blocks up to here stay in registers
+  // Pauses until a thread takes steps of others: longer than any that is at work keeps it waiting.
+  // With one other busy thread for each processor, a solve takes 14 ms instead of 190.
+  static constexpr int kPatience = 1000;
+
+  // Runs work(part, member) for all parts on any number of threads, each part after those that it
+  // reads. Throws without memory, before the first one.
+  template <class Work>
+  void run_steps(int threads, const Work& work) const {
     // Twice the steps that a share has behind it, and one more while somebody takes the next.
     struct alignas(64) Progress {
       std::atomic<int64_t> state{0};
       int64_t steps() const { return state.load(std::memory_order_acquire) / 2; }
     };
     std::vector<Progress> progress(shares_);
-    threads = std::min(threads, shares_);
-    const int64_t room_size = size_ > kSmall ? size_ * kWidest : 0;
-    const Buffer<T> room = allocate<T>(threads * room_size);
-    if (!room) throw std::bad_alloc();
-    run_team(threads, [&](Member me) {
+    run_team(std::min(threads, shares_), [&](Member me) {
       // False when somebody has the next step of the share, or what it reads isn't there yet.
       const auto take_step = [&](int share) {
         std::atomic<int64_t>& own = progress[share].state;
@@ -143,7 +176,7 @@ class Schedule {
           if (progress[waits_[i].share].steps() < waits_[i].steps) return false;
         }
         if (!own.compare_exchange_strong(state, state + 1, std::memory_order_acquire)) return false;
-        solve_part(part, alpha, x, y, inverses, room.get() + me.index * room_size);
+        work(part, me);
         own.store(state + 2, std::memory_order_release);
         return true;
       };
@@ -169,21 +202,6 @@ class Schedule {
       }
     });
   }
-
- private:
-  struct Place {
-    int share;
-    int64_t step;
-  };
-  struct Wait {
-    int share;
-    int64_t steps;  // that it must have finished
-  };
-  static constexpr int kWidest = 8;     // columns that one walk through the entries serves
-  static constexpr int64_t kSmall = 3;  // blocks up to here stay in registers
-  // Pauses until a thread takes steps of others: longer than any that is at work keeps it waiting.
-  // With one other busy thread for each processor, a solve takes 14 ms instead of 190.
-  static constexpr int kPatience = 1000;
 
   // Long runs are faster to walk through, short ones leave more to share out.
   template <class ForColumns>
@@ -300,6 +318,27 @@ class Schedule {
     }
   }
 
+  template <class Finish>
+  DOD_INLINED void sweep_part(int64_t part, T* y, const Finish& finish) const {
+    // What is written to y could be these members, for all the compiler knows.
+    const I *const rows = rows_.data(), *const ends = entry_end_.data(),
+                   *const columns = columns_.data();
+    const T *const values = values_.data(), *const inverses = inverses_.data();
+    const bool has_inverses = !inverses_.empty();
+    int64_t last = -1;  // row, whose element needn't go through memory
+    T latest{};
+    for (int64_t place = part_end_[part]; place < part_end_[part + 1]; ++place) {
+      T sum{};
+      for (int64_t entry = ends[place]; entry < ends[place + 1]; ++entry) {
+        const int64_t column = columns[entry];
+        sum += times(values[entry], column == last ? latest : y[column]);
+      }
+      last = rows[place];
+      latest = finish(last, has_inverses ? inverses[place] : T(1), sum);
+      y[last] = latest;
+    }
+  }
+
   // room is for the rows of one block, where these are large.
   void solve_part(int64_t part, T alpha, const Dense<const T>& x, const Dense<T>& y, const T* given,
                   T* room) const {
@@ -337,6 +376,9 @@ class Schedule {
     const T* const inverses = given ? given : inverses_.empty() ? nullptr : inverses_.data();
     Some own[kSmall];
     Some* const left = size <= kSmall ? own : reinterpret_cast<Some*>(room);
+    // Most rows read the one before, and would wait for it to come back from memory.
+    int64_t last = -1;
+    Some latest;
     for (int64_t place = places.start; place < places.end(); ++place) {
       const int64_t first = rows[place] * size, begin = ends[place], end = ends[place + 1];
       each_run<kSize ? int(kSize) : 4>(0, size, [&](auto count, int64_t start) DOD_INLINED {
@@ -347,7 +389,7 @@ class Schedule {
           const T* const block = values + entry * elements + start * size;
           const int64_t column = columns[entry] * size;
           for (int64_t j = 0; j < size; ++j) {
-            const Some other = y[column + j];
+            const Some other = kSize == 1 && column == last ? latest : y[column + j];
 #pragma unroll
             for (int i = 0; i < count; ++i) sums[i].add(block[i * size + j], other);
           }
@@ -362,8 +404,10 @@ class Schedule {
           const T* const inverse = inverses + at * elements + i * size;
           for (int64_t j = 0; j < size; ++j) sum.add(inverse[j], left[j]);
         }
-        y.put(first + i, inverses ? sum.total() : left[i]);
+        latest = inverses ? sum.total() : left[i];
+        y.put(first + i, latest);
       }
+      last = first;
     }
   }
 
