@@ -51,9 +51,10 @@ class Tiles {
   // panel are finished at the same time, diagonal ones in their order.
   template <class Update, class Finish>
   void run(Update update, Finish finish) {
+    int64_t column = -1;
     while (!is_over()) {
       const int64_t before = moves_.load(std::memory_order_acquire);
-      if (advance_one(update, finish)) continue;
+      if (advance_one(column, update, finish)) continue;
       spin_until([&] { return moves_.load(std::memory_order_acquire) != before || is_over(); });
     }
   }
@@ -88,9 +89,11 @@ class Tiles {
     int64_t i, j;
   };
 
-  // The tile to work on; i is below 0 when none can go on. Away from the next diagonal tile the one
-  // that lags behind most comes first, so that the last columns don't pile up work for the end.
-  Place choose() const {
+  // The tile to work on; i is below 0 when none can go on. After those that the next diagonal tile
+  // waits for come the others in the thread's last column, whose updates share an operand that its
+  // cache still holds. Else the one that lags behind most comes first, so that the last columns
+  // don't pile up work for the end.
+  Place choose(int64_t column) const {
     Place choice{-1, -1};
     int64_t fewest = panels_ + 1;
     const auto consider = [&](int64_t i, int64_t j) {
@@ -104,17 +107,22 @@ class Tiles {
       for (int64_t j = 0; j <= next; ++j) consider(next, j);
     }
     if (choice.i >= 0) return choice;
+    if (column >= 0) {
+      for (int64_t i = column; i < count_; ++i) consider(i, column);
+    }
+    if (choice.i >= 0) return choice;
     for (int64_t j = 0; j < count_; ++j) {
       for (int64_t i = j; i < count_; ++i) consider(i, j);
     }
     return choice;
   }
 
-  // False when no tile can go on now.
+  // False when no tile can go on now. column is that of the thread's last tile.
   template <class Update, class Finish>
-  bool advance_one(Update& update, Finish& finish) {
-    const auto [i, j] = choose();
+  bool advance_one(int64_t& column, Update& update, Finish& finish) {
+    const auto [i, j] = choose(column);
     if (i < 0) return false;
+    column = j;
     State& tile = state(i, j);
     if (tile.taken.exchange(true, std::memory_order_acquire)) return true;
     // Others may have moved it before it was taken.
