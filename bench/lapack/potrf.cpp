@@ -1,7 +1,8 @@
 // Cholesky factorizations by tiles, against OpenBLAS on its own threads, beside our matrix product
 // of the same order and a plain recursion over our threaded solves and updates. Every run includes
-// the copy of a fresh matrix, whose time stands beside: a sixth of gemm_s / (ours_s - copy_s) is
-// the share of the product's rate that the factorization reaches.
+// the copy of a fresh matrix, so that a sixth of gemm_s / (ours_s - copy_s) is the least share of
+// the product's rate that the factorization reaches: copy_s is the time of the copy alone, which
+// takes three to five times as long where other processors hold the last factor in their caches.
 #include <dod/core/lapack.h>
 #include <dod/lapack.h>
 

@@ -1,6 +1,6 @@
 // Inverses of triangles and solves with many right-hand sides in packed and band storage, against
-// OpenBLAS on its own threads, with our matrix product beside the inverse: a sixth of gemm_s /
-// (ours_s - copy_s) is the share of its rate that the inverse reaches.
+// OpenBLAS on its own threads, with our matrix product beside the inverse: a sixth of vs_gemm is
+// the share of its rate that the inverse reaches.
 #include <dod/lapack.h>
 
 #include "bench/lapack/fresh.hpp"
@@ -22,18 +22,16 @@ auto on_fresh_copies(int64_t n, int64_t elements, int64_t sides, Diagonal diagon
   };
 }
 
-auto inverse(int64_t n, decltype(dod_lapack_dtrtri)* run) {
-  return on_fresh_copies(
-      n, n * n, 0, [=](int64_t j) { return j * (n + 1); },
-      [=](double* a, double*) {
-        int64_t info = 0;
-        if (run) run("L", "N", &n, a, &n, &info);
-      });
-}
-
+// Inverted again, an inverse is the matrix that it came from, so that no run needs a fresh copy.
 bench::Subject inverse_of(const char* name, const char* library, const char* symbol) {
   return {name, library, [=](int64_t n) {
-            return inverse(n, bench::function<decltype(dod_lapack_dtrtri)>(symbol));
+            auto* const run = bench::function<decltype(dod_lapack_dtrtri)>(symbol);
+            Vector a = test::random_vector<double>(n * n);
+            for (int64_t j = 0; j < n; ++j) a[j * (n + 1)] = double(n);
+            return [=]() mutable {
+              int64_t info;
+              run("L", "N", &n, a.data(), &n, &info);
+            };
           }};
 }
 
@@ -41,8 +39,7 @@ const bench::Comparison inverses{"dtrtri",
                                  {200, 500, 1000, 2000, 4000, 8000},
                                  {inverse_of("ours", "", "dod_lapack_dtrtri"),
                                   inverse_of("openblas", bench::kOpenBlas, "dtrtri_"),
-                                  bench::matrix_product(),
-                                  {"copy", "", [](int64_t n) { return inverse(n, nullptr); }}}};
+                                  bench::matrix_product()}};
 
 constexpr int64_t kSides = 100;
 
