@@ -168,8 +168,7 @@ void multiply_dia(const std::optional<Description>& given, bool plain, const Dia
 }
 
 // A triangle of A or of its transpose, or just the diagonal, to solve with. Rows are solved in
-// blocks: diagonals are subtracted for all rows of a block at once, as far as they meet rows before
-// it. What the rows of a block ask of each other follows row by row.
+// blocks: far diagonals are subtracted for all rows of a block at once, near ones row by row.
 template <class T, class I>
 class Substitution {
  public:
@@ -201,6 +200,7 @@ class Substitution {
 
  private:
   static constexpr int kRows = 8;
+  static constexpr int kNear = 2 * kRows;  // diagonals before this one meet the last two blocks
   // A row meets the one so far before it, in the order in which they are solved, and
   // val[first + row].
   struct Met {
@@ -213,50 +213,81 @@ class Substitution {
     for (int64_t solved = 0; solved < rows_;) {
       while (met < count_ && bands_[met].reach <= solved) ++met;
       // Until the next diagonal begins.
-      const int64_t end = met < count_ ? std::min(bands_[met].reach, rows_) : rows_;
-      for (; solved + kRows <= end; solved += kRows) solve_rows<kForward, kRows>(solved, met, x);
-      for (; solved < end; ++solved) solve_rows<kForward, 1>(solved, met, x);
+      int64_t end = met < count_ ? std::min(bands_[met].reach, rows_) : rows_;
+      if (solved >= kNear) {
+        solved = solve_blocks<kForward>(solved, end, met, x);
+      } else {
+        end = std::min<int64_t>(end, kNear);
+      }
+      for (; solved < end; ++solved) solve_row<kForward>(solved, met, x);
     }
   }
 
-  template <bool kForward, int kCount>
-  DOD_INLINED void solve_rows(int64_t solved, int64_t met, T* x) const {
+  template <bool kForward>
+  DOD_INLINED void solve_row(int64_t solved, int64_t met, T* x) const {
     const Conjugation<T> read(conjugate_);
-    const int64_t start = kForward ? solved : rows_ - solved - kCount;
-    const auto subtract = [&](Sum<T, kCount>& sum, const Met& band) DOD_INLINED {
-      sum.add(elements<kCount>(val_ + (band.first + start)),
-              elements<kCount>(x + start + (kForward ? -band.reach : band.reach)), Real<T>(-1),
-              conjugate_);
-    };
-    T inner[kCount][kCount] = {};  // the diagonals so far from the main one
-    if (unit_) std::fill_n(inner[0], kCount, T(1));
-    Sum<T, kCount> near, far;
-    near.by_real = elements<kCount>(x + start);
-    // As long as they are zero, rows of the block take no part in the sums.
-    put<kCount>(Elements<T, kCount>(), x + start);
-    int64_t d = 0;
-    for (; d < met && bands_[d].reach < kCount; ++d) {
+    const int64_t row = kForward ? solved : rows_ - solved - 1;
+    T sum = x[row], diagonal = unit_ ? T(1) : T();
+    for (int64_t d = 0; d < met; ++d) {
       const auto [reach, first] = bands_[d];
-      for (int i = 0; i < kCount; ++i) inner[reach][i] += read(val_[first + start + i]);
-      if (reach > 0) subtract(near, bands_[d]);
+      const T value = read(val_[first + row]);
+      if (reach == 0)
+        diagonal += value;
+      else
+        sum -= times(value, x[kForward ? row - reach : row + reach]);
     }
-    for (; d < met; ++d) subtract(far, bands_[d]);
-    T rest[kCount];
-    put<kCount>({near.total().lanes + far.total().lanes}, rest);
-    Elements<T, 1> values[kCount];
+    x[row] = Divisor<T>(diagonal)(sum);
+  }
+
+  // Solves whole blocks as long as they end in time, and returns how many rows are solved then.
+  // The rows of the last two stay in registers: a vector read from x so soon would have to wait
+  // until the stores that it meets are through.
+  template <bool kForward>
+  DOD_INLINED int64_t solve_blocks(int64_t solved, int64_t end, int64_t met, T* x) const {
+    const Conjugation<T> read(conjugate_);
+    Elements<T, 1> values[kNear + kRows];  // in the order in which they are solved
 #pragma unroll
-    for (int turn = 0; turn < kCount; ++turn) {
-      const int i = kForward ? turn : kCount - 1 - turn;
-      Sum<T, 1> sum;
-      sum.by_real = elements<1>(rest + i);
-      // The nearest comes last: only it waits for the row just solved.
-#pragma unroll
-      for (int reach = turn; reach > 0; --reach) {
-        sum.add(-inner[reach][i], values[kForward ? i - reach : i + reach]);
+    for (int i = 0; i < kNear; ++i) {
+      const int64_t turn = solved - kNear + i;
+      values[i] = elements<1>(x + (kForward ? turn : rows_ - 1 - turn));
+    }
+    T near[kNear][kRows] = {};  // the diagonals so far from the main one
+    if (unit_) std::fill_n(near[0], kRows, T(1));
+    for (; solved + kRows <= end; solved += kRows) {
+      const int64_t start = kForward ? solved : rows_ - solved - kRows;
+      int64_t d = 0;
+      for (; d < met && bands_[d].reach < kNear; ++d) {
+        const auto [reach, first] = bands_[d];
+        auto some = elements<kRows>(val_ + first + start);
+        if (d > 0 && bands_[d - 1].reach == reach) some.lanes += elements<kRows>(near[reach]).lanes;
+        put<kRows>(some, near[reach]);
       }
-      values[i] = quotient<1>(sum.total(), Divisor<T>(inner[0][i]));
+      Sum<T, kRows> far;
+      far.by_real = elements<kRows>(x + start);
+      for (; d < met; ++d) {
+        const auto [reach, first] = bands_[d];
+        far.add(elements<kRows>(val_ + first + start),
+                elements<kRows>(x + start + (kForward ? -reach : reach)), Real<T>(-1), conjugate_);
+      }
+      T rest[kRows];
+      put<kRows>(far.total(), rest);
+#pragma unroll
+      for (int turn = 0; turn < kRows; ++turn) {
+        const int i = kForward ? turn : kRows - 1 - turn;
+        Sum<T, 1> sum;
+        sum.by_real = elements<1>(rest + i);
+        // The nearest comes last: only it waits for the row just solved.
+#pragma unroll
+        for (int reach = kNear - 1; reach > 0; --reach) {
+          sum.add(-read(near[reach][i]), values[kNear + turn - reach]);
+        }
+        values[kNear + turn] = quotient<1>(sum.total(), Divisor<T>(read(near[0][i])));
+        put<1>(values[kNear + turn], x + start + i);
+      }
+#pragma unroll
+      for (int i = 0; i < kNear; ++i) values[i] = values[i + kRows];
     }
-    for (int i = 0; i < kCount; ++i) put<1>(values[i], x + start + i);
+    return solved;
   }
 
   const int64_t rows_;

@@ -23,7 +23,9 @@ void solve_columns(int64_t entries, T alpha, const Dense<const T>& b, const Dens
   const int threads = threads_for_entries(double(entries + c.rows) * double(c.columns));
   const int64_t block = column_block(c), blocks = (c.columns + block - 1) / block;
   if (alpha == T{} || blocks == 1) {
-    run_team(threads, [&](Member member) { copy_rows(b, member.share(c.rows), c, alpha); });
+    // One thread solves, so what others have copied for it must be worth fetching from them.
+    const int copying = threads_for_entries(double(c.rows) * double(c.columns));
+    run_team(copying, [&](Member member) { copy_rows(b, member.share(c.rows), c, alpha); });
     if (alpha != T{}) solve(c);
     return;
   }
