@@ -54,19 +54,33 @@ int __vfprintf_chk(FILE* file, int flag, const char* format, va_list values) {
 
 /* ---- What the solver calls */
 
-/* Orders with a list of places, and separates without one. METIS may end both with a signal. */
-static int run(idx_t n, idx_t* start, idx_t* neighbour, idx_t* weight, idx_t* options,
-               idx_t* result, idx_t* place) {
-  jmp_buf here;
+typedef enum { ORDER, SEPARATE, REFINE } Task;
+
+/* more: the places of an order, or what a refinement leaves where it is. */
+static int call(Task task, idx_t n, idx_t* start, idx_t* neighbour, idx_t* weight, idx_t* options,
+                idx_t* result, idx_t* more) {
+  const real_t imbalance = 1.2f; /* what METIS allows the other two */
   idx_t size;
+  switch (task) {
+    case ORDER:
+      return METIS_NodeND(&n, start, neighbour, weight, options, result, more);
+    case SEPARATE:
+      return METIS_ComputeVertexSeparator(&n, start, neighbour, weight, options, &size, result);
+    default:
+      return METIS_NodeRefine(n, start, weight, neighbour, result, more, imbalance);
+  }
+}
+
+/* METIS may end every call with a signal. */
+static int run(Task task, idx_t n, idx_t* start, idx_t* neighbour, idx_t* weight, idx_t* options,
+               idx_t* result, idx_t* more) {
+  jmp_buf here;
   int status;
   way_out = &here;
   switch (setjmp(here)) {
     case 0:
       if (!gk_malloc_init()) return METIS_ERROR_MEMORY;
-      status = place ? METIS_NodeND(&n, start, neighbour, weight, options, result, place)
-                     : METIS_ComputeVertexSeparator(&n, start, neighbour, weight, options, &size,
-                                                    result);
+      status = call(task, n, start, neighbour, weight, options, result, more);
       gk_malloc_cleanup(0);
       return status;
     case SIGABRT:
@@ -83,12 +97,17 @@ static int run(idx_t n, idx_t* start, idx_t* neighbour, idx_t* weight, idx_t* op
 
 int dod_metis_order(idx_t n, idx_t* start, idx_t* neighbour, idx_t* weight, idx_t* options,
                     idx_t* order, idx_t* place) {
-  return run(n, start, neighbour, weight, options, order, place);
+  return run(ORDER, n, start, neighbour, weight, options, order, place);
 }
 
 int dod_metis_separate(idx_t n, idx_t* start, idx_t* neighbour, idx_t* weight, idx_t* options,
                        idx_t* side) {
-  return run(n, start, neighbour, weight, options, side, NULL);
+  return run(SEPARATE, n, start, neighbour, weight, options, side, NULL);
+}
+
+int dod_metis_refine(idx_t n, idx_t* start, idx_t* neighbour, idx_t* weight, idx_t* fixed,
+                     idx_t* side) {
+  return run(REFINE, n, start, neighbour, weight, NULL, side, fixed);
 }
 
 static int asked;

@@ -33,6 +33,48 @@ Part part_of(const Whole& whole, const Keep& keep) {
   return part;
 }
 
+// A smaller graph, in which a vertex stands for one or two neighbours; `place` takes where each one
+// has gone.
+inline Part join_neighbours(const Part& part, Array<idx_t>& place) {
+  const idx_t n = idx_t(part.size());
+  Array<idx_t> mate(n, idx_t(-1));
+  place.resize(n);
+  Part joined;
+  joined.vertex.reserve(n);
+  for (idx_t v = 0; v < n; ++v) {
+    if (mate[v] >= 0) continue;
+    idx_t lightest = v;
+    for (idx_t e = part.start[v]; e < part.start[v + 1]; ++e) {
+      const idx_t w = part.neighbour[e];
+      if (mate[w] < 0 && (lightest == v || part.weight[w] < part.weight[lightest])) lightest = w;
+    }
+    mate[v] = lightest;
+    mate[lightest] = v;
+    place[v] = place[lightest] = idx_t(joined.size());
+    joined.vertex.push_back(v);
+  }
+
+  joined.neighbour.reserve(part.neighbour.size());
+  Array<idx_t> seen(joined.size(), idx_t(-1));
+  for (const idx_t v : joined.vertex) {
+    const idx_t own = seen[place[v]] = place[v];
+    idx_t weight = 0;
+    const auto take = [&](idx_t of) {
+      weight += part.weight[of];
+      for (idx_t e = part.start[of]; e < part.start[of + 1]; ++e) {
+        const idx_t other = place[part.neighbour[e]];
+        if (seen[other] != own) joined.neighbour.push_back(other);
+        seen[other] = own;
+      }
+    };
+    take(v);
+    if (mate[v] != v) take(mate[v]);
+    joined.weight.push_back(weight);
+    joined.start.push_back(idx_t(joined.neighbour.size()));
+  }
+  return joined;
+}
+
 // For each row, the first one that has the same neighbours, both included: such rows are best
 // eliminated together. The neighbours are compared by a sum, whose rare errors cost a few entries
 // of the factor.

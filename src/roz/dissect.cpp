@@ -82,10 +82,7 @@ class Tree {
     Part& whole = parts_[t].rest;
     if (whole.neighbour.empty() || (t > 1 && whole.size() <= kSmall)) return kDone;
     Array<idx_t> side(whole.size());
-    const int status =
-        Metis::get().separate(idx_t(whole.size()), whole.start.data(), whole.neighbour.data(),
-                              whole.weight.data(), options_, side.data());
-    if (status != METIS_OK) return error_of(status);
+    if (const int status = separate(whole, side); status != METIS_OK) return error_of(status);
     const auto take = [&](idx_t which) {
       Part part = part_of(whole, [&](int64_t v) { return side[v] == which; });
       for (idx_t& v : part.vertex) {
@@ -100,6 +97,26 @@ class Tree {
     whole.neighbour.clear();  // its order doesn't matter
     parts_[t].cut = true;
     return kDone;
+  }
+
+  // Finds the side of each vertex, 2 for the separator. METIS takes long to make a large graph
+  // small; so neighbours are joined first, and it only has to improve what the smaller graph gives.
+  int separate(Part& part, Array<idx_t>& side) {
+    constexpr int64_t kLarge = 20'000;
+    const idx_t n = idx_t(part.size());
+    if (n > kLarge) {
+      Array<idx_t> place;
+      Part joined = join_neighbours(part, place);
+      if (joined.size() < n - n / 4) {  // else most have no neighbour of their own
+        Array<idx_t> side_of(joined.size()), fixed(n, idx_t(-1));
+        if (const int status = separate(joined, side_of); status != METIS_OK) return status;
+        for (idx_t v = 0; v < n; ++v) side[v] = side_of[place[v]];
+        return Metis::get().refine(n, part.start.data(), part.neighbour.data(), part.weight.data(),
+                                   fixed.data(), side.data());
+      }
+    }
+    return Metis::get().separate(n, part.start.data(), part.neighbour.data(), part.weight.data(),
+                                 options_, side.data());
   }
 
   int32_t order(Part& part) {

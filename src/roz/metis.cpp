@@ -24,7 +24,7 @@ Metis open() {
 #define FIND(name) reinterpret_cast<decltype(&name)>(module_function(library, #name))
   const dod_metis_memory memory{dod_serv_allocate, dod_serv_realloc, dod_serv_deallocate};
   const bool own = FIND(dod_metis_start)(&memory);
-  return {FIND(dod_metis_order), FIND(dod_metis_separate), !own};
+  return {FIND(dod_metis_order), FIND(dod_metis_separate), FIND(dod_metis_refine), !own};
 }
 
 }  // namespace

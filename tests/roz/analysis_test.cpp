@@ -120,7 +120,8 @@ void expect_separated(const Neighbours<I>& g, const Order<I>& order) {
 
 TEST_F(AnalysisTest, OrdersTheSameWayWithAnyThreads) {
   const auto check = []<class I>(I) {
-    Neighbours<I> g = neighbours_of(laplacian<double, I>(18, 3));
+    // Large enough to be separated by way of a smaller graph.
+    Neighbours<I> g = neighbours_of(laplacian<double, I>(150, 2));
     const Neighbours<I> before = g;
     const Order<I> order(g, 1, 3);
     ASSERT_EQ(order.error, 0);
@@ -186,7 +187,7 @@ TEST_F(AnalysisTest, ReportsWhatItCannotOrder) {
   EXPECT_NE(error, 0);
   EXPECT_NE(error, -1);
 
-  Neighbours<int64_t> g = neighbours_of(laplacian<double>(9, 3));
+  Neighbours<int64_t> g = neighbours_of(laplacian<double>(150, 2));
   const Neighbours<int64_t> before = g;
   int refused = 0;
   for (int nth = 1;; nth += 1 + nth / 16) {
