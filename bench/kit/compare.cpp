@@ -15,6 +15,7 @@
 #include <cstdlib>
 #include <map>
 #include <memory>
+#include <numeric>
 #include <thread>
 
 namespace bench {
@@ -36,19 +37,21 @@ std::map<std::string, Entry>& comparisons() {
 void* subject_library = RTLD_DEFAULT;
 
 // Seconds for one run. Short runs are repeated, so that the clock and the waking of threads don't
-// count.
+// count; in a long one they don't anyway.
 double measure(const std::function<void()>& run) {
   using Clock = std::chrono::steady_clock;
-  constexpr double kLeastSeconds = 5e-3;
-  run();
+  constexpr double kLeastSeconds = 5e-3, kLongSeconds = 0.1;
+  const auto time = [&](int64_t repeats) {
+    const auto start = Clock::now();
+    for (int64_t i = 0; i < repeats; ++i) run();
+    return std::chrono::duration<double>(Clock::now() - start).count();
+  };
+  if (const double seconds = time(1); seconds >= kLongSeconds) return seconds;
   // Threads that were stopped first have to spread over the processors again.
   constexpr auto kWarmUp = std::chrono::milliseconds(20);
   for (const auto start = Clock::now(); Clock::now() - start < kWarmUp;) run();
   for (int64_t repeats = 1;; repeats *= 4) {
-    const auto start = Clock::now();
-    for (int64_t i = 0; i < repeats; ++i) run();
-    const double seconds = std::chrono::duration<double>(Clock::now() - start).count();
-    if (seconds >= kLeastSeconds) return seconds / repeats;
+    if (const double seconds = time(repeats); seconds >= kLeastSeconds) return seconds / repeats;
   }
 }
 
@@ -134,6 +137,14 @@ double median(std::vector<double> values) {
   return *middle;
 }
 
+// Whether a subject has had turns enough. Those of slow ones would take minutes, and vary little.
+bool suffice(const std::vector<double>& seconds) {
+  constexpr size_t kLeastTurns = 3;
+  constexpr double kMostSeconds = 0.5;
+  return seconds.size() >= kLeastTurns &&
+         std::accumulate(seconds.begin(), seconds.end(), 0.0) > kMostSeconds;
+}
+
 void compare(benchmark::State& state, const std::string& name, const Entry& entry, int64_t size) {
   std::vector<std::unique_ptr<Process>> processes;
   for (size_t i = 0; i < entry.subjects.size(); ++i) {
@@ -142,7 +153,8 @@ void compare(benchmark::State& state, const std::string& name, const Entry& entr
   std::vector<std::vector<double>> seconds(processes.size());
   for (auto _ : state) {
     for (size_t i = 0; i < processes.size(); ++i) {
-      if (processes[i]->answers()) seconds[i].push_back(processes[i]->run(size));
+      if (!processes[i]->answers() || suffice(seconds[i])) continue;
+      seconds[i].push_back(processes[i]->run(size));
     }
     if (!processes[0]->answers()) {
       return state.SkipWithError((entry.subjects[0].name + " does not run").c_str());
