@@ -115,6 +115,21 @@ struct Cut {
   int64_t across, along;
   double cost;
 };
+
+// Further cuts of short lines that are worth kernels of their own, on 8 lanes.
+#define DOD_FOR_EACH_CUT_ON_8_LANES(M) M(5, 12) M(5, 18) M(5, 20) M(6, 18) M(8, 15) M(8, 18)
+
+// Whether a line stays in registers from its first half to the second.
+inline bool stays_in_registers(int64_t across, int64_t along, int64_t lanes) {
+#define IS_CUT(a, b) \
+  if (lanes == 8 && across == a && along == b) return true;
+  DOD_FOR_EACH_CUT_ON_8_LANES(IS_CUT)
+#undef IS_CUT
+  return across == lanes &&
+         std::any_of(std::begin(kKernels), std::end(kKernels),
+                     [=](const Kernel& kernel) { return kernel.length == along; });
+}
+
 inline Cut best_cut(int64_t n, int64_t lanes, int64_t workers = 1) {
   Cut best = {};
   const auto consider = [&](int64_t across, int64_t along) {
@@ -128,16 +143,17 @@ inline Cut best_cut(int64_t n, int64_t lanes, int64_t workers = 1) {
     // Between the halves numbers turn round, and from as many lines as there are lanes they go on
     // to their kernel in registers: the more lanes, the more steps that takes for each of them.
     constexpr double kColumns = 8, kTurningRound = 35, kInRegisters = 3;
-    const double second = across == lanes ? kInRegisters * double(across * lanes)
-                                          : kTurningRound * registers(across) * lanes +
-                                                cost_of_group(across) * double(across);
-    // Both halves in registers took 0.7 times as long as the sum of their costs.
-    const bool in_registers =
-        across == lanes && std::any_of(std::begin(kKernels), std::end(kKernels),
-                                       [=](const Kernel& kernel) { return kernel.length == along; });
+    const bool in_registers = stays_in_registers(across, along, lanes);
+    const double second =
+        across == lanes || in_registers
+            ? kInRegisters * double(across * lanes)
+            : kTurningRound * registers(across) * lanes + cost_of_group(across) * double(across);
+    // Both halves in registers took 0.7 times as long as the sum of their costs, and the second
+    // half of that if it fills no more than half of them.
+    const double filled = in_registers && 2 * along <= lanes ? 0.6 : 1;
     const double cost = (in_registers ? 0.7 : slow) *
                         (registers(across) * along * (cost_of_group(along) + kColumns) +
-                         registers(along) * second);
+                         registers(along) * second * filled);
     if (!best.across || cost < best.cost) best = {across, along, cost};
   };
   for (int64_t divisor = 1; divisor * divisor <= n; ++divisor) {
