@@ -80,10 +80,13 @@ Arrays<T, I> collect(int64_t rows, int64_t entries, int64_t base, int threads,
   made.starts[rows] = I(count + base);
   run_parts(workers, workers, [&](int64_t index) {
     I* const next = &places[index * rows];
-    deliver(Worker{int(index), workers}, [&](int64_t row, int64_t column, T value) {
+    // By value: the compiler then knows that no store changes them.
+    deliver(Worker{int(index), workers}, [next, base, indices = made.indices.get(),
+                                          values = made.values.get()](int64_t row, int64_t column,
+                                                                      T value) {
       const I to = next[row]++;
-      made.values[to] = value;
-      made.indices[to] = I(column + base);
+      values[to] = value;
+      indices[to] = I(column + base);
     });
   });
   return made;
@@ -120,9 +123,10 @@ class ByRows {
 // Calls put(column, row, value) for the entries in a worker's share of the rows: what collect takes
 // for the transpose, or its conjugate. The columns of each row then ascend.
 template <class T, class I>
-auto turned_entries(const Csr<T, I>& a, bool conjugate) {
-  return [a, conjugated = Conjugation<T>(conjugate)](Worker worker, const auto& put) {
-    const Range lines = rows_of(a, worker);
+auto turned_entries(const Csr<T, I>& matrix, bool conjugate) {
+  return [=, conjugated = Conjugation<T>(conjugate)](Worker worker, const auto& put) {
+    const Range lines = rows_of(matrix, worker);
+    const Csr<T, I> a = matrix;  // a copy of its own, which no store can change
     for (int64_t i = lines.start; i < lines.end(); ++i) {
       for (int64_t entry = a.begin(i); entry < a.end(i); ++entry) {
         put(a.column(entry), i, conjugated(a.val[entry]));
