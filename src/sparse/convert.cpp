@@ -11,10 +11,44 @@
 namespace dod::sparse {
 namespace {
 
+// Sorts the entries of a row by one digit of their columns after the other, the lowest first; those
+// of one column keep their order. False without memory.
+template <class T, class I>
+bool sort_by_digits(I* columns, T* values, int64_t n) {
+  constexpr int kBits = 11;  // the counters stay in the first-level cache
+  const auto other_columns = allocate<I>(n);
+  const auto other_values = allocate<T>(n);
+  if (!other_columns || !other_values) return false;
+  I *from = columns, *to = other_columns.get();
+  T *from_values = values, *to_values = other_values.get();
+  int shift = 0;
+  for (int64_t left = *std::max_element(columns, columns + n); left > 0; left >>= kBits) {
+    const auto digit = [=](I column) { return (column >> shift) & ((1 << kBits) - 1); };
+    int64_t next[(1 << kBits) + 1] = {};
+    for (int64_t i = 0; i < n; ++i) ++next[digit(from[i]) + 1];
+    std::partial_sum(std::begin(next), std::end(next), next);
+    for (int64_t i = 0; i < n; ++i) {
+      const int64_t place = next[digit(from[i])]++;
+      to[place] = from[i];
+      to_values[place] = from_values[i];
+    }
+    std::swap(from, to);
+    std::swap(from_values, to_values);
+    shift += kBits;
+  }
+  if (from != columns) {
+    std::copy_n(from, n, columns);
+    std::copy_n(from_values, n, values);
+  }
+  return true;
+}
+
 // Sorts the entries of a row and adds up those for one place. Returns how many are left.
 template <class T, class I>
 int64_t combine(I* columns, T* values, int64_t n) {
-  sort_entries(columns, values, n);
+  // One thread sorts a row, so that the others would wait for comparisons in a very long one.
+  constexpr int64_t kLong = 1 << 12;
+  if (n < kLong || !sort_by_digits(columns, values, n)) sort_entries(columns, values, n);
   int64_t kept = 0;
   for (int64_t i = 0; i < n; ++i) {
     if (kept > 0 && columns[i] == columns[kept - 1]) {
