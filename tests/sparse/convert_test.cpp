@@ -3,6 +3,7 @@
 #include <dod/serv.h>
 #include <unistd.h>
 
+#include <map>
 #include <mutex>
 #include <set>
 
@@ -309,6 +310,36 @@ TYPED_TEST(SparseConvertTest, RefusesWhatItCannotConvert) {
         << base << ' ' << row << ' ' << column;
   }
   EXPECT_EQ(handle, nullptr);
+}
+
+TEST(SparseCooTest, SortsAndAddsUpAVeryLongRow) {
+  constexpr int32_t kRow = 2, kColumns = 20'000'000, kEntries = 30'000;
+  std::vector<int32_t> rows(kEntries, kRow), columns(kEntries);
+  std::vector<double> values(kEntries);
+  std::map<int32_t, double> sums;
+  for (int32_t i = 0; i < kEntries; ++i) {
+    // Every column comes twice, far apart.
+    columns[i] = int32_t(int64_t{i % (kEntries / 2)} * 7'654'321 % kColumns);
+    sums[columns[i]] += values[i] = i;
+  }
+  sparse_handle* coo = nullptr;
+  ASSERT_EQ(dod_sparse_d_create_coo_i4(&coo, 0, 5, kColumns, kEntries, rows.data(), columns.data(),
+                                       values.data()),
+            0);
+  int32_t *starts, *indices, sorted;
+  double* sum;
+  ASSERT_EQ(dod_sparse_d_convert_coo_to_csr_i4(coo, &starts, &indices, &sum, &sorted), 0);
+  EXPECT_EQ(starts[kRow], 0);
+  ASSERT_EQ(starts[kRow + 1], int32_t(sums.size()));
+  int32_t at = 0;
+  for (const auto& [column, expected] : sums) {
+    ASSERT_EQ(indices[at], column);
+    ASSERT_EQ(sum[at++], expected);
+  }
+  dod_serv_free(starts);
+  dod_serv_free(indices);
+  dod_serv_free(sum);
+  dod_sparse_destroy_i4(coo);
 }
 
 TEST(SparseOrderTest, SharesTheRows) {
