@@ -9,7 +9,6 @@
 #include "src/sparse/diagonal.hpp"
 #include "src/sparse/prepare.hpp"
 #include "src/sparse/product.hpp"
-#include "src/sparse/schedule.hpp"
 #include "src/sparse/solve.hpp"
 #include "src/spblas/threads.hpp"
 
@@ -41,14 +40,6 @@ Status solve(const Matrix<T, I>& a, const Triangle& triangle, const T* b, T* x) 
                      {x, 1, false, a.rows, 1});
 }
 
-// Null where natural order is as good, or nothing was analysed.
-template <class T, class I>
-const Schedule<T, I>* schedule_of(const Matrix<T, I>& a, const Triangle& triangle) {
-  const Use use = solve_use<T>(a.format, triangle.operation, triangle.descr);
-  const auto* const schedule = a.derived.template find<Schedule<T, I>>(use);
-  return schedule && schedule->is_worthwhile() ? schedule : nullptr;
-}
-
 template <class T, class I>
 Status sweep(const Matrix<T, I>& a, const sparse_descr& descr, T alpha, const T* b, T* x) {
   if (descr.type > 22) {
@@ -67,35 +58,17 @@ Status sweep(const Matrix<T, I>& a, const sparse_descr& descr, T alpha, const T*
       for (int64_t i = mine.start; i < mine.start + mine.length; ++i) work(i);
     });
   };
-  if (alpha == T{}) {
-    for_rows([&](int64_t i) { r[i] = T{}; });
-  } else if (const Status status = mv<T, I>(10, -alpha, a, descr, x, T{}, r)) {
-    return status;
+  for_rows([&](int64_t i) { r[i] = b[i]; });
+  if (alpha != T{}) {
+    if (const Status status = mv<T, I>(10, -alpha, a, descr, x, T(1), r)) return status;
   }
-  // The new x with what the solves add to it.
-  const auto corrected = [=](int64_t i, T e) { return alpha == T{} ? e : times(alpha, x[i]) + e; };
-
-  const auto *const down = schedule_of(a, lower), *const up = schedule_of(a, upper);
-  const int threads = threads_for_entries(double(a.entries() + a.rows));
-  if (down && up && shares_rows<T>(threads, {r, 1, false, a.rows, 1})) {
-    down->sweep(r, threads,
-                [=](int64_t i, T inverse, T sum) { return times(inverse, b[i] + r[i] + sum); });
-    // D times the right side would only be divided by D again.
-    up->sweep(r, threads, [=](int64_t i, T inverse, T sum) {
-      const T e = r[i] + times(inverse, sum);
-      x[i] = corrected(i, e);
-      return e;
-    });
-    return kDone;
-  }
-  for_rows([&](int64_t i) { r[i] += b[i]; });
   if (const Status status = solve(a, lower, r, r)) return status;
   if (lower.descr.diag == 50) {
     const T* const diagonal = diagonal_of(a)->values.get();
     for_rows([&](int64_t i) { r[i] = times(diagonal[i], r[i]); });
   }
   if (const Status status = solve(a, upper, r, r)) return status;
-  for_rows([&](int64_t i) { x[i] = corrected(i, r[i]); });
+  for_rows([&](int64_t i) { x[i] = alpha == T{} ? r[i] : times(alpha, x[i]) + r[i]; });
   return kDone;
 }
 

@@ -122,50 +122,17 @@ class Schedule {
   // it writes to Y.
   void solve(T alpha, const Dense<const T>& x, const Dense<T>& y, int threads,
              const T* inverses = nullptr) const {
-    const int64_t room_size = size_ > kSmall ? size_ * kWidest : 0;
-    const Buffer<T> room = allocate<T>(shares_ * room_size);
-    if (!room) throw std::bad_alloc();
-    run_steps(threads, [&](int64_t part, Member me) {
-      solve_part(part, alpha, x, y, inverses, room.get() + me.index * room_size);
-    });
-  }
-
-  // For a triangle of single elements: sets y[row] = finish(row, e, s) in the order of a solve, e
-  // being the inverse of the diagonal element and s what the other ones take from the right side.
-  // Throws without memory, before the first row.
-  template <class Finish>
-  void sweep(T* y, int threads, const Finish& finish) const {
-    run_steps(threads, [&](int64_t part, Member) {
-      run_on_processor([&, this](auto) DOD_INLINED { sweep_part(part, y, finish); });
-    });
-  }
-
- private:
-  struct Place {
-    int share;
-    int64_t step;
-  };
-  struct Wait {
-    int share;
-    int64_t steps;  // that it must have finished
-  };
-  static constexpr int kWidest = 8;     // columns that one walk through the entries serves
-  static constexpr int64_t kSmall = 3;  // blocks up to here stay in registers
-  // Pauses until a thread takes steps of others: longer than any that is at work keeps it waiting.
-  // With one other busy thread for each processor, a solve takes 14 ms instead of 190.
-  static constexpr int kPatience = 1000;
-
-  // Runs work(part, member) for all parts on any number of threads, each part after those that it
-  // reads. Throws without memory, before the first one.
-  template <class Work>
-  void run_steps(int threads, const Work& work) const {
     // Twice the steps that a share has behind it, and one more while somebody takes the next.
     struct alignas(64) Progress {
       std::atomic<int64_t> state{0};
       int64_t steps() const { return state.load(std::memory_order_acquire) / 2; }
     };
     std::vector<Progress> progress(shares_);
-    run_team(std::min(threads, shares_), [&](Member me) {
+    threads = std::min(threads, shares_);
+    const int64_t room_size = size_ > kSmall ? size_ * kWidest : 0;
+    const Buffer<T> room = allocate<T>(threads * room_size);
+    if (!room) throw std::bad_alloc();
+    run_team(threads, [&](Member me) {
       // False when somebody has the next step of the share, or what it reads isn't there yet.
       const auto take_step = [&](int share) {
         std::atomic<int64_t>& own = progress[share].state;
@@ -176,7 +143,7 @@ class Schedule {
           if (progress[waits_[i].share].steps() < waits_[i].steps) return false;
         }
         if (!own.compare_exchange_strong(state, state + 1, std::memory_order_acquire)) return false;
-        work(part, me);
+        solve_part(part, alpha, x, y, inverses, room.get() + me.index * room_size);
         own.store(state + 2, std::memory_order_release);
         return true;
       };
@@ -202,6 +169,21 @@ class Schedule {
       }
     });
   }
+
+ private:
+  struct Place {
+    int share;
+    int64_t step;
+  };
+  struct Wait {
+    int share;
+    int64_t steps;  // that it must have finished
+  };
+  static constexpr int kWidest = 8;     // columns that one walk through the entries serves
+  static constexpr int64_t kSmall = 3;  // blocks up to here stay in registers
+  // Pauses until a thread takes steps of others: longer than any that is at work keeps it waiting.
+  // With one other busy thread for each processor, a solve takes 14 ms instead of 190.
+  static constexpr int kPatience = 1000;
 
   // Long runs are faster to walk through, short ones leave more to share out.
   template <class ForColumns>
@@ -315,27 +297,6 @@ class Schedule {
         }
         wait_end_.push_back(int64_t(waits_.size()));
       }
-    }
-  }
-
-  template <class Finish>
-  DOD_INLINED void sweep_part(int64_t part, T* y, const Finish& finish) const {
-    // What is written to y could be these members, for all the compiler knows.
-    const I *const rows = rows_.data(), *const ends = entry_end_.data(),
-                   *const columns = columns_.data();
-    const T *const values = values_.data(), *const inverses = inverses_.data();
-    const bool has_inverses = !inverses_.empty();
-    int64_t last = -1;  // row, whose element needn't go through memory
-    T latest{};
-    for (int64_t place = part_end_[part]; place < part_end_[part + 1]; ++place) {
-      T sum{};
-      for (int64_t entry = ends[place]; entry < ends[place + 1]; ++entry) {
-        const int64_t column = columns[entry];
-        sum += times(values[entry], column == last ? latest : y[column]);
-      }
-      last = rows[place];
-      latest = finish(last, has_inverses ? inverses[place] : T(1), sum);
-      y[last] = latest;
     }
   }
 
