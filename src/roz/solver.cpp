@@ -1,28 +1,15 @@
 // The road from a caller's matrix to the solution: dod_roz_zazive runs the steps on the context
 // that its handle keeps.
-#include <dod/roz.h>
+#include "src/roz/solver.hpp"
 
 #include <algorithm>
-#include <memory>
 
 #include "core/roz/matching.hpp"
-#include "src/roz/context.hpp"
 #include "src/roz/dissect.hpp"
 #include "src/service/team.hpp"
 
 namespace dod::roz {
 namespace {
-
-template <class I>
-struct Call {
-  I maxfct, mnum, mtype, phase, n;
-  const void* a;
-  const I *ia, *ja, *perm;
-  I nrhs;
-  I* vazav;
-  I msglvl;
-  void *b, *x;
-};
 
 // What a phase runs: 1 the analysis, 2 the factorization, 3 the solve or one part of it.
 struct Phases {
@@ -266,6 +253,8 @@ bool provide_factor(Solver<I>& solver, int64_t size) {
   return provided;
 }
 
+}  // namespace
+
 template <class I>
 int32_t factorize(const Call<I>& call, Solver<I>& solver) {
   const Steps<I>& steps = steps_of(solver);
@@ -325,9 +314,16 @@ int32_t solve(const Call<I>& call, int part, const Solver<I>& solver) {
   return error;
 }
 
+#define INSTANTIATE(p, I)                                             \
+  template int32_t factorize(const Call<I>& call, Solver<I>& solver); \
+  template int32_t solve(const Call<I>& call, int part, const Solver<I>& solver);
+DOD_ROZ_FOR_EACH_WIDTH(INSTANTIATE)
+
+namespace {
+
 template <class I>
 int32_t run(void** handle, const Call<I>& call) {
-  auto*& solver = reinterpret_cast<Solver<I>*&>(handle[0]);
+  auto*& solver = solver_in<I>(handle);
   const auto keep = [&](std::unique_ptr<Solver<I>> other) {
     delete solver;
     solver = other.release();

@@ -1,0 +1,38 @@
+// A handle's solver as every exported function reaches it: dod_roz_zazive and all others that
+// factorize or solve through a handle go these ways.
+#pragma once
+
+#include <memory>
+
+#include "src/roz/context.hpp"
+
+namespace dod::roz {
+
+// The arguments of dod_roz_zazive.
+template <class I>
+struct Call {
+  I maxfct, mnum, mtype, phase, n;
+  const void* a;
+  const I *ia, *ja, *perm;
+  I nrhs;
+  I* vazav;
+  I msglvl;
+  void *b, *x;
+};
+
+// The solver that a handle holds, or null.
+template <class I>
+Solver<I>*& solver_in(void** handle) {
+  return reinterpret_cast<Solver<I>*&>(handle[0]);
+}
+
+// The phases on a solver that has been analysed for this type of matrix and so many rows. They
+// return an error of context.hpp, throw std::bad_alloc, and are compiled in solver.cpp for both
+// widths of integers.
+template <class I>
+int32_t factorize(const Call<I>& call, Solver<I>& solver);
+// `part` is 0 for the whole solve, or one step of it: 1 forward, 2 diagonal, 3 backward.
+template <class I>
+int32_t solve(const Call<I>& call, int part, const Solver<I>& solver);
+
+}  // namespace dod::roz
