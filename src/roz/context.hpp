@@ -4,6 +4,7 @@
 
 #include <dod/roz.h>
 
+#include <atomic>
 #include <complex>
 #include <type_traits>
 
@@ -110,6 +111,8 @@ struct Solver {
   Array<Factor<I>> factors;
   Array<void*> l_values, u_values;  // what the context's tables show of them
   Array<I*> ipiv;
+  // Those of the last call of dod_roz_zazive, for functions that aren't told their number.
+  std::atomic<I> right_hand_sides{0};
 
   Solver() = default;
   Solver(const Solver&) = delete;

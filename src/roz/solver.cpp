@@ -346,6 +346,7 @@ int32_t run(void** handle, const Call<I>& call) {
       call.mnum < 1 || call.mnum > int64_t(solver->factors.size())) {
     return kBadInput;
   }
+  solver->right_hand_sides = call.nrhs;
   // A Schur complement takes the place of the solution.
   if (phases->first < 3 && phases->last == 3 && wants_schur(call.vazav)) return kBadInput;
   if (phases->first <= 2 && phases->last >= 2) {
