@@ -11,14 +11,6 @@
 namespace dod::roz {
 namespace {
 
-// What a phase runs: 1 the analysis, 2 the factorization, 3 the solve or one part of it.
-struct Phases {
-  int phase, first, last, part;
-};
-constexpr Phases kPhases[] = {{11, 1, 1, 0},  {12, 1, 2, 0},  {13, 1, 3, 0},
-                              {22, 2, 2, 0},  {23, 2, 3, 0},  {33, 3, 3, 0},
-                              {331, 3, 3, 1}, {332, 3, 3, 2}, {333, 3, 3, 3}};
-
 // Scales the matrix and finds large entries for its diagonal. Does nothing to a singular one.
 template <class T, class I>
 void prepare(const Pattern<I>& pattern, const void* a, Preparation<I>& prepared) {
@@ -333,9 +325,8 @@ int32_t run(void** handle, const Call<I>& call) {
     keep(nullptr);
     return kDone;
   }
-  const Phases* const phases = std::find_if(std::begin(kPhases), std::end(kPhases),
-                                            [&](Phases p) { return p.phase == call.phase; });
-  if (phases == std::end(kPhases) || call.vazav[kOutOfCore] != 0) return kBadInput;
+  const Phases* const phases = find_phases(call.phase);
+  if (!phases || call.vazav[kOutOfCore] != 0) return kBadInput;
   if (phases->first == 1) {
     keep(nullptr);
     std::unique_ptr<Solver<I>> analysed;
@@ -348,11 +339,11 @@ int32_t run(void** handle, const Call<I>& call) {
   }
   solver->right_hand_sides = call.nrhs;
   // A Schur complement takes the place of the solution.
-  if (phases->first < 3 && phases->last == 3 && wants_schur(call.vazav)) return kBadInput;
-  if (phases->first <= 2 && phases->last >= 2) {
+  if (phases->factorizes() && phases->solves() && wants_schur(call.vazav)) return kBadInput;
+  if (phases->factorizes()) {
     if (const int32_t error = factorize(call, *solver)) return error;
   }
-  return phases->last == 3 ? solve(call, phases->part, *solver) : int32_t(kDone);
+  return phases->solves() ? solve(call, phases->part, *solver) : int32_t(kDone);
 }
 
 }  // namespace

@@ -2,6 +2,8 @@
 // factorize or solve through a handle go these ways.
 #pragma once
 
+#include <algorithm>
+#include <iterator>
 #include <memory>
 
 #include "src/roz/context.hpp"
@@ -19,6 +21,23 @@ struct Call {
   I msglvl;
   void *b, *x;
 };
+
+// What a phase runs: 1 the analysis, 2 the factorization, 3 the solve or one part of it.
+struct Phases {
+  int phase, first, last, part;
+
+  bool factorizes() const { return first <= 2 && last >= 2; }
+  bool solves() const { return last == 3; }
+};
+constexpr Phases kPhases[] = {{11, 1, 1, 0},  {12, 1, 2, 0},  {13, 1, 3, 0},
+                              {22, 2, 2, 0},  {23, 2, 3, 0},  {33, 3, 3, 0},
+                              {331, 3, 3, 1}, {332, 3, 3, 2}, {333, 3, 3, 3}};
+// Null for a phase that isn't known.
+inline const Phases* find_phases(int64_t phase) {
+  const Phases* const found = std::find_if(std::begin(kPhases), std::end(kPhases),
+                                           [=](const Phases& p) { return p.phase == phase; });
+  return found == std::end(kPhases) ? nullptr : found;
+}
 
 // The solver that a handle holds, or null.
 template <class I>
