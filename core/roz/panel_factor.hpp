@@ -200,22 +200,18 @@ void factor_bunch_kaufman(Kind kind, const Matrix<T>& a, I* ipiv, Real<T> least,
 
 // ---- Panels
 
-// Factorizes a panel that has received all its updates. Returns 0; the column, from 1, whose pivot
-// spoils a Cholesky factorization; or -1 when another pivot is zero.
+// Factorizes the diagonal block of a panel that has received all its updates. Returns 0; the
+// column, from 1, whose pivot spoils a Cholesky factorization; or -1 when another pivot is zero.
 template <class T, class I>
-int64_t factor_panel(Kind kind, const Panel<T, I>& panel, Real<T> least_pivot,
-                     const PanelScratch<T>& scratch, Pivots& pivots) {
-  const Matrix<T> a = panel.diagonal(), below = panel.below();
-  const int64_t n = a.columns;
-  const Operand<T> mirrored(a, kind.mirror());
-  const int64_t zero = pivots.zero;
+int64_t factor_diagonal(Kind kind, const Panel<T, I>& panel, Real<T> least_pivot,
+                        const PanelScratch<T>& scratch, Pivots& pivots) {
+  const Matrix<T> a = panel.diagonal();
+  const int64_t n = a.columns, zero = pivots.zero;
   switch (kind.factorization) {
     case Factorization::kCholesky: {
       const int64_t info = Lapack<T>::potrf('L', n, a.data, a.ld);
-      if (info != 0) return info;
-      OneThread::trsm(Side::kRight, Triangle::kLower, Diagonal::kStored, T(1), mirrored, below);
-      pivots.positive += n;
-      return 0;
+      if (info == 0) pivots.positive += n;
+      return info;
     }
     case Factorization::kLu: {
       Lapack<T>::getrf(n, n, a.data, a.ld, scratch.pivots);
@@ -224,9 +220,6 @@ int64_t factor_panel(Kind kind, const Panel<T, I>& panel, Real<T> least_pivot,
         if (panel.jpiv) panel.jpiv[k] = I(k + 1);
         a(k, k) = safe_pivot(a(k, k), least_pivot, pivots);
       }
-      OneThread::trsm(Side::kRight, Triangle::kUpper, Diagonal::kStored, T(1), a, below);
-      interchange_columns(panel.u, panel.ipiv);
-      OneThread::trsm(Side::kRight, Triangle::kLower, Diagonal::kUnit, T(1), mirrored, panel.u);
       return pivots.zero > zero ? -1 : 0;
     }
     case Factorization::kDiagonalPivots:
@@ -241,11 +234,35 @@ int64_t factor_panel(Kind kind, const Panel<T, I>& panel, Real<T> least_pivot,
       [&](int64_t, T d11, T d21, T d22) {
         count_eigenvalues(std::real(d11), std::real(d22), std::norm(d21), pivots);
       });
-  interchange_columns(below, panel.ipiv);
-  OneThread::trsm(Side::kRight, Triangle::kLower, Diagonal::kUnit, T(1), mirrored, below);
-  divide_by_d(kind, a, panel.ipiv, below.rows,
-              [&](int64_t i, int64_t k) -> T& { return below(i, k); });
   return pivots.zero > zero ? -1 : 0;
+}
+
+// Finishes rows below a factored diagonal block, and those of U.
+template <class T, class I>
+void finish_rows(Kind kind, const Matrix<T>& diagonal, const I* ipiv, const Matrix<T>& below,
+                 const Matrix<T>& u) {
+  const Operand<T> mirrored(diagonal, kind.mirror());
+  if (kind.factorization == Factorization::kCholesky) {
+    OneThread::trsm(Side::kRight, Triangle::kLower, Diagonal::kStored, T(1), mirrored, below);
+  } else if (kind.lu()) {
+    OneThread::trsm(Side::kRight, Triangle::kUpper, Diagonal::kStored, T(1), diagonal, below);
+    interchange_columns(u, ipiv);
+    OneThread::trsm(Side::kRight, Triangle::kLower, Diagonal::kUnit, T(1), mirrored, u);
+  } else {
+    interchange_columns(below, ipiv);
+    OneThread::trsm(Side::kRight, Triangle::kLower, Diagonal::kUnit, T(1), mirrored, below);
+    divide_by_d(kind, diagonal, ipiv, below.rows,
+                [&](int64_t i, int64_t k) -> T& { return below(i, k); });
+  }
+}
+
+// Factorizes a whole panel and returns what its diagonal block gave.
+template <class T, class I>
+int64_t factor_panel(Kind kind, const Panel<T, I>& panel, Real<T> least_pivot,
+                     const PanelScratch<T>& scratch, Pivots& pivots) {
+  const int64_t info = factor_diagonal(kind, panel, least_pivot, scratch, pivots);
+  if (info <= 0) finish_rows(kind, panel.diagonal(), panel.ipiv, panel.below(), panel.u);
+  return info;
 }
 
 }  // namespace dod::roz

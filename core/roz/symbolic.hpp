@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <limits>
 #include <numeric>
 
 #include "core/roz/factor.hpp"
@@ -228,10 +229,12 @@ void find_updates(Structure<I>& f) {
   });
 }
 
-// Whole subtrees with a small share of the work, the largest first; then single supernodes.
+// Whole subtrees with a small share of the work, the largest first; then single supernodes. Those
+// from `schur` on are Schur complements, one behind the other, which belong to no subtree.
 template <class I>
-void find_runs(Structure<I>& f) {
+void find_runs(Structure<I>& f, int64_t schur = std::numeric_limits<int64_t>::max()) {
   constexpr double kShare = 1.0 / 400;
+  const int64_t size = std::min(f.nsuper, schur);
   Array<double> work(f.nsuper, 0);
   Array<int64_t> first(f.nsuper), parent(f.nsuper, -1);
   Array<I> of_column(f.n);
@@ -239,19 +242,21 @@ void find_runs(Structure<I>& f) {
     first[s] = s;
     for (int64_t j = f.xsuper[s]; j < f.xsuper[s + 1]; ++j) of_column[j - 1] = I(s);
   }
-  for (int64_t s = 0; s < f.nsuper; ++s) {
+  for (int64_t s = 0; s < size; ++s) {
     const int64_t width = f.xsuper[s + 1] - f.xsuper[s], height = f.xlindx[s + 1] - f.xlindx[s];
     work[s] += double(width) * double(height) * double(height);
     if (height == width) continue;
-    const int64_t up = parent[s] = of_column[f.lindx[f.xlindx[s] - 1 + width] - 1];
+    const int64_t up = of_column[f.lindx[f.xlindx[s] - 1 + width] - 1];
+    if (up >= size) continue;
+    parent[s] = up;
     work[up] += work[s];
     first[up] = std::min(first[up], first[s]);
   }
   double total = 0;
-  for (int64_t s = 0; s < f.nsuper; ++s) total += parent[s] < 0 ? work[s] : 0;
+  for (int64_t s = 0; s < size; ++s) total += parent[s] < 0 ? work[s] : 0;
 
   const auto small = [&](int64_t s) { return s >= 0 && work[s] <= kShare * total; };
-  for (int64_t s = 0; s < f.nsuper; ++s) {
+  for (int64_t s = 0; s < size; ++s) {
     if (small(s) && !small(parent[s])) f.runs.push_back({first[s], s + 1 - first[s]});
   }
   std::sort(f.runs.begin(), f.runs.end(), [&](const Range& a, const Range& b) {
@@ -259,7 +264,7 @@ void find_runs(Structure<I>& f) {
     return of_a != of_b ? of_a > of_b : a.start < b.start;
   });
   for (int64_t s = 0; s < f.nsuper; ++s) {
-    if (!small(s)) f.runs.push_back({s, 1});
+    if (s >= size || !small(s)) f.runs.push_back({s, 1});
   }
 }
 
