@@ -33,10 +33,12 @@ enum Setting {
   kPivoting = 20,   // 0 and 2: pivots of one row; else Bunch-Kaufman
   kPositive = 21,   // out: eigenvalues of a symmetric or Hermitian matrix
   kNegative = 22,
+  kFindsNan = 26,  // 1: values that aren't numbers are an error
   kSingle = 27,    // 1: single precision
   kPartial = 30,   // the marked rows alone: 2 of the right-hand sides, 3 of the solution, 1 of both
   kFromZero = 34,  // 1: rows and columns count from 0
   kSchur = 35,     // 1 and 2: the Schur complement of the marked rows; 2 factors it, too
+  kChanges = 38,   // 1: a factorization begins with the one before
   kInverses = 42,  // 1: the inverses of the diagonal blocks, for the context; real matrices only
   kOutOfCore = 59
 };

@@ -1,4 +1,6 @@
 // The road from a matrix to the solution, by phases.
+#include "tests/roz/solver.hpp"
+
 #include <dod/core/serv.h>
 #include <dod/lapack.h>
 #include <dod/lapack_batch.h>
@@ -11,68 +13,10 @@
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
 #include "tests/kit/types.hpp"
-#include "tests/roz/matrix.hpp"
 
 namespace {
 
 using namespace test;
-
-void zazive(void** handle, const int64_t* maxfct, const int64_t* mnum, const int64_t* mtype,
-            const int64_t* phase, const int64_t* n, const void* a, const int64_t* ia,
-            const int64_t* ja, int64_t* perm, const int64_t* nrhs, int64_t* vazav,
-            const int64_t* msglvl, void* b, void* x, int64_t* error) {
-  dod_roz_zazive(handle, maxfct, mnum, mtype, phase, n, a, ia, ja, perm, nrhs, vazav, msglvl, b, x,
-                 error);
-}
-void zazive(void** handle, const int32_t* maxfct, const int32_t* mnum, const int32_t* mtype,
-            const int32_t* phase, const int32_t* n, const void* a, const int32_t* ia,
-            const int32_t* ja, int32_t* perm, const int32_t* nrhs, int32_t* vazav,
-            const int32_t* msglvl, void* b, void* x, int32_t* error) {
-  dod_roz_lp64_zazive(handle, maxfct, mnum, mtype, phase, n, a, ia, ja, perm, nrhs, vazav, msglvl,
-                      b, x, error);
-}
-
-template <class T, class I = int64_t>
-struct Solver {
-  using Matrix = SparseMatrix<T, I>;
-
-  void* handle[64] = {};
-  I vazav[64] = {};
-  I mtype, maxfct = 1, mnum = 1;
-  std::vector<I> perm;
-
-  explicit Solver(int mtype) : mtype(I(mtype)) { vazav[27] = sizeof(Real<T>) == 4; }
-  ~Solver() { call(-1, {}, 0, nullptr, nullptr); }
-  Solver(const Solver&) = delete;
-
-  int call(int phase, const Matrix& m, int nrhs, T* b, T* x) {
-    const I quiet = 0, n = I(m.n), of_phase = I(phase), sides = I(nrhs);
-    I error = -77;
-    zazive(handle, &maxfct, &mnum, &mtype, &of_phase, &n, m.a.data(), m.ia.data(), m.ja.data(),
-           perm.data(), &sides, vazav, &quiet, b, x, &error);
-    return int(error);
-  }
-  int phase(int phase, const Matrix& m) { return call(phase, m, 1, nullptr, nullptr); }
-  // The solution for some right-hand sides, or nothing after an error.
-  std::vector<T> solve(int phase, const Matrix& m, std::vector<T> b) {
-    std::vector<T> x(b.size(), T(NAN));
-    const int error = call(phase, m, int(int64_t(b.size()) / m.n), b.data(), x.data());
-    EXPECT_EQ(error, 0) << "phase " << phase;
-    return error ? std::vector<T>() : x;
-  }
-};
-
-template <class T, class I>
-double worst_residual(const SparseMatrix<T, I>& m, const std::vector<T>& x,
-                      const std::vector<T>& b) {
-  if (x.size() != b.size()) return INFINITY;
-  double worst = 0;
-  for (size_t at = 0; at < b.size(); at += m.n) {
-    const double residual = m.residual(&x[at], &b[at]);
-    if (!(residual <= worst)) worst = residual;
-  }
-  return worst;
-}
 
 // The solutions by a factorization of the whole dense matrix. The operation is 1 for A^H and 2 for
 // A^T.

@@ -1,0 +1,212 @@
+// Factorizations and solves in one call.
+#include <dod/roz_fused.h>
+#include <omp.h>
+
+#include "tests/kit/kernels.hpp"
+#include "tests/kit/process.hpp"
+#include "tests/kit/threaded.hpp"
+#include "tests/roz/solver.hpp"
+
+namespace {
+
+using namespace test;
+
+template <class T, class I>
+using Function = void (*)(DOD_ROZ_FUSED_PARAMETERS(I, T, Real<T>));
+
+// One call on a solver's handle.
+template <class T, class I>
+int call(Function<T, I> function, Solver<T, I>& solver, int phase, const SparseMatrix<T, I>& m,
+         const std::vector<T>& b, std::vector<T>& x, const std::vector<I>& changes = {},
+         int message_level = 0) {
+  const I of_phase = I(phase), level = I(message_level);
+  const Real<T> scalar = 0;
+  I error = -77;
+  function(&solver.mnum, &of_phase, solver.vazav, m.ia.data(), m.ja.data(), m.a.data(), &scalar,
+           changes.data(), x.data(), b.data(), solver.handle, &level, &error);
+  return int(error);
+}
+
+template <class T, class I>
+SparseMatrix<T, I> matrix_of_type(int64_t n, int mtype) {
+  using M = SparseMatrix<T, I>;
+  const auto shape = mtype > 6                    ? M::kWhole
+                     : is_complex<T> && mtype < 6 ? M::kHermitian
+                                                  : M::kSymmetric;
+  return dominant<T, I>(n, shape, mtype < 0 ? 3 : 0);
+}
+
+class FusedTest : public ThreadedTest {};
+
+template <class T, class I>
+void expect_solutions(Function<T, I> function, bool several, int mtype, int operation) {
+  const auto m = matrix_of_type<T, I>(150, mtype), solved = operated(m, operation);
+  const int64_t sides = several ? 7 : 1;
+  Solver<T, I> solver(mtype);
+  ASSERT_EQ(solver.call(11, m, int(sides), nullptr, nullptr), 0);
+  solver.vazav[5] = solver.vazav[11] = solver.vazav[20] = solver.vazav[30] = 1;  // of no effect
+  const auto b = random_vector<T>(sides * m.n);
+  std::vector<T> x(b.size(), T(NAN));
+  ASSERT_EQ(call(function, solver, 23, m, b, x), 0);
+  ASSERT_LT(worst_residual(solved, x, b), 50);
+
+  // The phases one by one, and the steps of the solve, which leave the factor alone.
+  const auto solves = [&](int phase, const std::vector<T>& right, const auto& matrix) {
+    std::vector<T> result(right.size(), T(NAN));
+    EXPECT_EQ(call(function, solver, phase, matrix, right, result), 0);
+    return result;
+  };
+  const std::vector<T> untouched(b.size(), T(5));
+  std::vector<T> y = untouched;
+  EXPECT_EQ(call(function, solver, 12, m, b, y), 0);
+  EXPECT_EQ(y, untouched);
+  EXPECT_EQ(solves(33, b, m), x);
+  auto other = m;
+  std::ranges::fill(other.a, T(7));
+  y = solves(333, solves(332, solves(331, b, other), other), other);
+  EXPECT_LT(worst_residual(solved, y, b), 50);
+}
+
+TEST_F(FusedTest, SolvesWithEveryKindOfMatrix) {
+  int64_t functions = 0;
+#define EXPECT_SOLUTIONS(function, several, sequential, mtype, operation, pivoting, I, T, R) \
+  {                                                                                          \
+    SCOPED_TRACE(#function);                                                                 \
+    expect_solutions<T, I>(function, several, mtype, operation);                             \
+    ++functions;                                                                             \
+  }
+  DOD_ROZ_FOR_EACH_FUSED(EXPECT_SOLUTIONS)
+  EXPECT_EQ(functions, 288);
+}
+
+TEST_F(FusedTest, SharesItsWorkUnlessItIsSequential) {
+  const auto m = laplacian<double>(15, 3);
+  const auto b = random_vector<double>(m.n);
+  std::vector<double> x(m.n), y(m.n);
+  Solver<double> solver(2);
+  ASSERT_EQ(solver.phase(11, m), 0);
+  EXPECT_TRUE(is_shared(
+      "dgemm", [&] { EXPECT_EQ(call(dod_roz_roz_sym_pos_fct_slv_real, solver, 23, m, b, x), 0); }));
+  reset_kernel_calls();
+  EXPECT_EQ(call(dod_roz_roz_sym_pos_fct_slv_seq_real, solver, 23, m, b, y), 0);
+  EXPECT_EQ(kernel_calls("dgemm").threads, 1);
+  EXPECT_EQ(kernel_calls("dgemv").threads, 1);
+  EXPECT_EQ(dod_serv_get_max_threads(), 8);
+  EXPECT_EQ(x, y);
+}
+
+// Calls of other threads, also inside a region, and more threads than processors.
+TEST_F(FusedTest, SolvesAtOnceWithOneFactor) {
+  const auto m = laplacian<double>(20, 3);
+  const auto b = random_vector<double>(3 * m.n);
+  std::vector<double> expected(b.size());
+  Solver<double> solver(2);
+  ASSERT_EQ(solver.call(11, m, 3, nullptr, nullptr), 0);
+  const auto function = dod_roz_roz_sym_pos_fct_slv_nrhs_real;
+  ASSERT_EQ(call(function, solver, 23, m, b, expected), 0);
+  EXPECT_LT(worst_residual(m, expected, b), 50);
+
+  for (const int levels : {1, 2}) {
+    omp_set_max_active_levels(levels);
+    std::vector<double> x[2] = {b, b}, y[2] = {b, b};
+#pragma omp parallel num_threads(2)
+    {
+      const int me = omp_get_thread_num();
+      EXPECT_EQ(call(function, solver, 33, m, b, x[me]), 0);
+      Solver<double> own(2);
+      EXPECT_EQ(own.call(11, m, 3, nullptr, nullptr), 0);
+      EXPECT_EQ(call(function, own, 23, m, b, y[me]), 0);
+    }
+    for (const auto& solution : {x[0], x[1], y[0], y[1]}) EXPECT_EQ(solution, expected);
+  }
+  omp_set_max_active_levels(1);
+
+  dod_serv_set_num_threads(48);
+  std::vector<double> x(b.size());
+  EXPECT_EQ(call(function, solver, 23, m, b, x), 0);
+  EXPECT_EQ(x, expected);
+}
+
+TEST_F(FusedTest, ReportsWhatItCannotSolve) {
+  auto m = laplacian<double>(9, 2);
+  const auto b = random_vector<double>(m.n);
+  auto x = b;
+  Solver<double> solver(2);
+  const auto function = dod_roz_roz_sym_pos_fct_slv_real;
+  EXPECT_EQ(call(function, solver, 23, m, b, x), -1);  // before the analysis
+  ASSERT_EQ(solver.phase(11, m), 0);
+  EXPECT_EQ(call(function, solver, 33, m, b, x), -1);  // before the factorization
+  EXPECT_EQ(call(dod_roz_roz_unsym_fct_slv_real, solver, 23, m, b, x), -1);
+  for (const int phase : {11, 44, -1}) EXPECT_EQ(call(function, solver, phase, m, b, x), -1);
+  for (const int64_t number : {0, 2}) {
+    solver.mnum = number;
+    EXPECT_EQ(call(function, solver, 23, m, b, x), -1);
+  }
+  solver.mnum = 1;
+
+  const auto good = m;
+  m.a[m.ia[40] - 1] = -1;
+  EXPECT_EQ(call(function, solver, 23, m, b, x), -4);
+  EXPECT_EQ(call(function, solver, 33, m, b, x), -1);
+  m.a[m.ia[40] - 1] = NAN;
+  solver.vazav[26] = 1;
+  EXPECT_EQ(call(function, solver, 22, good, b, x), 0);
+  EXPECT_EQ(call(function, solver, 23, m, b, x), -13);
+  EXPECT_EQ(call(function, solver, 33, m, b, x), -1);
+  EXPECT_EQ(x, b);
+  EXPECT_EQ(call(function, solver, 23, good, b, x), 0);
+  EXPECT_LT(worst_residual(good, x, b), 50);
+}
+
+TEST_F(FusedTest, FactorizesOnlyWhatHasChanged) {
+  auto m = laplacian<double>(9, 2);
+  const auto b = random_vector<double>(m.n), none = std::vector<double>(m.n, 5);
+  Solver<double> solver(2);
+  ASSERT_EQ(solver.phase(11, m), 0);
+  solver.vazav[38] = 1;
+  const auto function = dod_roz_roz_sym_pos_fct_slv_real;
+  const std::vector<int64_t> nothing = {0};
+  auto x = none, y = none;
+  // There is nothing yet to begin with.
+  EXPECT_EQ(call(function, solver, 22, m, b, x, nothing), 0);
+  EXPECT_EQ(call(function, solver, 23, m, b, x, nothing), 0);
+  EXPECT_LT(worst_residual(m, x, b), 50);
+  for (double& value : m.a) value *= 2;
+  EXPECT_EQ(call(function, solver, 23, m, b, y, nothing), 0);
+  EXPECT_EQ(y, x);
+}
+
+FRESH_CASE(prints_statistics) {
+  const auto m = laplacian<double>(9, 2);
+  const auto b = random_vector<double>(m.n);
+  std::vector<double> x(m.n);
+  Solver<double> solver(2);
+  solver.phase(11, m);
+  for (const int level : {1, 0, 2}) {
+    for (const int phase : {22, 23, 33, 331}) {
+      std::printf("phase %d\n", phase);
+      call(dod_roz_roz_sym_pos_fct_slv_real, solver, phase, m, b, x, {}, level);
+    }
+  }
+}
+
+TEST(FusedStatisticsTest, HasALineForEachStep) {
+  std::string shown;
+  for (const char c : run_fresh("prints_statistics").output) {
+    // A time or a count becomes a single 0.
+    if (!std::isdigit(c) && c != '.') {
+      shown += c;
+    } else if (!shown.ends_with('0')) {
+      shown += '0';
+    }
+  }
+  const std::string factorization = "Numerical factorization time           : 0 sec \n",
+                    substitution = "Forward and Backward substitution time : 0 sec \n",
+                    total = "Total time                             : 0 sec \n",
+                    operations = "Zazive FLOPS                      : 0\n", phase = "phase 0\n";
+  EXPECT_EQ(shown, phase + factorization + total + operations + phase + factorization +
+                       substitution + total + operations + phase + substitution + total + phase +
+                       total + phase + phase + phase + phase + phase + phase + phase + phase);
+}
+
+}  // namespace
