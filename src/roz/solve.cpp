@@ -9,9 +9,8 @@
 
 #include <algorithm>
 #include <atomic>
+#include <optional>
 
-#include "core/roz/array.hpp"
-#include "core/roz/lists.hpp"
 #include "core/service/buffer.hpp"
 #include "src/service/team.hpp"
 
@@ -20,107 +19,6 @@ namespace {
 
 // Right-hand sides that are solved at a time: enough for fast products, and a bound for the memory.
 constexpr int64_t kTogether = 64;
-// A subtree has at most this part of the factor, so that every thread finds enough of them.
-constexpr int64_t kSubtrees = 256;
-
-struct Subtree {
-  Range supernodes;
-  int64_t debt;  // where what it owes begins, counted in rows of all debts
-
-  int64_t root() const { return supernodes.end() - 1; }
-};
-
-// The rows below a supernode's diagonal block that belong to a later one.
-struct Link {
-  int64_t from, to;
-  Range places;  // in the list of rows of `from`
-};
-
-// The supernodes as threads take them.
-struct Division {
-  Array<Subtree> subtrees;
-  int64_t debts = 0, highest = 0;
-
-  // Those that are left, the farthest from the root first: so there is most to do side by side.
-  Array<int64_t> top;
-  Array<Link> links;  // between them, by `from` in the same order
-  // Where the links of each supernode of the top begin, and for all supernodes the numbers of those
-  // that lead to them.
-  Array<int64_t> first_link, first_source, source;
-
-  template <class T, class I>
-  explicit Division(const Supernodes<T, I>& f) {
-    struct Tree {
-      int64_t first, size, values, parent;
-    };
-    Array<Tree> trees(f.nsuper);
-    int64_t total = 0;
-    for (int64_t s = 0; s < f.nsuper; ++s) {
-      const Matrix<T> l = f.panel(s).l;
-      trees[s] = {s, 1, l.rows * l.columns, -1};
-      total += trees[s].values;
-      highest = std::max(highest, l.rows);
-    }
-    for (int64_t s = 0; s < f.nsuper; ++s) {
-      const int64_t width = f.columns(s).length;
-      if (f.row_count(s) == width) continue;
-      trees[s].parent = owner(f, s, f.rows(s)[width]);
-      Tree& parent = trees[trees[s].parent];
-      parent.first = std::min(parent.first, trees[s].first);
-      parent.size += trees[s].size;
-      parent.values += trees[s].values;
-    }
-    Array<int64_t> depth(f.nsuper);
-    for (int64_t s = f.nsuper; s-- > 0;) {
-      const Tree& tree = trees[s];
-      const bool together = s + 1 - tree.first == tree.size;  // unless the order is another one
-      if (!together || tree.values > total / kSubtrees) {
-        depth[s] = tree.parent < 0 ? 0 : depth[tree.parent] + 1;
-        top.push_back(s);
-        continue;
-      }
-      subtrees.push_back({{tree.first, tree.size}, debts});
-      debts += f.panel(s).below().rows;
-      s = tree.first;
-    }
-    std::reverse(subtrees.begin(), subtrees.end());
-    std::sort(top.begin(), top.end(), [&](int64_t a, int64_t b) {
-      return depth[a] != depth[b] ? depth[a] > depth[b] : a < b;
-    });
-    link(f);
-  }
-
- private:
-  // The later supernode whose column this is, from 1.
-  template <class T, class I>
-  static int64_t owner(const Supernodes<T, I>& f, int64_t s, I column) {
-    return std::upper_bound(f.xsuper + s + 1, f.xsuper + f.nsuper, column) - f.xsuper - 1;
-  }
-
-  template <class T, class I>
-  void link(const Supernodes<T, I>& f) {
-    for (const int64_t s : top) {
-      first_link.push_back(int64_t(links.size()));
-      const I *const rows = f.rows(s), *const end = rows + f.row_count(s);
-      for (const I* row = rows + f.columns(s).length; row < end;) {
-        const int64_t to = owner(f, s, *row);
-        const I* const next = std::lower_bound(row, end, f.xsuper[to + 1]);
-        links.push_back({s, to, {row - rows, next - row}});
-        row = next;
-      }
-    }
-    first_link.push_back(int64_t(links.size()));
-    const auto each = [&](auto&& item) {
-      for (size_t k = 0; k < links.size(); ++k) item(links[k].to, int64_t(k));
-    };
-    first_source.resize(f.nsuper + 1);
-    source.resize(links.size());
-    find_lists(f.nsuper, int64_t(0), first_source.data(), each);
-    fill_lists(f.nsuper, first_source.data(), each,
-               [&](int64_t place, int64_t k) { source[place] = k; });
-  }
-};
-
 Range common(Range a, Range b) {
   const int64_t start = std::max(a.start, b.start), end = std::min(a.end(), b.end());
   return {start, std::max<int64_t>(end - start, 0)};
@@ -372,7 +270,8 @@ template <class T, class I>
 int64_t solve(const SolveTask<T, I>& task) try {
   const Matrix<T>& x = task.x;
   if (x.empty()) return 0;
-  const Division division(task.factor);
+  std::optional<Division> own;
+  const Division& division = task.division ? *task.division : own.emplace(task.factor);
   const int64_t together = std::min(x.columns, kTogether), values = division.highest * together;
   const int threads = std::max(task.threads, 1);
   Array<I> places(threads * x.rows);

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "core/roz/panel_solve.hpp"
+#include "src/roz/division.hpp"
 
 namespace dod::roz {
 
@@ -22,6 +23,8 @@ struct SolveTask {
   // The steps: with L, with D if there is one, and with what mirrors L, or U. Between two calls the
   // rows are in the factor's order, without the interchanges of pivots.
   Range forward = kAllSupernodes, diagonal = kAllSupernodes, backward = kAllSupernodes;
+
+  const Division* division = nullptr;  // of the factor; null: the call makes its own
 };
 
 // Returns 0, or -2 when memory is short; x is then as it was. Compiled in solve.cpp for every
