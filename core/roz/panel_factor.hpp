@@ -16,12 +16,14 @@ struct Pivots {
   int64_t replaced = 0;                // those that were too small
   int64_t zero = 0;                    // those that nothing could replace
   int64_t positive = 0, negative = 0;  // eigenvalues of a symmetric or Hermitian matrix
+  double smallest = INFINITY;          // the size of the smallest one, as it was found
 
   Pivots& operator+=(const Pivots& other) {
     replaced += other.replaced;
     zero += other.zero;
     positive += other.positive;
     negative += other.negative;
+    smallest = std::min(smallest, other.smallest);
     return *this;
   }
 };
@@ -53,6 +55,7 @@ T on_diagonal(Kind kind, T value) {
 template <class T>
 T safe_pivot(T pivot, Real<T> least, Pivots& pivots) {
   const Real<T> size = std::abs(pivot);
+  pivots.smallest = std::min(pivots.smallest, double(size));
   if (size >= least && size > 0) return pivot;
   ++(least > 0 ? pivots.replaced : pivots.zero);
   return size > 0 ? pivot * (least / size) : T(least);
@@ -185,6 +188,7 @@ void factor_bunch_kaufman(Kind kind, const Matrix<T>& a, I* ipiv, Real<T> least,
     }
     T& off = a(k + 1, k);
     if (std::abs(off) >= least) {
+      pivots.smallest = std::min(pivots.smallest, double(std::abs(off)));
       ipiv[k + 1] = I(list[k + 1]);
       a(k, k + 1) = off;
     } else {  // nothing in the block is larger

@@ -269,23 +269,31 @@ FactorizationResult factorize(const FactorizationTask<T, I>& task) {
   I* const done = task.done ? task.done : own_flags.get();
   if (!workspaces || !done) return {-2, {}};
   const int64_t begin = task.trailing ? task.schur : 0;
-  std::fill(done + begin, done + f.nsuper, I(0));
+  const auto wants = [&](int64_t s) { return !task.wanted || task.wanted[s] == 1; };
+  for (int64_t s = begin; s < f.nsuper; ++s) done[s] = wants(s) ? 0 : 1;
 
-  const auto work_of = [&](int64_t s) { return f.columns(s).length * f.row_count(s); };
+  const auto work_of = [&](int64_t s) {
+    return wants(s) ? f.columns(s).length * f.row_count(s) : 0;
+  };
   int64_t total = task.total;
   for (int64_t s = 0; s < f.nsuper && task.total == 0; ++s) total += work_of(s);
   Progress progress(total, task.prints_progress && !task.trailing);
   FirstError error;
-  std::atomic<int64_t> replaced{0}, positive{0}, negative{0};
+  Pivots all;
+  int32_t adding = 0;
 
   run_team(task.threads, [&](Member me) {
     const Workspace<T, I> work = workspaces.of(me.index);
-    Pivots pivots;
+    Pivots own;
     for (int64_t i; (i = me.next_part()) < task.schedule.count;) {
       const Range run = task.schedule[i];
       for (int64_t s = std::max(run.start, begin); s < run.end(); ++s) {
+        if (!wants(s)) continue;
         if (error.get() == 0) {
+          Pivots pivots;
           error.set(finish_supernode(task, s, done, work, pivots));
+          if (task.outcomes) task.outcomes[s] = pivots;
+          own += pivots;
           progress.advance(work_of(s));
           if (me.index == 0 && !task.trailing && !progress.report()) error.set(-13);
         }
@@ -295,12 +303,11 @@ FactorizationResult factorize(const FactorizationTask<T, I>& task) {
         }
       }
     }
-    replaced += pivots.replaced;
-    positive += pivots.positive;
-    negative += pivots.negative;
+    const LockGuard guard(adding);
+    all += own;
   });
   progress.finish(error.get() == 0);
-  return {error.get(), {replaced, 0, positive, negative}};
+  return {error.get(), all};
 }
 
 #define INSTANTIATE(p, T)                                                            \

@@ -25,6 +25,12 @@ struct FactorizationTask {
   bool prints_progress = false;
   int64_t total = 0;  // what stands for 100 %: rows times columns of all panels, in blocks; 0: that
 
+  // The supernodes to factorize have a 1 here; the others are as an earlier call has left them.
+  // Null for all.
+  const char* wanted = nullptr;
+  // What became of each one's pivots; null for nothing.
+  Pivots* outcomes = nullptr;
+
   // What is wanted of the diagonals of the matrix and of the factor; null for nothing.
   T *matrix_diagonal = nullptr, *pivots = nullptr;
   // A word for each supernode, which becomes 1 when it is finished; null: the call has its own.
