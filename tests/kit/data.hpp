@@ -77,8 +77,8 @@ inline int64_t position(int64_t i, int64_t n, int64_t inc) {
 inline int64_t span(int64_t n, int64_t inc) { return n == 0 ? 1 : 1 + (n - 1) * std::abs(inc); }
 
 // The largest |a - b| over the elements, NaN counting as infinite unless both are NaN.
-template <class A, class B>
-double max_difference(const std::vector<A>& a, const std::vector<B>& b) {
+template <class A, class OfA, class B, class OfB>
+double max_difference(const std::vector<A, OfA>& a, const std::vector<B, OfB>& b) {
   if (a.size() != b.size()) return std::numeric_limits<double>::infinity();
   double largest = 0;
   for (size_t i = 0; i < a.size(); ++i) {
