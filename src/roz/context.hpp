@@ -1,19 +1,22 @@
-// What a solver keeps between its phases. Its steps take the context, which exported functions
-// share, and find the rest through it.
+// What a solver keeps between its phases. Its steps take the context, which
+// exported functions share, and find the rest through it.
 #pragma once
 
 #include <dod/roz.h>
 
 #include <atomic>
 #include <complex>
+#include <memory>
 #include <type_traits>
 
-#include "core/roz/entry_map.hpp"
+#include "core/roz/layout.hpp"
 #include "core/service/buffer.hpp"
+#include "src/roz/scaling.hpp"
 
 namespace dod::roz {
 
-// What dod_roz_zazive and the steps return; a caller may rely on the names with a comment.
+// What dod_roz_zazive and the steps return; a caller may rely on the names with
+// a comment.
 enum Error : int32_t {
   kDone = 0,
   kBadInput = -1,
@@ -35,11 +38,13 @@ enum Setting {
   kNegative = 22,
   kFindsNan = 26,  // 1: values that aren't numbers are an error
   kSingle = 27,    // 1: single precision
-  kPartial = 30,   // the marked rows alone: 2 of the right-hand sides, 3 of the solution, 1 of both
+  kPartial = 30,   // the marked rows alone: 2 of the right-hand sides, 3 of the
+                   // solution, 1 of both
   kFromZero = 34,  // 1: rows and columns count from 0
   kSchur = 35,     // 1 and 2: the Schur complement of the marked rows; 2 factors it, too
   kChanges = 38,   // 1: a factorization begins with the one before
-  kInverses = 42,  // 1: the inverses of the diagonal blocks, for the context; real matrices only
+  kInverses = 42,  // 1: the inverses of the diagonal blocks, for the context;
+                   // real matrices only
   kOutOfCore = 59
 };
 
@@ -61,35 +66,14 @@ constexpr MatrixType kMatrixTypes[] = {
     {6, true, true, Factorization::kBunchKaufman, false},
     {13, true, false, Factorization::kLu, false},
 };
-inline const MatrixType* find_type(int64_t mtype) {
-  for (const MatrixType& type : kMatrixTypes) {
+inline const MatrixType *find_type(int64_t mtype) {
+  for (const MatrixType &type : kMatrixTypes) {
     if (type.mtype == mtype) return &type;
   }
   return nullptr;
 }
 
-// How the matrix was scaled, and how large entries came to the diagonal. Empty without that.
-template <class I>
-struct Preparation {
-  // Of a triangle: the row with which each one is eliminated, or itself.
-  Array<I> mate;
-  // Of a whole matrix: the column on whose diagonal each row stands, and the row in each place of
-  // the factor.
-  Array<I> moved_to, row_perm;
-  // Real<T>: a factor for each column and then, of a whole matrix, for each row.
-  Array<char> scale;
-
-  template <class T>
-  const Real<T>* column_scale() const {
-    return scale.empty() ? nullptr : reinterpret_cast<const Real<T>*>(scale.data());
-  }
-  template <class T>
-  const Real<T>* row_scale() const {
-    return column_scale<T>() + moved_to.size();
-  }
-};
-
-// The factor of one matrix. All factors of a solver have the same structure.
+// The factor of one matrix, with the values that it was made of.
 template <class I>
 struct Factor {
   Buffer<char> l, u;
@@ -97,33 +81,45 @@ struct Factor {
   bool complete = false;
   bool perturbed = false;  // some pivots were replaced
   int schur = 0;           // the setting with which it was made, if any rows were marked
+
+  Buffer<char> values;  // scaled, in the caller's order
+  Scaling scaling;
+  double largest = 0;  // of the scaled values
+  int64_t l_bytes = 0, u_bytes = 0, ipiv_bytes = 0, values_bytes = 0;
+
+  std::unique_ptr<Layout<I>> changed;  // where that isn't the solver's
 };
 
+// Its layout is that of all factors that have none of their own.
 template <class I>
-struct Solver {
+struct Solver : Layout<I> {
   Context<I> context{};
-  const MatrixType* type = nullptr;
+  const MatrixType *type = nullptr;
   bool single = false;
 
   Array<I> ia, ja;  // the pattern of the matrix, from 0
-  Preparation<I> preparation;
-  Structure<I> structure;
-  EntryMap<I> entries;
-  Array<I> supernode_of;
+  Columns<I> columns;
+  Scaling scaling;  // with which a factorization begins; empty: it takes the
+                    // values as they are
   Array<Factor<I>> factors;
-  Array<void*> l_values, u_values;  // what the context's tables show of them
-  Array<I*> ipiv;
-  // Those of the last call of dod_roz_zazive, for functions that aren't told their number.
+  Array<void *> l_values, u_values;  // what the context's tables show of them
+  Array<I *> ipiv;
+  // Those of the last call of dod_roz_zazive, for functions that aren't told
+  // their number.
   std::atomic<I> right_hand_sides{0};
 
   Solver() = default;
-  Solver(const Solver&) = delete;
+  Solver(const Solver &) = delete;
   ~Solver() {
     // What the steps have added.
-    for (void* const block :
-         {context.diag_store, static_cast<void*>(context.diag_offsets), context.a2l_values}) {
+    for (void *const block :
+         {context.diag_store, static_cast<void *>(context.diag_offsets), context.a2l_values}) {
       dod_serv_deallocate(block);
     }
+  }
+
+  Pattern<I> pattern() const {
+    return {int64_t(ia.size()) - 1, ia.data(), ja.data(), 0, type->triangle};
   }
 
   Kind kind(int64_t pivoting) const {
@@ -135,30 +131,40 @@ struct Solver {
 };
 
 template <class I>
-Solver<I>& solver_of(const Context<I>& c) {
-  return *static_cast<Solver<I>*>(c.solver);
+Solver<I> &solver_of(const Context<I> &c) {
+  return *static_cast<Solver<I> *>(c.solver);
 }
 
-// Calls entry(row, column, value) for the values of the matrix as the factor gets them.
-template <class T, class I, class Entry>
-void each_entry(const Context<I>& c, const Entry& entry) {
-  const Preparation<I>& prepared = solver_of<I>(c).preparation;
-  const T* const values = static_cast<const T*>(c.a_values);
-  const Real<T>* const column_scale = prepared.template column_scale<T>();
-  const Real<T>* const row_scale = prepared.template row_scale<T>();
-  for (int64_t i = 0; i < c.n; ++i) {
-    const I row = c.iperm[prepared.moved_to.empty() ? i : int64_t(prepared.moved_to[i])];
-    for (int64_t k = c.a_row_ptr[i]; k < c.a_row_ptr[i + 1]; ++k) {
-      const I j = c.a_col_index[k];
-      const T value = column_scale ? values[k] * row_scale[i] * column_scale[j] : values[k];
-      entry(int64_t(row), int64_t(c.iperm[j]), value);
-    }
-  }
+// The current factor, and its layout.
+template <class I>
+Factor<I> &factor_of(const Context<I> &c) {
+  return solver_of<I>(c).factors[c.matrix_index];
+}
+template <class I>
+Layout<I> &layout_of(const Context<I> &c) {
+  const auto &changed = factor_of<I>(c).changed;
+  return changed ? *changed : solver_of<I>(c);
 }
 
-// The current factor.
+// Lets the context's tables show that layout.
+template <class I>
+void show_layout(Context<I> &c) {
+  Layout<I> &layout = layout_of<I>(c);
+  Structure<I> &f = layout.structure;
+  c.perm = f.perm.data();
+  c.iperm = f.iperm.data();
+  c.sn_start = f.xsuper.data();
+  c.sn_of_col = layout.supernode_of.data();
+  c.nsuper = I(f.nsuper);
+  c.l_ptr = f.xlnz.data();
+  c.u_ptr = f.xunz.data();
+  c.row_index_start = f.xlindx.data();
+  c.row_index = f.lindx.data();
+}
+
+// The current factor as the engine sees it.
 template <class T, class I>
-Supernodes<T, I> supernodes(const Context<I>& c) {
+Supernodes<T, I> supernodes(const Context<I> &c) {
   Supernodes<T, I> f;
   f.n = c.n;
   f.nsuper = c.nsuper;
@@ -166,9 +172,9 @@ Supernodes<T, I> supernodes(const Context<I>& c) {
   f.xlindx = c.row_index_start;
   f.lindx = c.row_index;
   f.xlnz = c.l_ptr;
-  f.lnz = static_cast<T*>(c.l_values_table[c.matrix_index]);
+  f.lnz = static_cast<T *>(c.l_values_table[c.matrix_index]);
   f.xunz = c.u_ptr;
-  f.unz = static_cast<T*>(c.u_values_table[c.matrix_index]);
+  f.unz = static_cast<T *>(c.u_values_table[c.matrix_index]);
   f.ipiv = c.ipiv_table[c.matrix_index];
   return f;
 }

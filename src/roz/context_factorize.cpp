@@ -1,4 +1,5 @@
-// The numerical factorization on a solver's context, and the Schur complement of the last rows.
+// The numerical factorization on a solver's context, and the Schur complement
+// of the last rows.
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -12,51 +13,29 @@
 namespace dod::roz {
 namespace {
 
-template <class T, class I>
-Real<T> largest_value(const Context<I>& c) {
-  Real<T> largest = 0;
-  each_entry<T, I>(c, [&](int64_t, int64_t, T value) {
-    largest = std::max({largest, std::abs(std::real(value)), std::abs(std::imag(value))});
-  });
-  return largest;
-}
-
-template <class T, class I>
-Entries<T, I> entries_of(const Context<I>& c) {
-  const Solver<I>& solver = solver_of<I>(c);
-  Entries<T, I> entries = solver.entries.entries(static_cast<const T*>(c.a_values));
-  if (const Real<T>* const scale = solver.preparation.template column_scale<T>()) {
-    entries.scale = scale + 1;  // rows and columns count from 0 here
-    entries.arow = solver.entries.arow.data();
-    entries.val_col = c.a_col_index;
-    entries.perm = c.perm;
-  }
-  return entries;
-}
-
 template <class I>
-bool wants_schur(const Context<I>& c) {
+bool wants_schur(const Context<I> &c) {
   return (c.vazav[kSchur] == 1 || c.vazav[kSchur] == 2) && c.n_trailing > 0;
 }
 
-// Gives the Schur complement to the caller: the whole of it in x or, of a symmetric one, the lower
-// triangle's entries by rows.
+// Gives the Schur complement to the caller: the whole of it in x or, of a
+// symmetric one, the lower triangle's entries by rows.
 template <class T, class I>
-void give_schur(const Context<I>& c, const FactorizationTask<T, I>& task) {
+void give_schur(const Context<I> &c, const FactorizationTask<T, I> &task) {
   const int64_t order = c.n_trailing, first = c.n - order;
   if (c.schur_sparse_flag != 1) {
     if (!c.x) return;
-    T* const x = static_cast<T*>(c.x);
+    T *const x = static_cast<T *>(c.x);
     std::fill_n(x, order * order, T(0));
     for (int64_t s = task.schur; s < c.nsuper; ++s) {
       copy_schur(task.kind, task.factor, s, first, order, x);
     }
     return;
   }
-  const auto each = [&](auto&& entry) {
+  const auto each = [&](auto &&entry) {
     for (int64_t s = task.schur; s < c.nsuper; ++s) each_value(task.kind, task.factor, s, entry);
   };
-  I* const start = c.schur_row_ptr;
+  I *const start = c.schur_row_ptr;
   std::fill_n(start, order + 1, I(0));
   // While they are filled, the rows begin one place further on.
   each([&](int64_t row, int64_t, T) {
@@ -66,14 +45,14 @@ void give_schur(const Context<I>& c, const FactorizationTask<T, I>& task) {
   each([&](int64_t row, int64_t column, T value) {
     const I place = start[row + 1 - first]++;
     c.schur_col_index[place] = I(column - first);
-    static_cast<T*>(c.schur_values)[place] = value;
+    static_cast<T *>(c.schur_values)[place] = value;
   });
 }
 
 // Room for the inverse of every diagonal block, which stays with the context.
 template <class T, class I>
-bool provide_inverses(Context<I>& c) {
-  const auto provide = [&](auto*& block, int64_t bytes) {
+bool provide_inverses(Context<I> &c) {
+  const auto provide = [&](auto *&block, int64_t bytes) {
     if (block) return true;
     block = static_cast<std::remove_reference_t<decltype(block)>>(dod_serv_allocate(bytes, 128));
     if (block) c.bytes_now += bytes;
@@ -89,34 +68,44 @@ bool provide_inverses(Context<I>& c) {
   return provide(c.diag_store, (c.diag_offsets[c.nsuper] + 1) * int64_t(sizeof(T)));
 }
 
-// Inverts the diagonal blocks as the factorization met them, of the supernodes before `end`.
+// Inverts the diagonal blocks as the factorization met them, of the supernodes
+// before `end`, and takes the scaling away.
 template <class T, class I>
-void invert_diagonal_blocks(const Context<I>& c, const FactorizationTask<T, I>& task, int64_t end) {
+void invert_diagonal_blocks(const Context<I> &c, const FactorizationTask<T, I> &task, int64_t end) {
   const System system(task.kind, Operation::kPlain);
+  const Scaling &scaling = factor_of<I>(c).scaling;
+  const I *const columns = c.perm, *const rows = layout_of<I>(c).rows();
   run_parts(end, task.threads, [&](int64_t s) {
     const Panel<T, I> panel = task.factor.panel(s);
     const int64_t width = panel.l.columns;
-    const Matrix<T> x{static_cast<T*>(c.diag_store) + c.diag_offsets[s], width, width, width};
+    const Matrix<T> x{static_cast<T *>(c.diag_store) + c.diag_offsets[s], width, width, width};
     std::fill_n(x.data, width * width, T(0));
     for (int64_t i = 0; i < width; ++i) x(i, i) = 1;
     solve_diagonal_forward(system, panel, x);
     if (task.kind.has_d()) solve_with_d(task.kind, panel, x);
     solve_diagonal_backward(system, panel, x);
+    for (int64_t j = 0; j < width && !scaling.columns.empty(); ++j) {
+      const int32_t of_row = scaling.of_rows()[rows[panel.first + j]];
+      for (int64_t i = 0; i < width; ++i) {
+        x(i, j) = times_power(x(i, j), scaling.of_columns()[columns[panel.first + i]] + of_row);
+      }
+    }
   });
 }
 
 template <class T, class I>
-int32_t run_factorization(Context<I>& c) {
-  const Solver<I>& solver = solver_of<I>(c);
+int32_t run_factorization(Context<I> &c) {
+  const Layout<I> &layout = layout_of<I>(c);
   FactorizationTask<T, I> task{};
-  task.kind = solver.kind(c.vazav[kPivoting]);
+  task.kind = solver_of<I>(c).kind(c.vazav[kPivoting]);
   task.factor = supernodes<T, I>(c);
-  task.updates = solver.structure.updates();
-  task.entries = entries_of<T, I>(c);
-  task.schedule = solver.structure.schedule();
+  task.updates = layout.structure.updates();
+  task.entries = layout.entries.entries(static_cast<const T *>(c.a_values));
+  task.schedule = layout.structure.schedule();
   task.threads = int(c.nthreads);
   task.prints_progress = c.msglvl != 0 && c.rank == 0;
-  const Real<T> largest = largest_value<T, I>(c), epsilon = std::numeric_limits<Real<T>>::epsilon();
+  const Real<T> largest = Real<T>(factor_of<I>(c).largest),
+                epsilon = std::numeric_limits<Real<T>>::epsilon();
   task.least_pivot = 100 * epsilon * largest;
   if (wants_schur<I>(c)) task.schur = c.sn_of_col[c.n - c.n_trailing] - 1;
 
@@ -129,8 +118,8 @@ int32_t run_factorization(Context<I>& c) {
   c.schur_only = 0;
   FactorizationResult result = roz::factorize(task);
   if (result.error == 0 && result.pivots.replaced > 0) {
-    // Where pivots vanish, others are nearly rounding errors. Larger substitutes are errors of a
-    // kind that refinement takes away.
+    // Where pivots vanish, others are nearly rounding errors. Larger
+    // substitutes are errors of a kind that refinement takes away.
     task.least_pivot = std::sqrt(epsilon) * largest;
     result = roz::factorize(task);
   }
@@ -159,7 +148,7 @@ int32_t run_factorization(Context<I>& c) {
 }  // namespace dod::roz
 
 #define EXPORT(p, I, Context, kind, T, R)                      \
-  int32_t dod_roz_##p##roz_fct_omp_driver_##kind(Context* c) { \
+  int32_t dod_roz_##p##roz_fct_omp_driver_##kind(Context *c) { \
     return dod::roz::run_factorization<T, I>(*c);              \
   }
 DOD_ROZ_FOR_EACH(EXPORT)

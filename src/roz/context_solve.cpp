@@ -1,4 +1,5 @@
-// The solve on a solver's context, between the caller's order of rows and the factor's.
+// The solve on a solver's context, between the caller's order of rows and the
+// factor's.
 #include <algorithm>
 #include <cmath>
 
@@ -11,46 +12,46 @@ namespace {
 
 enum class Vectors { kRightHandSides, kSolutions };
 
-// The right-hand sides in the caller's order and in the factor's. A partial solve carries only the
-// last rows of the factor's order.
+// The right-hand sides in the caller's order and in the factor's. A partial
+// solve carries only the last rows of the factor's order.
 template <class T, class I>
 struct Sides {
   Matrix<T> inside;
-  const I* perm;
-  const Real<T>* scale = nullptr;
+  const I *perm;
+  const int32_t *scale = nullptr;
   int64_t skipped;
   int threads;
 
-  Sides(const Context<I>& c, Vectors vectors, bool partial) {
+  Sides(const Context<I> &c, Vectors vectors, bool partial) {
     const int64_t n = c.is_vbsr ? c.n_expanded : c.n;
-    inside = {static_cast<T*>(c.rhs), n, c.nrhs, n};
+    inside = {static_cast<T *>(c.rhs), n, c.nrhs, n};
     perm = c.is_vbsr ? c.vbsr_perm : c.perm;
     // What goes from one step of a solve to the next is neither.
     const bool solutions = vectors == Vectors::kSolutions;
     if (c.solver && (c.solve_part == 0 || c.solve_part == (solutions ? 3 : 1))) {
       const bool transposed = c.vazav[kOperation] == 1 || c.vazav[kOperation] == 2;
-      prepare(solver_of<I>(c).preparation, solutions == transposed);
+      const Scaling &scaling = factor_of<I>(c).scaling;
+      // The solution belongs to the matrix's columns, the right-hand sides to
+      // its rows; with the transposed matrix it is the other way round.
+      const bool by_rows = solutions == transposed;
+      scale = by_rows ? scaling.of_rows() : scaling.of_columns();
+      const Array<I> &rows = layout_of<I>(c).row_perm;
+      if (by_rows && !rows.empty()) perm = rows.data();
     }
     skipped = partial ? n - c.n_trailing : 0;
     const double bytes = 2.0 * sizeof(T) * double(n) * double(c.nrhs);
     threads = std::min<int>(int(c.nthreads), threads_for({.bytes = bytes}, DOD_DOMAIN_ZAZIVE));
   }
 
-  // The solution belongs to the matrix's columns, the right-hand sides to its rows; with the
-  // transposed matrix it is the other way round.
-  void prepare(const Preparation<I>& prepared, bool by_rows) {
-    scale = by_rows ? prepared.template row_scale<T>() : prepared.template column_scale<T>();
-    if (by_rows && !prepared.row_perm.empty()) perm = prepared.row_perm.data();
-  }
-
-  // Calls move(caller's element, element inside, its factor) for what is carried.
+  // Calls move(caller's element, element inside, its factor's exponent) for
+  // what is carried.
   template <class Move>
-  void each(void* outside, const Move& move) const {
-    const Matrix<T> x{static_cast<T*>(outside), inside.rows, inside.columns, inside.rows};
+  void each(void *outside, const Move &move) const {
+    const Matrix<T> x{static_cast<T *>(outside), inside.rows, inside.columns, inside.rows};
     split(inside.rows - skipped, threads, [&](Slice some) {
       for (int64_t j = 0; j < x.columns; ++j) {
         for (int64_t i = skipped + some.start; i < skipped + some.start + some.length; ++i) {
-          move(x(perm[i], j), inside(i, j), scale ? scale[perm[i]] : Real<T>(1));
+          move(x(perm[i], j), inside(i, j), scale ? scale[perm[i]] : 0);
         }
       }
     });
@@ -58,30 +59,33 @@ struct Sides {
 };
 
 template <class T, class I>
-int32_t to_factor_order(const Context<I>& c) {
+int32_t to_factor_order(const Context<I> &c) {
   if (c.rank != 0) return kDone;
   const I part = c.vazav[kPartial];
   const Sides<T, I> sides(c, Vectors::kRightHandSides, part == 1 || part == 2);
   for (int64_t j = 0; j < c.nrhs; ++j) std::fill_n(sides.inside.at(0, j), sides.skipped, T(0));
-  sides.each(c.b, [](const T& outside, T& inside, Real<T> scale) { inside = outside * scale; });
+  sides.each(c.b, [](const T &outside, T &inside, int exponent) {
+    inside = times_power(outside, exponent);
+  });
   return kDone;
 }
 
 template <class T, class I>
-int32_t from_factor_order(const Context<I>& c) {
+int32_t from_factor_order(const Context<I> &c) {
   if (c.rank != 0) return kDone;
   const I part = c.vazav[kPartial];
   const Sides<T, I> sides(c, Vectors::kSolutions, part == 1 || part == 3);
-  sides.each(c.vazav[kInPlace] ? c.b : c.x,
-             [](T& outside, const T& inside, Real<T> scale) { outside = inside * scale; });
+  sides.each(c.vazav[kInPlace] ? c.b : c.x, [](T &outside, const T &inside, int exponent) {
+    outside = times_power(inside, exponent);
+  });
   return kDone;
 }
 
 // r = b - op(A) x, in the order of the factor.
 template <class T, class I>
-void find_residual(const Context<I>& c, Operation operation, const Matrix<T>& b, const Matrix<T>& x,
-                   const Matrix<T>& r) {
-  const MatrixType& type = *solver_of<I>(c).type;
+void find_residual(const Context<I> &c, Operation operation, const Matrix<T> &b, const Matrix<T> &x,
+                   const Matrix<T> &r) {
+  const MatrixType &type = *solver_of<I>(c).type;
   const Conjugation<T> mirror(type.hermitian), conjugate(operation == Operation::kConjugated);
   std::copy_n(b.data, b.rows * b.columns, r.data);
   const auto subtract = [&](int64_t row, int64_t column, T value) {
@@ -89,15 +93,21 @@ void find_residual(const Context<I>& c, Operation operation, const Matrix<T>& b,
     value = conjugate(value);
     for (int64_t j = 0; j < x.columns; ++j) r(row, j) -= times(value, x(column, j));
   };
-  each_entry<T, I>(c, [&](int64_t row, int64_t column, T value) {
-    subtract(row, column, value);
-    if (type.triangle && row != column) subtract(column, row, mirror(value));
-  });
+  const Layout<I> &layout = layout_of<I>(c);
+  const T *const values = static_cast<const T *>(c.a_values);
+  for (int64_t i = 0; i < c.n; ++i) {
+    const int64_t row = c.iperm[layout.moved_to.empty() ? i : int64_t(layout.moved_to[i])];
+    for (int64_t k = c.a_row_ptr[i]; k < c.a_row_ptr[i + 1]; ++k) {
+      const int64_t column = c.iperm[c.a_col_index[k]];
+      subtract(row, column, values[k]);
+      if (type.triangle && row != column) subtract(column, row, mirror(values[k]));
+    }
+  }
 }
 
 // The largest size of some values, or NaN if there is one.
 template <class T>
-Real<T> largest_of(const T* values, int64_t count) {
+Real<T> largest_of(const T *values, int64_t count) {
   Real<T> largest = 0;
   for (int64_t i = 0; i < count; ++i) {
     const Real<T> size = std::abs(values[i]);
@@ -106,11 +116,12 @@ Real<T> largest_of(const T* values, int64_t count) {
   return largest;
 }
 
-// Solves again for what is left of the right-hand sides, as long as that shrinks well.
+// Solves again for what is left of the right-hand sides, as long as that
+// shrinks well.
 template <class T, class I>
-int64_t solve_and_refine(const Context<I>& c, const SolveTask<T, I>& task) {
+int64_t solve_and_refine(const Context<I> &c, const SolveTask<T, I> &task) {
   constexpr int kSteps = 20;
-  const Matrix<T>& x = task.x;
+  const Matrix<T> &x = task.x;
   const int64_t count = x.rows * x.columns;
   const Buffer<T> memory = allocate<T>(3 * count);
   if (!memory) return kNoMemory;
@@ -145,17 +156,18 @@ int64_t solve_and_refine(const Context<I>& c, const SolveTask<T, I>& task) {
 }
 
 template <class T, class I>
-int32_t run_solve(const Context<I>& c) {
-  const Solver<I>& solver = solver_of<I>(c);
+int32_t run_solve(const Context<I> &c) {
+  const Solver<I> &solver = solver_of<I>(c);
   SolveTask<T, I> task{solver.kind(1),
                        supernodes<T, I>(c),
-                       {static_cast<T*>(c.rhs), c.n, c.nrhs, c.n},
+                       {static_cast<T *>(c.rhs), c.n, c.nrhs, c.n},
                        int(c.nthreads)};
   if (c.vazav[kOperation] == 1) task.operation = Operation::kConjugated;
   if (c.vazav[kOperation] == 2) task.operation = Operation::kTransposed;
   const I part = c.solve_part;
   if (part != 0 && solver.factors[c.matrix_index].schur) {
-    // The second step is the whole solve with the Schur complement, the others leave it alone.
+    // The second step is the whole solve with the Schur complement, the others
+    // leave it alone.
     const int64_t first = c.sn_of_col[c.n - c.n_trailing] - 1;
     const Range before{0, first}, schur{first, c.nsuper - first};
     task.forward = part == 1 ? before : part == 2 ? schur : kNoSupernodes;
@@ -166,7 +178,7 @@ int32_t run_solve(const Context<I>& c) {
     if (part != 2) task.diagonal = kNoSupernodes;
     if (part != 3) task.backward = kNoSupernodes;
   }
-  const bool refines = part == 0 && solver.factors[c.matrix_index].perturbed && c.a_values;
+  const bool refines = part == 0 && solver.factors[c.matrix_index].perturbed;
   return int32_t(refines ? solve_and_refine<T, I>(c, task) : solve(task));
 }
 
@@ -174,13 +186,13 @@ int32_t run_solve(const Context<I>& c) {
 }  // namespace dod::roz
 
 #define EXPORT(p, I, Context, kind, T, R)                      \
-  int32_t dod_roz_##p##roz_fwd_perm_sol_##kind(Context* c) {   \
+  int32_t dod_roz_##p##roz_fwd_perm_sol_##kind(Context *c) {   \
     return dod::roz::to_factor_order<T, I>(*c);                \
   }                                                            \
-  int32_t dod_roz_##p##roz_bwd_perm_sol_##kind(Context* c) {   \
+  int32_t dod_roz_##p##roz_bwd_perm_sol_##kind(Context *c) {   \
     return dod::roz::from_factor_order<T, I>(*c);              \
   }                                                            \
-  int32_t dod_roz_##p##roz_slv_omp_driver_##kind(Context* c) { \
+  int32_t dod_roz_##p##roz_slv_omp_driver_##kind(Context *c) { \
     return dod::roz::run_solve<T, I>(*c);                      \
   }
 DOD_ROZ_FOR_EACH(EXPORT)

@@ -1,5 +1,5 @@
-// The road from a caller's matrix to the solution: dod_roz_zazive runs the steps on the context
-// that its handle keeps.
+// The road from a caller's matrix to the solution: dod_roz_zazive runs the
+// steps on the context that its handle keeps.
 #include "src/roz/solver.hpp"
 
 #include <algorithm>
@@ -11,50 +11,72 @@
 namespace dod::roz {
 namespace {
 
-// Scales the matrix and finds large entries for its diagonal. Does nothing to a singular one.
+// Large entries for the diagonal, and a scaling that makes them the largest
+// ones.
+template <class I>
+struct Matching {
+  Array<I> mate;      // of a triangle: the row with which each one is eliminated, or
+                      // itself
+  Array<I> moved_to;  // of a whole matrix: the column on whose diagonal each row
+                      // comes
+  Scaling scaling;
+};
+
+// Does nothing to a singular matrix.
 template <class T, class I>
-void prepare(const Pattern<I>& pattern, const void* a, Preparation<I>& prepared) {
-  const Costs<I> costs = costs_of(pattern, static_cast<const T*>(a));
+void match(const Pattern<I> &pattern, const void *a, Matching<I> &matching) {
+  const Costs<I> costs = costs_of(pattern, static_cast<const T *>(a));
   Matcher<I> matcher(costs);
   if (!matcher.run()) return;
-  // Powers of two change no digits.
-  const auto factor = [](double logarithm) {
+  const auto exponent = [](double logarithm) {
     constexpr double kMost = std::numeric_limits<Real<T>>::max_exponent - 2;
-    return std::ldexp(Real<T>(1), int(std::lround(std::clamp(logarithm, -kMost, kMost))));
+    return int32_t(std::lround(std::clamp(logarithm, -kMost, kMost)));
   };
-  const int64_t n = pattern.n;
-  prepared.scale.resize((pattern.triangle ? 1 : 2) * n * sizeof(Real<T>));
-  Real<T>* const scale = reinterpret_cast<Real<T>*>(prepared.scale.data());
-  if (pattern.triangle) {
-    for (int64_t i = 0; i < n; ++i) {
-      scale[i] = factor((matcher.row_scale(i) + matcher.column_scale(i)) / 2);
+  Scaling &scaling = matching.scaling;
+  for (int64_t i = 0; i < pattern.n; ++i) {
+    if (pattern.triangle) {
+      scaling.columns[i] = exponent((matcher.row_scale(i) + matcher.column_scale(i)) / 2);
+    } else {
+      scaling.columns[i] = exponent(matcher.column_scale(i));
+      scaling.rows[i] = exponent(matcher.row_scale(i));
     }
-    prepared.mate = pair_rows(costs, matcher);
-  } else {
-    for (int64_t i = 0; i < n; ++i) {
-      scale[i] = factor(matcher.column_scale(i));
-      scale[n + i] = factor(matcher.row_scale(i));
-    }
-    prepared.moved_to = matcher.columns();
   }
+  if (pattern.triangle) {
+    matching.mate = pair_rows(costs, matcher);
+  } else {
+    matching.moved_to = matcher.columns();
+  }
+}
+
+// Keeps the values with which a factorization begins, scaled if there is a
+// scaling.
+template <class T, class I>
+double take_values(const Solver<I> &solver, const void *a, Factor<I> &factor) {
+  factor.scaling = solver.scaling;
+  const int threads =
+      threads_for({.bytes = 4.0 * sizeof(T) * double(solver.ja.size())}, DOD_DOMAIN_ZAZIVE);
+  return scale(solver.pattern(), solver.columns, static_cast<const T *>(a), threads, factor.scaling,
+               reinterpret_cast<T *>(factor.values.get()));
 }
 
 // The steps for one type of elements.
 template <class I>
 struct Steps {
   int64_t size;  // of an element
-  void (*prepare)(const Pattern<I>&, const void*, Preparation<I>&);
-  int32_t (*factorize)(Context<I>*);
-  int32_t (*to_factor_order)(Context<I>*);
-  int32_t (*solve)(Context<I>*);
-  int32_t (*from_factor_order)(Context<I>*);
+  void (*match)(const Pattern<I> &, const void *, Matching<I> &);
+  double (*take_values)(const Solver<I> &, const void *, Factor<I> &);
+  int32_t (*factorize)(Context<I> *);
+  int32_t (*to_factor_order)(Context<I> *);
+  int32_t (*solve)(Context<I> *);
+  int32_t (*from_factor_order)(Context<I> *);
 };
 template <class T, class I>
 constexpr Steps<I> kSteps{};
 #define STEPS(p, I, Context, kind, T, R)                                     \
   template <>                                                                \
   constexpr Steps<I> kSteps<T, I> = {sizeof(T),                              \
-                                     prepare<T, I>,                          \
+                                     match<T, I>,                            \
+                                     take_values<T, I>,                      \
                                      dod_roz_##p##roz_fct_omp_driver_##kind, \
                                      dod_roz_##p##roz_fwd_perm_sol_##kind,   \
                                      dod_roz_##p##roz_slv_omp_driver_##kind, \
@@ -62,17 +84,17 @@ constexpr Steps<I> kSteps{};
 DOD_ROZ_FOR_EACH(STEPS)
 
 template <class I>
-const Steps<I>& steps_of(const Solver<I>& solver) {
+const Steps<I> &steps_of(const Solver<I> &solver) {
   if (solver.type->complex) {
     return solver.single ? kSteps<std::complex<float>, I> : kSteps<std::complex<double>, I>;
   }
   return solver.single ? kSteps<float, I> : kSteps<double, I>;
 }
 
-// Copies the pattern, counting from 0. False if a row isn't sorted, or if a row or column of the
-// whole matrix has no entry.
+// Copies the pattern, counting from 0. False if a row isn't sorted, or if a row
+// or column of the whole matrix has no entry.
 template <class I>
-bool take_pattern(const Pattern<I>& a, Solver<I>& solver) {
+bool take_pattern(const Pattern<I> &a, Solver<I> &solver) {
   solver.ia.resize(a.n + 1);
   solver.ja.resize(a.end(a.n - 1));
   Array<char> has_row(a.n, 0), has_column(a.n, 0);
@@ -87,26 +109,27 @@ bool take_pattern(const Pattern<I>& a, Solver<I>& solver) {
     }
     solver.ia[row + 1] = I(a.end(row));
   }
-  const auto all = [](const Array<char>& some) {
+  const auto all = [](const Array<char> &some) {
     return std::count(some.begin(), some.end(), 0) == 0;
   };
   return all(has_row) && all(has_column);
 }
 
 template <class I>
-bool wants_schur(const I* vazav) {
+bool wants_schur(const I *vazav) {
   return vazav[kSchur] == 1 || vazav[kSchur] == 2;
 }
 
 template <class I>
-bool wants_part(const I* vazav) {
+bool wants_part(const I *vazav) {
   return vazav[kPartial] >= 1 && vazav[kPartial] <= 3;
 }
 
-// Moves the rows that the caller marked with 1 to the end of the order, as they come in the matrix,
-// and joins them to a path, which keeps them together. Returns how many there are.
+// Moves the rows that the caller marked with 1 to the end of the order, as they
+// come in the matrix, and joins them to a path, which keeps them together.
+// Returns how many there are.
 template <class I>
-int64_t move_marked_rows(const I* marks, Array<I>& perm, Graph<I>& graph) {
+int64_t move_marked_rows(const I *marks, Array<I> &perm, Graph<I> &graph) {
   const int64_t n = graph.size(), count = std::count(marks, marks + n, I(1));
   int64_t place = 0;
   for (const I row : perm) {
@@ -136,72 +159,61 @@ int64_t move_marked_rows(const I* marks, Array<I>& perm, Graph<I>& graph) {
 
 // Shows the context what the analysis has found.
 template <class I>
-void fill_context(Solver<I>& solver) {
-  Structure<I>& f = solver.structure;
-  Context<I>& c = solver.context;
-  solver.supernode_of.resize(f.n);
-  for (int64_t s = 0; s < f.nsuper; ++s) {
-    std::fill(solver.supernode_of.begin() + f.xsuper[s] - 1,
-              solver.supernode_of.begin() + f.xsuper[s + 1] - 1, I(s + 1));
-  }
+void fill_context(Solver<I> &solver) {
+  Context<I> &c = solver.context;
   c.solver = &solver;
-  c.order = f.n;
-  c.n = c.n_expanded = I(f.n);
+  c.order = solver.structure.n;
+  c.n = c.n_expanded = I(c.order);
   c.comm = -1;
   c.nranks = 1;
   c.mtype = I(solver.type->mtype);
   c.is_lu = c.store_u = solver.type->factorization == Factorization::kLu;
   c.a_row_ptr = solver.ia.data();
   c.a_col_index = solver.ja.data();
-  c.perm = f.perm.data();
-  c.iperm = f.iperm.data();
-  c.sn_start = f.xsuper.data();
-  c.sn_of_col = solver.supernode_of.data();
-  c.nsuper = I(f.nsuper);
-  c.l_ptr = f.xlnz.data();
-  c.u_ptr = f.xunz.data();
-  c.row_index_start = f.xlindx.data();
-  c.row_index = f.lindx.data();
   c.l_values_table = solver.l_values.data();
   c.u_values_table = solver.u_values.data();
   c.ipiv_table = solver.ipiv.data();
+  show_layout<I>(c);
 }
 
-// Finds the order of the rows and the factor's structure. Where the caller asks for it, the values
-// come first: then the pattern's rows move to where their large entries are on the diagonal.
+// Finds the order of the rows and the factor's structure. Where the caller asks
+// for it, the values come first: then the pattern's rows move to where their
+// large entries are on the diagonal.
 template <class I>
-int32_t order_rows(const Call<I>& call, Pattern<I>& pattern, Solver<I>& solver) {
+int32_t order_rows(const Call<I> &call, Solver<I> &solver) {
   const bool marked = wants_schur(call.vazav) || wants_part(call.vazav);
   if (marked && !call.perm) return kBadInput;
-  Preparation<I>& prepared = solver.preparation;
+  Pattern<I> pattern = solver.pattern();
+  Matching<I> matching;
   // Marked rows keep their values and their places.
-  if (call.vazav[kMatching] > 0 && !marked &&
-      solver.type->factorization != Factorization::kCholesky) {
-    if (!call.a) return kBadInput;
-    steps_of(solver).prepare(pattern, call.a, prepared);
+  if (!marked && solver.type->factorization != Factorization::kCholesky) {
+    matching.scaling.columns.assign(pattern.n, 0);
+    if (!pattern.triangle) matching.scaling.rows.assign(pattern.n, 0);
+    if (call.vazav[kMatching] > 0) {
+      if (!call.a) return kBadInput;
+      steps_of(solver).match(pattern, call.a, matching);
+    }
   }
-  if (!prepared.moved_to.empty()) pattern.moved = prepared.moved_to.data();
+  solver.scaling = std::move(matching.scaling);
+  if (!matching.moved_to.empty()) pattern.moved = matching.moved_to.data();
 
+  const Array<I> &mate = matching.mate;
   Graph<I> graph = graph_of(pattern);
-  if (!prepared.mate.empty()) graph = join_mates(graph, prepared.mate);
+  if (!mate.empty()) graph = join_mates(graph, mate);
   Dissection<I> order;
   const int threads = dod_serv_domain_get_max_threads(DOD_DOMAIN_ZAZIVE);
   if (const int32_t error = dissect(graph, {}, threads, order)) return error;
-  if (!prepared.mate.empty()) bring_mates_together(prepared.mate, order.perm);
+  if (!mate.empty()) bring_mates_together(mate, order.perm);
   const int64_t trailing = marked ? move_marked_rows(call.perm, order.perm, graph) : 0;
   solver.context.n_trailing = I(trailing);
-  solver.structure = find_structure(graph, std::move(order.perm), trailing, prepared.mate);
-  if (pattern.moved) {
-    prepared.row_perm.resize(pattern.n);
-    for (int64_t i = 0; i < pattern.n; ++i) {
-      prepared.row_perm[solver.structure.iperm[pattern.moved[i]]] = I(i);
-    }
-  }
+  static_cast<Layout<I> &>(solver) =
+      lay_out(solver.pattern(), find_structure(graph, std::move(order.perm), trailing, mate),
+              std::move(matching.moved_to));
   return kDone;
 }
 
 template <class I>
-int32_t analyse(const Call<I>& call, std::unique_ptr<Solver<I>>& result) {
+int32_t analyse(const Call<I> &call, std::unique_ptr<Solver<I>> &result) {
   auto solver = std::make_unique<Solver<I>>();
   solver->type = find_type(call.mtype);
   solver->single = call.vazav[kSingle] == 1;
@@ -211,9 +223,8 @@ int32_t analyse(const Call<I>& call, std::unique_ptr<Solver<I>>& result) {
                          solver->type->triangle};
   if (!given.sound() || !take_pattern(given, *solver)) return kBadInput;
 
-  Pattern<I> pattern{call.n, solver->ia.data(), solver->ja.data(), 0, given.triangle};
-  if (const int32_t error = order_rows(call, pattern, *solver)) return error;
-  solver->entries = map_entries(pattern, solver->structure);
+  solver->columns = columns_of(solver->pattern());
+  if (const int32_t error = order_rows(call, *solver)) return error;
   solver->factors.resize(call.maxfct);
   solver->l_values.assign(call.maxfct, nullptr);
   solver->u_values.assign(call.maxfct, nullptr);
@@ -225,20 +236,26 @@ int32_t analyse(const Call<I>& call, std::unique_ptr<Solver<I>>& result) {
 
 // Memory for the current factor, which later factorizations use again.
 template <class I>
-bool provide_factor(Solver<I>& solver, int64_t size) {
-  Context<I>& c = solver.context;
-  Factor<I>& factor = solver.factors[c.matrix_index];
-  const auto provide = [&](auto& buffer, int64_t count) {
-    using Value = std::remove_reference_t<decltype(buffer[0])>;
-    if (buffer) return true;
-    buffer = allocate<Value>(count);
-    if (buffer) c.bytes_now += count * int64_t(sizeof(Value));
+bool provide_factor(Context<I> &c, int64_t size) {
+  Solver<I> &solver = solver_of<I>(c);
+  Factor<I> &factor = factor_of<I>(c);
+  const Structure<I> &f = layout_of<I>(c).structure;
+  const auto provide = [&](auto &buffer, int64_t &held, int64_t count) {
+    const int64_t bytes = count * int64_t(sizeof(buffer[0]));
+    if (buffer && held >= bytes) return true;
+    c.bytes_now -= std::exchange(held, 0);
+    buffer = nullptr;
+    buffer = allocate<std::remove_reference_t<decltype(buffer[0])>>(count);
+    if (!buffer) return false;
+    c.bytes_now += held = bytes;
     c.bytes_peak = std::max(c.bytes_peak, c.bytes_now);
-    return bool(buffer);
+    return true;
   };
-  const bool provided = provide(factor.l, solver.structure.l_values() * size) &&
-                        (!c.store_u || provide(factor.u, solver.structure.u_values() * size)) &&
-                        provide(factor.ipiv, c.n);
+  const bool provided =
+      provide(factor.l, factor.l_bytes, f.l_values() * size) &&
+      (!c.store_u || provide(factor.u, factor.u_bytes, f.u_values() * size)) &&
+      provide(factor.ipiv, factor.ipiv_bytes, f.n) &&
+      provide(factor.values, factor.values_bytes, int64_t(solver.ja.size()) * size);
   solver.l_values[c.matrix_index] = factor.l.get();
   solver.u_values[c.matrix_index] = factor.u.get();
   solver.ipiv[c.matrix_index] = factor.ipiv.get();
@@ -248,10 +265,9 @@ bool provide_factor(Solver<I>& solver, int64_t size) {
 }  // namespace
 
 template <class I>
-int32_t factorize(const Call<I>& call, Solver<I>& solver) {
-  const Steps<I>& steps = steps_of(solver);
-  Context<I>& c = solver.context;
-  c.a_values = const_cast<void*>(call.a);
+int32_t factorize(const Call<I> &call, Solver<I> &solver) {
+  const Steps<I> &steps = steps_of(solver);
+  Context<I> &c = solver.context;
   c.x = call.x;
   c.vazav = call.vazav;
   c.msglvl = call.msglvl;
@@ -259,11 +275,15 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver) {
   c.matrix_index = call.mnum - 1;
   c.nthreads =
       threads_for({.multiplications = solver.structure.multiplications}, DOD_DOMAIN_ZAZIVE);
-  Factor<I>& factor = solver.factors[c.matrix_index];
+  Factor<I> &factor = solver.factors[c.matrix_index];
   factor.complete = false;
   factor.schur = c.n_trailing > 0 && wants_schur(call.vazav) ? int(call.vazav[kSchur]) : 0;
   if (!call.a) return kBadInput;
-  if (!provide_factor(solver, steps.size)) return kNoMemory;
+  factor.changed = nullptr;
+  show_layout<I>(c);
+  if (!provide_factor<I>(c, steps.size)) return kNoMemory;
+  factor.largest = steps.take_values(solver, call.a, factor);
+  c.a_values = factor.values.get();
   const int32_t error = steps.factorize(&c);
   factor.complete = error == kDone;
   factor.perturbed = call.vazav[kReplaced] > 0;
@@ -271,34 +291,36 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver) {
 }
 
 template <class I>
-int32_t solve(const Call<I>& call, int part, const Solver<I>& solver) {
-  const Factor<I>& factor = solver.factors[call.mnum - 1];
-  // A Schur complement that isn't factored is the caller's to solve with, between 331 and 333.
+int32_t solve(const Call<I> &call, int part, const Solver<I> &solver) {
+  const Factor<I> &factor = solver.factors[call.mnum - 1];
+  // A Schur complement that isn't factored is the caller's to solve with,
+  // between 331 and 333.
   const bool possible = factor.schur != 1 || part == 1 || part == 3;
   if (!factor.complete || !possible || call.nrhs < 0) return kBadInput;
   if (call.nrhs == 0) return kDone;
   if (!call.b || (!call.x && !call.vazav[kInPlace])) return kBadInput;
-  if (part == 0 && factor.perturbed && !call.a) return kBadInput;  // refinement needs it
   if (wants_part(call.vazav) && solver.context.n_trailing == 0) return kBadInput;
-  const Steps<I>& steps = steps_of(solver);
+  const Steps<I> &steps = steps_of(solver);
   const int64_t values = call.n * int64_t(call.nrhs);
   const Buffer<char> rhs = allocate<char>(values * steps.size);
   if (!rhs) return kNoMemory;
   // Each call has a context of its own, so that several can share a factor.
   Context<I> c = solver.context;
-  c.a_values = const_cast<void*>(call.a);
+  c.a_values = factor.values.get();
   c.vazav = call.vazav;
   c.msglvl = call.msglvl;
   c.phase = call.phase;
   c.solve_part = I(part);
   c.matrix_index = call.mnum - 1;
+  show_layout<I>(c);
   c.nrhs = call.nrhs;
   c.b = call.b;
   c.x = call.x;
   c.rhs = rhs.get();
-  // Its threads meet several times, which a small factor's few bytes don't pay for.
-  const double multiplications = 2.0 * double(solver.structure.l_values()) * double(call.nrhs) *
-                                 (solver.type->complex ? 4 : 1);
+  // Its threads meet several times, which a small factor's few bytes don't pay
+  // for.
+  const double multiplications =
+      2.0 * double(c.l_ptr[c.n] - 1) * double(call.nrhs) * (solver.type->complex ? 4 : 1);
   c.nthreads = threads_for({.multiplications = multiplications}, DOD_DOMAIN_ZAZIVE);
   steps.to_factor_order(&c);
   const int32_t error = steps.solve(&c);
@@ -307,15 +329,15 @@ int32_t solve(const Call<I>& call, int part, const Solver<I>& solver) {
 }
 
 #define INSTANTIATE(p, I)                                             \
-  template int32_t factorize(const Call<I>& call, Solver<I>& solver); \
-  template int32_t solve(const Call<I>& call, int part, const Solver<I>& solver);
+  template int32_t factorize(const Call<I> &call, Solver<I> &solver); \
+  template int32_t solve(const Call<I> &call, int part, const Solver<I> &solver);
 DOD_ROZ_FOR_EACH_WIDTH(INSTANTIATE)
 
 namespace {
 
 template <class I>
-int32_t run(void** handle, const Call<I>& call) {
-  auto*& solver = solver_in<I>(handle);
+int32_t run(void **handle, const Call<I> &call) {
+  auto *&solver = solver_in<I>(handle);
   const auto keep = [&](std::unique_ptr<Solver<I>> other) {
     delete solver;
     solver = other.release();
@@ -325,7 +347,7 @@ int32_t run(void** handle, const Call<I>& call) {
     keep(nullptr);
     return kDone;
   }
-  const Phases* const phases = find_phases(call.phase);
+  const Phases *const phases = find_phases(call.phase);
   if (!phases || call.vazav[kOutOfCore] != 0) return kBadInput;
   if (phases->first == 1) {
     keep(nullptr);
@@ -350,14 +372,14 @@ int32_t run(void** handle, const Call<I>& call) {
 }  // namespace dod::roz
 
 #define EXPORT(p, I)                                                                            \
-  void dod_roz_##p##zazive(void** handle, const I* maxfct, const I* mnum, const I* mtype,       \
-                           const I* phase, const I* n, const void* a, const I* ia, const I* ja, \
-                           I* perm, const I* nrhs, I* vazav, const I* msglvl, void* b, void* x, \
-                           I* error) {                                                          \
+  void dod_roz_##p##zazive(void **handle, const I *maxfct, const I *mnum, const I *mtype,       \
+                           const I *phase, const I *n, const void *a, const I *ia, const I *ja, \
+                           I *perm, const I *nrhs, I *vazav, const I *msglvl, void *b, void *x, \
+                           I *error) {                                                          \
     try {                                                                                       \
       *error = dod::roz::run<I>(handle, {*maxfct, *mnum, *mtype, *phase, *n, a, ia, ja, perm,   \
                                          *nrhs, vazav, *msglvl, b, x});                         \
-    } catch (const std::bad_alloc&) {                                                           \
+    } catch (const std::bad_alloc &) {                                                          \
       *error = dod::roz::kNoMemory;                                                             \
     }                                                                                           \
   }

@@ -1,0 +1,37 @@
+// A sparse matrix by columns beside its rows, so that each element of a product can be summed up by
+// itself, also with the transposed matrix or a triangle.
+#pragma once
+
+#include "core/roz/graph.hpp"
+
+namespace dod::roz {
+
+// The entries of each column, from 0: their rows and their numbers. A triangle's diagonal, which
+// its rows have, is left out.
+template <class I>
+struct Columns {
+  Array<I> start, row, number;
+};
+
+template <class I>
+Columns<I> columns_of(const Pattern<I>& a) {
+  const auto each = [&](auto&& entry) {
+    for (int64_t row = 0; row < a.n; ++row) {
+      for (int64_t k = a.begin(row); k < a.end(row); ++k) {
+        const int64_t column = a.column(k);
+        if (!a.triangle || row != column) entry(column, row, k);
+      }
+    }
+  };
+  Columns<I> columns{Array<I>(a.n + 1), {}, {}};
+  find_lists(a.n, I(0), columns.start.data(), each);
+  columns.row.resize(columns.start[a.n]);
+  columns.number.resize(columns.start[a.n]);
+  fill_lists(a.n, columns.start.data(), each, [&](int64_t place, int64_t row, int64_t number) {
+    columns.row[place] = I(row);
+    columns.number[place] = I(number);
+  });
+  return columns;
+}
+
+}  // namespace dod::roz

@@ -1,0 +1,118 @@
+// The scaling of a sparse matrix on all threads.
+#include "src/roz/scaling.hpp"
+
+#include <algorithm>
+#include <atomic>
+
+#include "src/service/team.hpp"
+
+namespace dod::roz {
+namespace {
+
+// The exponent of a value, as ilogb tells it but for values that are subnormal or no numbers; of
+// zero it is below all others.
+constexpr int kNone = -4096;
+int exponent_of(float value) {
+  const int field = std::bit_cast<int32_t>(value) >> 23 & 0xff;
+  return value == 0 ? kNone : field - 127;
+}
+int exponent_of(double value) {
+  const int field = int(std::bit_cast<int64_t>(value) >> 52) & 0x7ff;
+  return value == 0 ? kNone : field - 1023;
+}
+template <class R>
+int exponent_of(std::complex<R> value) {
+  return std::max(exponent_of(value.real()), exponent_of(value.imag()));
+}
+
+template <class T>
+Real<T> size_of(T value) {
+  return std::abs(std::real(value)) + std::abs(std::imag(value));
+}
+
+// Keeps what isn't a number.
+template <class R>
+void take_larger(R& largest, R size) {
+  if (size > largest || std::isnan(size)) largest = size;
+}
+
+// Halves the exponents of the largest entries, again and again, until none is left to halve.
+template <class T, class I>
+void balance(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
+             Scaling& scaling) {
+  constexpr int kPasses = 20, kMost = std::numeric_limits<Real<T>>::max_exponent - 2;
+  Array<int32_t> next_columns(a.n), next_rows(a.triangle ? 0 : a.n);
+  std::atomic<bool> changed[kPasses] = {};
+  run_team(threads, [&](Member me) {
+    const Range share = me.share(a.n);
+    for (int pass = 0; pass < kPasses; ++pass) {
+      const int32_t *const of_column = scaling.of_columns(), *const of_row = scaling.of_rows();
+      bool changes = false;
+      const auto balanced = [&](int32_t before, int largest) {
+        const int half = largest <= kNone / 2 ? 0 : (largest + before) / 2;
+        const int32_t after = std::clamp(before - half, -kMost, kMost);
+        changes |= after != before;
+        return after;
+      };
+      for (int64_t i = share.start; i < share.end(); ++i) {
+        int in_row = kNone, in_column = kNone;
+        for (int64_t k = a.begin(i); k < a.end(i); ++k) {
+          in_row = std::max(in_row, exponent_of(values[k]) + of_column[a.column(k)]);
+        }
+        for (int64_t k = columns.start[i]; k < columns.start[i + 1]; ++k) {
+          const int exponent = exponent_of(values[columns.number[k]]);
+          in_column = std::max(in_column, exponent + of_row[columns.row[k]]);
+        }
+        if (a.triangle) {
+          next_columns[i] = balanced(of_column[i], std::max(in_row, in_column));
+        } else {
+          next_columns[i] = balanced(of_column[i], in_column);
+          next_rows[i] = balanced(of_row[i], in_row);
+        }
+      }
+      if (changes) changed[pass].store(true, std::memory_order_relaxed);
+      me.meet();
+      if (!changed[pass].load(std::memory_order_relaxed)) return;
+      std::copy_n(next_columns.data() + share.start, share.length,
+                  scaling.columns.data() + share.start);
+      if (!a.triangle) {
+        std::copy_n(next_rows.data() + share.start, share.length,
+                    scaling.rows.data() + share.start);
+      }
+      me.meet();
+    }
+  });
+}
+
+}  // namespace
+
+template <class T, class I>
+Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
+              Scaling& scaling, T* scaled) {
+  if (!scaling.columns.empty()) balance(a, columns, values, threads, scaling);
+  const int32_t *const of_column = scaling.of_columns(), *const of_row = scaling.of_rows();
+  Array<Real<T>> largest(threads, Real<T>(0));
+  run_team(threads, [&](Member me) {
+    const Range rows = me.share(a.n);
+    Real<T> own = 0;
+    for (int64_t i = rows.start; i < rows.end(); ++i) {
+      for (int64_t k = a.begin(i); k < a.end(i); ++k) {
+        scaled[k] =
+            of_column ? times_power(values[k], of_row[i] + of_column[a.column(k)]) : values[k];
+        take_larger(own, size_of(scaled[k]));
+      }
+    }
+    largest[me.index] = own;
+  });
+  for (const Real<T> size : largest) take_larger(largest[0], size);
+  return largest[0];
+}
+
+#define INSTANTIATE(p, T)                                                                 \
+  template Real<T> scale(const Pattern<int32_t>&, const Columns<int32_t>&, const T*, int, \
+                         Scaling&, T*);                                                   \
+  template Real<T> scale(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int, \
+                         Scaling&, T*);
+DOD_FOR_EACH_TYPE(INSTANTIATE)
+
+}  // namespace dod::roz

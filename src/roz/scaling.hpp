@@ -1,0 +1,42 @@
+// Factors for the rows and columns of a matrix that bring the largest entry of each near 1. They
+// are powers of two, which change no digits.
+#pragma once
+
+#include <bit>
+#include <cmath>
+#include <limits>
+
+#include "core/roz/columns.hpp"
+#include "core/service/arithmetic.hpp"
+
+namespace dod::roz {
+
+// Exponents; a triangle's rows have those of its columns. Empty for a matrix that stays as it is.
+struct Scaling {
+  Array<int32_t> columns, rows;
+
+  const int32_t* of_columns() const { return columns.empty() ? nullptr : columns.data(); }
+  const int32_t* of_rows() const { return rows.empty() ? of_columns() : rows.data(); }
+};
+
+// value * 2^exponent.
+inline float times_power(float value, int exponent) {
+  if (std::abs(exponent) > 126) return std::ldexp(value, exponent);
+  return value * std::bit_cast<float>((exponent + 127) << 23);
+}
+inline double times_power(double value, int exponent) {
+  if (std::abs(exponent) > 1022) return std::ldexp(value, exponent);
+  return value * std::bit_cast<double>(int64_t(exponent + 1023) << 52);
+}
+template <class R>
+std::complex<R> times_power(std::complex<R> value, int exponent) {
+  return {times_power(value.real(), exponent), times_power(value.imag(), exponent)};
+}
+
+// Improves a scaling, if there is one, and stores the scaled values. Returns the largest of them,
+// which is infinite or NaN if one is. Compiled in scaling.cpp for every element and integer type.
+template <class T, class I>
+Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
+              Scaling& scaling, T* scaled);
+
+}  // namespace dod::roz
