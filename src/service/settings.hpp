@@ -28,4 +28,8 @@ extern ThreadSettings thread_settings;
 // The settings with every field filled; the first call reads the environment and probes the machine.
 const ThreadSettings& read_settings();
 
+// The threads for a routine of this domain whose threads never call MPI: the processes that MPI has
+// started on a node then share its cores, whatever level of threads it supports.
+int32_t threads_beside_mpi(int32_t domain);
+
 }  // namespace dod

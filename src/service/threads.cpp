@@ -47,7 +47,8 @@ bool in_parallel_region() {
   return omp_in_parallel() || in_gnu_region();
 }
 
-int32_t max_threads(int32_t domain) {
+// MPI must allow threads that may call it.
+int32_t max_threads(int32_t domain, bool may_call_mpi = true) {
   introduce_to_openmp();
   if (const int32_t own = local_count(); own > 0) return own;
   const ThreadSettings& s = read_settings();
@@ -61,7 +62,7 @@ int32_t max_threads(int32_t domain) {
   // Nobody asked for a count: the processes of one node share its cores.
   const int32_t processes = s.mpi_per_node;
   if (processes != -1 && requested <= 0 && s.openmp_request < 1) {
-    if (s.mpi_thread_level < 1) return 1;
+    if (may_call_mpi && s.mpi_thread_level < 1) return 1;
     threads = std::max(1, std::min(threads, s.physical_cores / processes));
   }
   return threads > 1 && in_parallel_region() ? 1 : threads;
@@ -80,6 +81,9 @@ int32_t set_domain(int32_t count, int32_t domain) {
 }
 
 }  // namespace
+
+int32_t threads_beside_mpi(int32_t domain) { return max_threads(domain, false); }
+
 }  // namespace dod
 
 using dod::read_settings;
