@@ -75,6 +75,15 @@ void count_eigenvalues(R first, R second, R off, Pivots& pivots) {
   }
 }
 
+template <class T, class I>
+void count_eigenvalues(const Matrix<T>& diagonal, const I* ipiv, Pivots& pivots) {
+  each_block_of_d(
+      diagonal, ipiv, [&](int64_t, T d) { count_eigenvalue(std::real(d), pivots); },
+      [&](int64_t, T d11, T d21, T d22) {
+        count_eigenvalues(std::real(d11), std::real(d22), std::norm(d21), pivots);
+      });
+}
+
 // to = x D, for rows of L. Both may be the same.
 template <class T, class I>
 void multiply_by_d(Kind kind, const Matrix<T>& diagonal, const I* ipiv,
@@ -233,11 +242,7 @@ int64_t factor_diagonal(Kind kind, const Panel<T, I>& panel, Real<T> least_pivot
       factor_bunch_kaufman(kind, a, panel.ipiv, least_pivot, scratch, pivots);
       break;
   }
-  each_block_of_d(
-      a, panel.ipiv, [&](int64_t, T d) { count_eigenvalue(std::real(d), pivots); },
-      [&](int64_t, T d11, T d21, T d22) {
-        count_eigenvalues(std::real(d11), std::real(d22), std::norm(d21), pivots);
-      });
+  count_eigenvalues(a, panel.ipiv, pivots);
   return pivots.zero > zero ? -1 : 0;
 }
 

@@ -26,6 +26,27 @@ struct Structure {
   int64_t l_values() const { return xlnz[n] - 1; }
   int64_t u_values() const { return xunz[n] - 1; }
 
+  // Adds a supernode behind the others: its columns, as many `following` ones that it has as rows,
+  // and `rows`, which stand further below and count from 0.
+  void add_supernode(int64_t columns, int64_t following, const Array<I>& rows) {
+    if (xsuper.empty()) {
+      xsuper.push_back(1);
+      for (Array<int64_t>* const begin : {&xlindx, &xlnz, &xunz}) begin->push_back(1);
+    }
+    const int64_t below = following + int64_t(rows.size());
+    const double height = double(columns + below);
+    for (int64_t j = 0; j < columns + following; ++j) lindx.push_back(xsuper.back() + I(j));
+    for (const I row : rows) lindx.push_back(row + 1);
+    for (int64_t j = 0; j < columns; ++j) {
+      xlnz.push_back(xlnz.back() + columns + below);
+      xunz.push_back(xunz.back() + below);
+      multiplications += (height - double(j)) * (height - double(j)) / 2;
+    }
+    xsuper.push_back(xsuper.back() + I(columns));
+    xlindx.push_back(int64_t(lindx.size()) + 1);
+    ++nsuper;
+  }
+
   template <class T>
   Supernodes<T, I> supernodes(T* lnz, T* unz, I* ipiv) const {
     Supernodes<T, I> view;
@@ -44,6 +65,9 @@ struct Structure {
   Updates<I> updates() const { return {nupd.data(), xupd.data(), updsn.data(), updlen.data()}; }
   Schedule<I> schedule() const { return {runs.data(), nullptr, int64_t(runs.size())}; }
 };
+
+// Wider supernodes are cut, so that several threads can share them.
+constexpr int64_t kWidestSupernode = 128;
 
 // Whether a supernode of this width may hold that share of zeros: narrow ones gain the most from
 // being joined.
@@ -131,22 +155,17 @@ Array<I> find_supernodes(Array<I>& perm, Array<I>& iperm, Array<I>& parent, cons
   return start;
 }
 
-// Finds the rows of each supernode, and cuts wide ones so that several threads can share them; not
-// between mates, which need each other's diagonal block.
+// Finds the rows of each supernode, and cuts wide ones; not between mates, which need each other's
+// diagonal block.
 template <class I>
 void find_rows(const Graph<I>& graph, const Array<I>& begin, const Array<I>& mate,
                Structure<I>& f) {
-  constexpr int64_t kWidest = 128;
   const int64_t n = f.n, size = int64_t(begin.size()) - 1;
   Array<I> of_column(n), child(size, I(-1)), sibling(size), seen(n, I(-1)), rows;
   Array<int64_t> list(size), length(size);  // each supernode's rows in lindx, before it is cut
   for (int64_t s = 0; s < size; ++s) {
     for (int64_t j = begin[s]; j < begin[s + 1]; ++j) of_column[j] = I(s);
   }
-  f.xsuper.push_back(1);
-  f.xlindx.push_back(1);
-  f.xlnz.push_back(1);
-  f.xunz.push_back(1);
   for (int64_t s = 0; s < size; ++s) {
     const I end = begin[s + 1];
     rows.clear();
@@ -171,7 +190,8 @@ void find_rows(const Graph<I>& graph, const Array<I>& begin, const Array<I>& mat
       child[up] = I(s);
     }
 
-    const int64_t width = end - begin[s], pieces = (width + kWidest - 1) / kWidest;
+    const int64_t width = end - begin[s];
+    const int64_t pieces = (width + kWidestSupernode - 1) / kWidestSupernode;
     for (int64_t piece = 0, cut = 0; piece < pieces; ++piece) {
       Range columns{cut, balanced_range(width, piece, pieces).end() - cut};
       if (!mate.empty() && piece + 1 < pieces) {
@@ -179,22 +199,11 @@ void find_rows(const Graph<I>& graph, const Array<I>& begin, const Array<I>& mat
         columns.length += mate[f.perm[next]] == f.perm[next - 1];
       }
       cut = columns.end();
-      const int64_t below = width - columns.end() + int64_t(rows.size());
-      const double height = double(columns.length + below);
-      for (int64_t j = begin[s] + columns.start; j < end; ++j) f.lindx.push_back(I(j + 1));
-      for (const I row : rows) f.lindx.push_back(row + 1);
-      for (int64_t j = 0; j < columns.length; ++j) {
-        f.xlnz.push_back(f.xlnz.back() + columns.length + below);
-        f.xunz.push_back(f.xunz.back() + below);
-        f.multiplications += (height - double(j)) * (height - double(j)) / 2;
-      }
-      f.xsuper.push_back(f.xsuper.back() + I(columns.length));
-      f.xlindx.push_back(int64_t(f.lindx.size()) + 1);
+      f.add_supernode(columns.length, width - cut, rows);
     }
     length[s] = int64_t(rows.size());
     list[s] = int64_t(f.lindx.size()) - length[s];
   }
-  f.nsuper = int64_t(f.xsuper.size()) - 1;
 }
 
 // Lists for each supernode the earlier ones with rows among its columns.
