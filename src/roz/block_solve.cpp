@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "src/roz/solve.hpp"
+#include "src/roz/steps.hpp"
 
 // Callers bring the length of a work space, too, which the solve has of its own.
 #pragma clang diagnostic ignored "-Wunused-parameter"
@@ -47,15 +47,8 @@ I solve_blocks(DOD_ROZ_SOLVE_PARAMETERS(I, T), const int64_t* xlnzv, const int64
   task.threads = std::max<int>(1, int(*nthreads));
   task.operation = *trans >= 0 && *trans <= 2 ? kOperations[*trans] : Operation::kTransposed;
 
-  // One of the triangles may be wanted for all supernodes.
-  const int64_t range_mode = solve_ctl[1];
-  const Range some{*first_super - 1, std::max<int64_t>(*last_super - *first_super + 1, 0)};
-  const auto range = [&](bool runs, bool all) {
-    return !runs ? kNoSupernodes : all ? kAllSupernodes : some;
-  };
-  task.forward = range(*phase == 0 || *phase == 1, range_mode == 3);
-  task.diagonal = range(*phase == 0 || *phase == 2 || (*phase == 1 && *fwd_diag != 0), false);
-  task.backward = range(*phase == 0 || *phase == 3, range_mode == 2);
+  set_steps(task, *phase, *fwd_diag != 0,
+            {*first_super - 1, std::max<int64_t>(*last_super - *first_super + 1, 0)}, solve_ctl[1]);
   return *status = solve(task) == 0 ? 0 : 2;
 }
 
