@@ -1,9 +1,10 @@
 // The factorization of a matrix whose analysis the caller holds, given by the arrays of its factor.
-#include <dod/roz.h>
+#include <dod/roz_scheduled.h>
 
 #include <algorithm>
 
 #include "core/roz/assemble.hpp"
+#include "src/roz/division.hpp"
 #include "src/roz/factorize.hpp"
 
 // Callers bring work space, too, which the factorization has of its own.
@@ -38,9 +39,17 @@ struct Trailing {
   }
 };
 
+// Whole subtrees, then the supernodes that are left.
+Array<Range> runs_of(const Division& division) {
+  Array<Range> runs;
+  for (const Subtree& tree : division.subtrees) runs.push_back(tree.supernodes);
+  for (const int64_t s : division.top) runs.push_back({s, 1});
+  return runs;
+}
+
 template <class T, class I>
 I factorize_blocks(DOD_ROZ_FACTORIZE_PARAMETERS(I, T, Real<T>), const int64_t* xlnzb,
-                   const int64_t* lindx_off, const int64_t* avoff, const int64_t* xblk) {
+                   const int64_t* lindx_off, const int64_t* avoff, const int64_t* xblk) try {
   *count_a = *count_b = *count_c = 0;
   FactorizationTask<T, I> task{};
   task.factor = {*bs,  *n,  *nsuper, xsuper, xlindx, lindx,     xlnz, lnz,
@@ -53,15 +62,21 @@ I factorize_blocks(DOD_ROZ_FACTORIZE_PARAMETERS(I, T, Real<T>), const int64_t* x
   task.entries.iau = iau;
   task.entries.aposu = aposu;
   task.entries.avoff = avoff;
-  task.entries.by_rows = done[0] != 0;
+  // Blocks that vary always lie by columns.
+  task.entries.by_rows = done[0] != 0 && (!xblk || *unsym == 1);
   if (*fact_type == 2 && *scaling > 0) {
     task.entries.scale = scale;
     task.entries.arow = arow;
     task.entries.val_col = val_col;
     task.entries.perm = perm;
   }
-  task.schedule = {nullptr, *nthreads >= 2 ? order : nullptr, *nsuper};
   task.threads = std::max<int>(1, int(*nthreads));
+  task.schedule = {nullptr, task.threads > 1 ? order : nullptr, *nsuper};
+  Array<Range> runs;
+  if (task.threads > 1 && !order) {
+    runs = runs_of(Division(task.factor));
+    task.schedule = {runs.data(), nullptr, int64_t(runs.size())};
+  }
   task.least_pivot = *pivot_eps;
   task.prints_progress = *msglvl != 0;
   task.total = *work_total;
@@ -99,6 +114,8 @@ I factorize_blocks(DOD_ROZ_FACTORIZE_PARAMETERS(I, T, Real<T>), const int64_t* x
     failure = (perm[column / *bs] - 1) * *bs + column % *bs + 1;
   }
   return *error = I(failure);
+} catch (const std::bad_alloc&) {
+  return *error = -2;
 }
 
 }  // namespace
@@ -111,6 +128,13 @@ I factorize_blocks(DOD_ROZ_FACTORIZE_PARAMETERS(I, T, Real<T>), const int64_t* x
       scaling, count_c, count_b, arow, done, updsn, updlen, unsym, fact_type, fct_sign,            \
       schur_mode, nschur, schur, adiag, fdiag, diag_flag, bs, order
 
+// What callers who divide the supernodes don't bring.
+#define NOT_WANTED(I, T)                                                                  \
+  const I none = 0, *const schur_mode = &none, *const nschur = &none, *diag_flag = &none; \
+  const I *const snode = nullptr, *const order = nullptr;                                 \
+  const void *const reserved25 = nullptr, *const reserved28 = nullptr;                    \
+  T *const schur = nullptr, *const adiag = nullptr, *const fdiag = nullptr;
+
 #define EXPORT(p, I, Context, kind, T, R)                                                   \
   I dod_roz_##p##blkl_ll_##kind(DOD_ROZ_FACTORIZE_PARAMETERS(I, T, R)) {                    \
     return dod::roz::factorize_blocks<T, I>(ARGUMENTS, nullptr, nullptr, nullptr, nullptr); \
@@ -118,6 +142,16 @@ I factorize_blocks(DOD_ROZ_FACTORIZE_PARAMETERS(I, T, Real<T>), const int64_t* x
   I dod_roz_##p##blkl_ll_vbsr_##kind(DOD_ROZ_FACTORIZE_PARAMETERS(I, T, R), const void*,    \
                                      const int64_t* xlnzb, const int64_t* lindx_off,        \
                                      const int64_t* avoff, const int64_t* xblk) {           \
+    return dod::roz::factorize_blocks<T, I>(ARGUMENTS, xlnzb, lindx_off, avoff, xblk);      \
+  }                                                                                         \
+  I dod_roz_##p##blkl_omp_zel_##kind(DOD_ROZ_SCHEDULED_FACTORIZE_PARAMETERS(I, T, R)) {     \
+    NOT_WANTED(I, T)                                                                        \
+    return dod::roz::factorize_blocks<T, I>(ARGUMENTS, nullptr, nullptr, nullptr, nullptr); \
+  }                                                                                         \
+  I dod_roz_##p##blkl_omp_zel_vbsr_##kind(DOD_ROZ_SCHEDULED_FACTORIZE_PARAMETERS(I, T, R),  \
+                                          const int64_t* xlnzb, const int64_t* lindx_off,   \
+                                          const int64_t* avoff, const int64_t* xblk) {      \
+    NOT_WANTED(I, T)                                                                        \
     return dod::roz::factorize_blocks<T, I>(ARGUMENTS, xlnzb, lindx_off, avoff, xblk);      \
   }
 DOD_ROZ_FOR_EACH(EXPORT)

@@ -1,5 +1,5 @@
 // The solve with a factor given by its arrays.
-#include <dod/roz.h>
+#include <dod/roz_scheduled.h>
 
 #include <algorithm>
 
@@ -60,12 +60,29 @@ I solve_blocks(DOD_ROZ_SOLVE_PARAMETERS(I, T), const int64_t* xlnzv, const int64
       xunz, unz, ipiv, jpiv, rhs, diagpiv, solve_ctl, ftype, unsym, symm, phase, trans, fwd_diag, \
       status
 
-#define EXPORT(p, I, Context, kind, T, R)                                                    \
-  I dod_roz_##p##blkslv_ll_##kind(DOD_ROZ_SOLVE_PARAMETERS(I, T)) {                          \
-    return dod::roz::solve_blocks<T, I>(ARGUMENTS, nullptr, nullptr, nullptr);               \
-  }                                                                                          \
-  I dod_roz_##p##blkslv_ll_vbsr_##kind(DOD_ROZ_SOLVE_PARAMETERS(I, T), const int64_t* xlnzv, \
-                                       const int64_t* lindx_off, const int64_t* xblk) {      \
-    return dod::roz::solve_blocks<T, I>(ARGUMENTS, xlnzv, lindx_off, xblk);                  \
+// What callers who divide the supernodes don't bring; all of these are solved.
+#define WHOLE_SOLVE(I)                                                                 \
+  std::fill_n(snode_status, *nsuper, I(-1));                                           \
+  constexpr I kControl[2] = {}, kNone = 0, kOne = 1;                                   \
+  const I *const nrhs = &kOne, *const first_super = &kOne, *const last_super = nsuper, \
+                 *const solve_ctl = kControl, *const fwd_diag = &kNone, *const ldw = n;
+
+#define EXPORT(p, I, Context, kind, T, R)                                                      \
+  I dod_roz_##p##blkslv_ll_##kind(DOD_ROZ_SOLVE_PARAMETERS(I, T)) {                            \
+    return dod::roz::solve_blocks<T, I>(ARGUMENTS, nullptr, nullptr, nullptr);                 \
+  }                                                                                            \
+  I dod_roz_##p##blkslv_ll_vbsr_##kind(DOD_ROZ_SOLVE_PARAMETERS(I, T), const int64_t* xlnzv,   \
+                                       const int64_t* lindx_off, const int64_t* xblk) {        \
+    return dod::roz::solve_blocks<T, I>(ARGUMENTS, xlnzv, lindx_off, xblk);                    \
+  }                                                                                            \
+  void dod_roz_##p##blkslv_omp_zel_##kind(DOD_ROZ_SCHEDULED_SOLVE_PARAMETERS(I, T)) {          \
+    WHOLE_SOLVE(I)                                                                             \
+    dod::roz::solve_blocks<T, I>(ARGUMENTS, nullptr, nullptr, nullptr);                        \
+  }                                                                                            \
+  void dod_roz_##p##blkslv_omp_zel_vbsr_##kind(DOD_ROZ_SCHEDULED_SOLVE_PARAMETERS(I, T),       \
+                                               const int64_t* xlnzv, const int64_t* lindx_off, \
+                                               const int64_t* xblk) {                          \
+    WHOLE_SOLVE(I)                                                                             \
+    dod::roz::solve_blocks<T, I>(ARGUMENTS, xlnzv, lindx_off, xblk);                           \
   }
 DOD_ROZ_FOR_EACH(EXPORT)

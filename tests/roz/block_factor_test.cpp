@@ -33,6 +33,12 @@ SparseMatrix<double> groups() {
   return m;
 }
 
+// Above the diagonal, symmetric factors hold what the products left there.
+template <class T>
+bool same_bits(const std::vector<T>& a, const std::vector<T>& b) {
+  return std::memcmp(a.data(), b.data(), a.size() * sizeof(T)) == 0;
+}
+
 template <class Types>
 class BlockFactorTest : public ThreadedTest {};
 TYPED_TEST_SUITE(BlockFactorTest, Pairs);
@@ -62,6 +68,10 @@ TYPED_TEST(BlockFactorTest, FactorsMultiplyBackToTheMatrix) {
         const bool has_d = c.method == Method::kDiagonalPivots || c.method == Method::kBunchKaufman;
         ASSERT_EQ(factorization.run(), 0);
         EXPECT_EQ(factorization.replaced, 0);
+        const auto l = f.lnz, u = f.unz;
+        factorization.scheduled = true;
+        ASSERT_EQ(factorization.run(), 0);
+        EXPECT_TRUE(same_bits(l, f.lnz) && same_bits(u, f.unz));
         EXPECT_LT(f.error(has_d, f.structure.nsuper), 4)
             << "method " << int(c.method) << " layout " << int(layout) << " shape "
             << int(c.options.shape) << " n " << m.n;
@@ -91,20 +101,21 @@ TEST_F(FactorRoadTest, HasTheSameBitsForAnyNumberOfThreads) {
     FactorArrays<dod_complex_double, int64_t> f(laplacian<double>(24, 2), options_for(method));
     Factorization<dod_complex_double, int64_t> factorization{f, method, 1};
     ASSERT_EQ(factorization.run(), 0);
-    // Above the diagonal, symmetric factors hold what the products left there.
     const auto l = f.lnz, u = f.unz;
-    for (const int threads : {2, 3, 8}) {
-      factorization.threads = threads;
-      ASSERT_EQ(factorization.run(), 0);
-      EXPECT_TRUE(std::memcmp(l.data(), f.lnz.data(), l.size() * sizeof l[0]) == 0) << threads;
-      EXPECT_TRUE(std::memcmp(u.data(), f.unz.data(), u.size() * sizeof u[0]) == 0) << threads;
-    }
-    int64_t error = -1;
+    for (const bool scheduled : {false, true}) {
+      factorization.scheduled = scheduled;
+      for (const int threads : {2, 3, 8, 48}) {
+        factorization.threads = threads;
+        ASSERT_EQ(factorization.run(), 0);
+        EXPECT_TRUE(same_bits(l, f.lnz) && same_bits(u, f.unz)) << threads << " " << scheduled;
+      }
+      int64_t error = -1;
 #pragma omp parallel num_threads(2)
 #pragma omp single
-    error = factorization.run();
-    EXPECT_EQ(error, 0);
-    EXPECT_TRUE(std::memcmp(l.data(), f.lnz.data(), l.size() * sizeof l[0]) == 0);
+      error = factorization.run();
+      EXPECT_EQ(error, 0);
+      EXPECT_TRUE(same_bits(l, f.lnz));
+    }
   }
 }
 
@@ -180,7 +191,8 @@ TEST_F(FactorRoadTest, BunchKaufmanTakesPairsWhereTheDiagonalIsZero) {
 TEST_F(FactorRoadTest, ReportsWhatStopsIt) {
   FactorArrays<double, int64_t> f(laplacian<double>(20, 2), options_for(Method::kCholesky));
   Factorization<double, int64_t> factorization{f, Method::kCholesky};
-  {
+  for (const bool scheduled : {true, false}) {
+    factorization.scheduled = scheduled;
     const FailingAllocation failing(1, true);
     EXPECT_EQ(factorization.run(), -2);
   }

@@ -22,7 +22,7 @@ struct FactorOptions {
   // How much larger than their rows the elements on the diagonal are; negative ones alternate. 0:
   // they are like all others.
   double dominance = 2;
-  bool by_rows = false;  // blocks of the matrix
+  bool by_rows = false;  // blocks of the matrix, unless they vary
   bool scaled = false;
 };
 
@@ -259,6 +259,7 @@ struct FactorArrays {
       }
     }
     const auto f = view();
+    const bool by_rows = options.by_rows && options.layout != Layout::kVariable;
     const auto place = [&](const Entry& e, bool in_u) {
       const int64_t s = snode[e.column] - 1;
       const I* const rows = f.rows(s);
@@ -277,8 +278,8 @@ struct FactorArrays {
         const int64_t width = f.columns(s).length;
         add(in_u ? xunz[e.column] + k - width : structure.xlnz[e.column] + k);
         for (int64_t n = 0; n < size(e.i) * size(e.j); ++n) {
-          const int64_t i = options.by_rows ? n / size(e.j) : n % size(e.i);
-          const int64_t j = options.by_rows ? n % size(e.j) : n / size(e.i);
+          const int64_t i = by_rows ? n / size(e.j) : n % size(e.i);
+          const int64_t j = by_rows ? n % size(e.j) : n / size(e.i);
           const bool unread = options.shape != Shape::kUnsymmetric && e.i == e.j && i > j;
           a.push_back(unread ? T(77) : at(start(e.i) + i, start(e.j) + j));
         }

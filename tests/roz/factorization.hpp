@@ -1,6 +1,7 @@
 // One call of the factorization that takes a factor by its arrays.
 #pragma once
 
+#include <dod/roz_scheduled.h>
 #include <gtest/gtest.h>
 
 #include "tests/roz/factor.hpp"
@@ -9,11 +10,13 @@ namespace test {
 
 template <class T, class I>
 struct FactorExports;
-#define FACTOR_EXPORTS(p, I, Context, kind, T, R)                   \
-  template <>                                                       \
-  struct FactorExports<T, I> {                                      \
-    static constexpr auto* same_size = dod_roz_##p##blkl_ll_##kind; \
-    static constexpr auto* vary = dod_roz_##p##blkl_ll_vbsr_##kind; \
+#define FACTOR_EXPORTS(p, I, Context, kind, T, R)                                  \
+  template <>                                                                      \
+  struct FactorExports<T, I> {                                                     \
+    static constexpr auto* same_size = dod_roz_##p##blkl_ll_##kind;                \
+    static constexpr auto* vary = dod_roz_##p##blkl_ll_vbsr_##kind;                \
+    static constexpr auto* scheduled_same_size = dod_roz_##p##blkl_omp_zel_##kind; \
+    static constexpr auto* scheduled_vary = dod_roz_##p##blkl_omp_zel_vbsr_##kind; \
   };
 DOD_ROZ_FOR_EACH(FACTOR_EXPORTS)
 #undef FACTOR_EXPORTS
@@ -28,6 +31,7 @@ struct Factorization {
   int threads = 8;
   double pivot_eps = 0;
   I schur_mode = 0, nschur = 0;
+  bool scheduled = false;  // with the function for callers who divide the supernodes
 
   I replaced = -7, positive = -7, negative = -7, error = -7;
   std::vector<T> schur = {}, matrix_diagonal = {}, pivots = {};
@@ -52,6 +56,23 @@ struct Factorization {
     matrix_diagonal.assign(f.order, T(NAN));
     pivots.assign(f.order, T(NAN));
 
+    const bool varies = f.options.layout == Layout::kVariable;
+    if (scheduled) {
+      const auto call = [&](auto* routine, auto... more) {
+        return routine(nullptr, f.val_col.data(), f.a.data(), &nthreads, &n, &nsuper, &total,
+                       nullptr, view.xlindx, view.lindx, view.xlnz, view.lnz, nullptr, nullptr,
+                       &tmp_len, nullptr, updates.nupd, updates.xupd, nullptr, view.xsuper,
+                       view.ipiv, f.ia.data(), f.apos.data(), f.avpos.data(), f.perm.data(),
+                       nullptr, nullptr, &quiet, &quiet, &error, nullptr, view.xunz, view.unz,
+                       f.iau.data(), f.aposu.data(), view.jpiv, &replaced, &eps, f.scale.data(),
+                       &bunch_kaufman, &scaling, &negative, &positive, f.arow.data(), done.data(),
+                       nullptr, nullptr, updates.updsn, updates.updlen, &unsym, &fact_type, &sign,
+                       order.data(), nullptr, &bs, more...);
+      };
+      return varies ? call(FactorExports<T, I>::scheduled_vary, view.xlnzv, view.lindx_off,
+                           f.avoff.data(), view.xblk)
+                    : call(FactorExports<T, I>::scheduled_same_size);
+    }
     const auto call = [&](auto* routine, auto... more) {
       return routine(nullptr, f.val_col.data(), f.a.data(), &nthreads, &n, &nsuper, &total,
                      view.xlindx, view.lindx, view.xlnz, view.lnz, nullptr, nullptr, &tmp_len,
@@ -63,10 +84,9 @@ struct Factorization {
                      &fact_type, &sign, &schur_mode, &nschur, schur.data(), matrix_diagonal.data(),
                      pivots.data(), &diagonals, &bs, order.data(), more...);
     };
-    return f.options.layout == Layout::kVariable
-               ? call(FactorExports<T, I>::vary, nullptr, view.xlnzv, view.lindx_off,
-                      f.avoff.data(), view.xblk)
-               : call(FactorExports<T, I>::same_size);
+    return varies ? call(FactorExports<T, I>::vary, nullptr, view.xlnzv, view.lindx_off,
+                         f.avoff.data(), view.xblk)
+                  : call(FactorExports<T, I>::same_size);
   }
 };
 
