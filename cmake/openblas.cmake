@@ -6,4 +6,8 @@ find_library(OPENBLAS_ARCHIVE libopenblas64.a REQUIRED
   PATHS /usr/lib/${CMAKE_LIBRARY_ARCHITECTURE}/openblas64-pthread NO_DEFAULT_PATH)
 add_library(openblas_kernels INTERFACE)
 target_link_libraries(openblas_kernels INTERFACE
-  ${OPENBLAS_ARCHIVE} gfortran m Threads::Threads -Wl,--exclude-libs,ALL -Wl,--wrap=gotoblas_quit)
+  ${OPENBLAS_ARCHIVE} gfortran m Threads::Threads -Wl,--exclude-libs,ALL)
+# core/blas/openblas.cpp has these in their place.
+foreach(function gotoblas_quit blas_thread_init blas_memory_alloc blas_memory_free)
+  target_link_libraries(openblas_kernels INTERFACE -Wl,--wrap=${function})
+endforeach()

@@ -1,17 +1,81 @@
 // Makes OpenBLAS a set of sequential kernels: its own threads would spin beside ours.
+#include "core/blas/openblas.hpp"
+
+#include <sys/mman.h>
+
+#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 
+#include "core/service/spin.hpp"
+
 extern "C" {
+extern int blas_cpu_number;  // the threads that OpenBLAS's routines may use
 void gotoblas_init();
 int openblas_get_parallel();
-void openblas_set_num_threads(int);
-void blas_thread_shutdown_();
+}
 
-// OpenBLAS's destructor clears its table of kernels and its memory, which threads that are still in
-// a call when main returns have need of. The linker puts this in its place; the system reclaims
-// everything.
+namespace {
+
+// What a call of OpenBLAS's kernels divides up among its operands.
+constexpr size_t kWorkSpace = 128 << 20;
+constexpr int kMostKept = 64;
+
+std::atomic<void*> kept[kMostKept];
+std::atomic<int> existing{0};
+
+void* take_kept() {
+  for (auto& slot : kept) {
+    void* const block = slot.load(std::memory_order_relaxed) ? slot.exchange(nullptr) : nullptr;
+    if (block) return block;
+  }
+  return nullptr;
+}
+
+void* take_or_create() {
+  if (void* const block = take_kept()) return block;
+  void* const block =
+      mmap(nullptr, kWorkSpace, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (block == MAP_FAILED) return nullptr;
+  ++existing;
+  return block;
+}
+
+void give_back(void* block) {
+  for (auto& slot : kept) {
+    void* none = nullptr;
+    if (!slot.load(std::memory_order_relaxed) && slot.compare_exchange_strong(none, block)) return;
+  }
+  --existing;
+  munmap(block, kWorkSpace);
+}
+
+}  // namespace
+
+// The linker puts these in the place of OpenBLAS's functions.
+extern "C" {
+// The destructor clears the table of kernels and the memory, which threads that are still in a call
+// when main returns have need of. The system reclaims everything.
 void __wrap_gotoblas_quit() {}
+
+// There are no threads to start.
+int __wrap_blas_thread_init() { return 0; }
+
+// Where memory is short, OpenBLAS would ask the system for another block until it gets one. Here a
+// call waits for another one to end.
+void* __wrap_blas_memory_alloc(int) {
+  void* block = nullptr;
+  dod::spin_until([&] { return (block = take_or_create()) != nullptr; });
+  return block;
+}
+void __wrap_blas_memory_free(void* block) { give_back(block); }
+}
+
+int32_t dod_blas_provide_memory() {
+  if (existing > 0) return 1;
+  void* const block = take_or_create();
+  if (block) give_back(block);
+  return block != nullptr;
 }
 
 __attribute__((constructor)) static void keep_openblas_sequential() {
@@ -23,6 +87,5 @@ __attribute__((constructor)) static void keep_openblas_sequential() {
         stderr);
     std::abort();
   }
-  openblas_set_num_threads(1);
-  blas_thread_shutdown_();
+  blas_cpu_number = 1;
 }

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <memory>
 
+#include "core/blas/openblas.hpp"
 #include "core/roz/assemble.hpp"
 #include "core/service/buffer.hpp"
 #include "src/service/team.hpp"
@@ -267,7 +268,7 @@ FactorizationResult factorize(const FactorizationTask<T, I>& task) {
   const Workspaces<T, I> workspaces(task.threads, f.n, Sizes(f));
   const Buffer<I> own_flags = task.done ? nullptr : allocate<I>(f.nsuper);
   I* const done = task.done ? task.done : own_flags.get();
-  if (!workspaces || !done) return {-2, {}};
+  if (!workspaces || !done || !dod_blas_provide_memory()) return {-2, {}};
   const int64_t begin = task.trailing ? task.schur : 0;
   const auto wants = [&](int64_t s) { return !task.wanted || task.wanted[s] == 1; };
   for (int64_t s = begin; s < f.nsuper; ++s) done[s] = wants(s) ? 0 : 1;

@@ -11,6 +11,7 @@
 #include <atomic>
 #include <optional>
 
+#include "core/blas/openblas.hpp"
 #include "core/service/buffer.hpp"
 #include "src/service/team.hpp"
 
@@ -270,6 +271,7 @@ template <class T, class I>
 int64_t solve(const SolveTask<T, I>& task) try {
   const Matrix<T>& x = task.x;
   if (x.empty()) return 0;
+  if (!dod_blas_provide_memory()) return -2;
   std::optional<Division> own;
   const Division& division = task.division ? *task.division : own.emplace(task.factor);
   const int64_t together = std::min(x.columns, kTogether), values = division.highest * together;

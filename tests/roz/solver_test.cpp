@@ -6,11 +6,15 @@
 #include <dod/lapack_batch.h>
 #include <dod/roz.h>
 #include <omp.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
+#include <fstream>
 #include <numeric>
 
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
+#include "tests/kit/process.hpp"
 #include "tests/kit/threaded.hpp"
 #include "tests/kit/types.hpp"
 
@@ -505,6 +509,32 @@ TEST_F(SolverTest, SurvivesShortMemoryInEveryPhase) {
     }
     EXPECT_LT(worst_residual(m, x, b), 1e3);
   }
+}
+
+// The kernels' memory comes in large blocks, for which threads wait where there is little.
+FRESH_CASE(little_address_space) {
+  dod_serv_set_dynamic(0);
+  dod_serv_set_num_threads(4);
+  const auto m = laplacian<double>(24, 3);
+  const auto b = random_vector<double>(m.n);
+  Solver<double> solver(2);
+  std::printf("%d ", solver.phase(11, m));
+  for (const int64_t more : {100, 300}) {
+    int64_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    const rlim_t bytes = pages * sysconf(_SC_PAGESIZE) + (more << 20);
+    const rlimit limit{bytes, RLIM_INFINITY};
+    setrlimit(RLIMIT_AS, &limit);
+    alarm(60);  // in case they wait for ever
+    std::printf("%d ", solver.phase(22, m));
+  }
+  std::printf("%d", worst_residual(m, solver.solve(33, m, b), b) < 50);
+}
+TEST_F(SolverTest, TakesTurnsWithLittleAddressSpace) {
+#if __has_feature(address_sanitizer) || __has_feature(thread_sanitizer)
+  GTEST_SKIP() << "sanitizers need address space";
+#endif
+  EXPECT_EQ(run_fresh("little_address_space").output, "0 -2 0 1");
 }
 
 TEST_F(SolverTest, StopsWhenTheProgressCallbackAsks) {
