@@ -1,5 +1,5 @@
-// What a solver keeps between its phases. Its steps take the context, which
-// exported functions share, and find the rest through it.
+// What a solver keeps between its phases. Its steps take the context, which exported functions
+// share, and find the rest through it.
 #pragma once
 
 #include <dod/roz.h>
@@ -7,16 +7,17 @@
 #include <atomic>
 #include <complex>
 #include <memory>
+#include <optional>
 #include <type_traits>
 
 #include "core/roz/layout.hpp"
 #include "core/service/buffer.hpp"
+#include "src/roz/division.hpp"
 #include "src/roz/scaling.hpp"
 
 namespace dod::roz {
 
-// What dod_roz_zazive and the steps return; a caller may rely on the names with
-// a comment.
+// What dod_roz_zazive and the steps return; a caller may rely on the names with a comment.
 enum Error : int32_t {
   kDone = 0,
   kBadInput = -1,
@@ -30,12 +31,16 @@ enum Error : int32_t {
 // Elements of the caller's settings.
 enum Setting {
   kInPlace = 5,     // the solution replaces the right-hand sides
+  kRefined = 6,     // out: how often the solution was looked at or corrected
+  kRefinement = 7,  // its steps; negative: with residuals in twice the working precision
+  kTolerance = 8,   // the power of ten that ends it
   kOperation = 11,  // 1 solves with A^H, 2 with A^T
   kMatching = 12,   // positive: the analysis scales the matrix and looks for large pivots
   kReplaced = 13,   // out: pivots that were too small
   kPivoting = 20,   // 0 and 2: pivots of one row; else Bunch-Kaufman
   kPositive = 21,   // out: eigenvalues of a symmetric or Hermitian matrix
   kNegative = 22,
+  kResidual = 25,  // negative: takes the norm of the residual, as a float
   kFindsNan = 26,  // 1: values that aren't numbers are an error
   kSingle = 27,    // 1: single precision
   kPartial = 30,   // the marked rows alone: 2 of the right-hand sides, 3 of the
@@ -72,8 +77,8 @@ constexpr MatrixType kMatrixTypes[] = {
     {6, true, true, Factorization::kBunchKaufman, false},
     {13, true, false, Factorization::kLu, false},
 };
-inline const MatrixType *find_type(int64_t mtype) {
-  for (const MatrixType &type : kMatrixTypes) {
+inline const MatrixType* find_type(int64_t mtype) {
+  for (const MatrixType& type : kMatrixTypes) {
     if (type.mtype == mtype) return &type;
   }
   return nullptr;
@@ -85,8 +90,7 @@ struct Factor {
   Buffer<char> l, u;
   Buffer<I> ipiv;
   bool complete = false;
-  bool perturbed = false;  // some pivots were replaced
-  int schur = 0;           // the setting with which it was made, if any rows were marked
+  int schur = 0;  // the setting with which it was made, if any rows were marked
 
   Buffer<char> values;  // scaled, in the caller's order
   Scaling scaling;
@@ -94,13 +98,14 @@ struct Factor {
   int64_t l_bytes = 0, u_bytes = 0, ipiv_bytes = 0, values_bytes = 0;
 
   std::unique_ptr<Layout<I>> changed;  // where that isn't the solver's
+  std::optional<Division> division;    // for solves
 };
 
 // Its layout is that of all factors that have none of their own.
 template <class I>
 struct Solver : Layout<I> {
   Context<I> context{};
-  const MatrixType *type = nullptr;
+  const MatrixType* type = nullptr;
   bool single = false;
 
   Array<I> ia, ja;  // the pattern of the matrix, from 0
@@ -108,18 +113,17 @@ struct Solver : Layout<I> {
   Scaling scaling;  // with which a factorization begins; empty: it takes the
                     // values as they are
   Array<Factor<I>> factors;
-  Array<void *> l_values, u_values;  // what the context's tables show of them
-  Array<I *> ipiv;
-  // Those of the last call of dod_roz_zazive, for functions that aren't told
-  // their number.
+  Array<void*> l_values, u_values;  // what the context's tables show of them
+  Array<I*> ipiv;
+  // Those of the last call of dod_roz_zazive, for functions that aren't told their number.
   std::atomic<I> right_hand_sides{0};
 
   Solver() = default;
-  Solver(const Solver &) = delete;
+  Solver(const Solver&) = delete;
   ~Solver() {
     // What the steps have added.
-    for (void *const block :
-         {context.diag_store, static_cast<void *>(context.diag_offsets), context.a2l_values}) {
+    for (void* const block :
+         {context.diag_store, static_cast<void*>(context.diag_offsets), context.a2l_values}) {
       dod_serv_deallocate(block);
     }
   }
@@ -132,26 +136,26 @@ struct Solver : Layout<I> {
 };
 
 template <class I>
-Solver<I> &solver_of(const Context<I> &c) {
-  return *static_cast<Solver<I> *>(c.solver);
+Solver<I>& solver_of(const Context<I>& c) {
+  return *static_cast<Solver<I>*>(c.solver);
 }
 
 // The current factor, and its layout.
 template <class I>
-Factor<I> &factor_of(const Context<I> &c) {
+Factor<I>& factor_of(const Context<I>& c) {
   return solver_of<I>(c).factors[c.matrix_index];
 }
 template <class I>
-Layout<I> &layout_of(const Context<I> &c) {
-  const auto &changed = factor_of<I>(c).changed;
+Layout<I>& layout_of(const Context<I>& c) {
+  const auto& changed = factor_of<I>(c).changed;
   return changed ? *changed : solver_of<I>(c);
 }
 
 // Lets the context's tables show that layout.
 template <class I>
-void show_layout(Context<I> &c) {
-  Layout<I> &layout = layout_of<I>(c);
-  Structure<I> &f = layout.structure;
+void show_layout(Context<I>& c) {
+  Layout<I>& layout = layout_of<I>(c);
+  Structure<I>& f = layout.structure;
   c.perm = f.perm.data();
   c.iperm = f.iperm.data();
   c.sn_start = f.xsuper.data();
@@ -165,7 +169,7 @@ void show_layout(Context<I> &c) {
 
 // The current factor as the engine sees it.
 template <class T, class I>
-Supernodes<T, I> supernodes(const Context<I> &c) {
+Supernodes<T, I> supernodes(const Context<I>& c) {
   Supernodes<T, I> f;
   f.n = c.n;
   f.nsuper = c.nsuper;
@@ -173,11 +177,16 @@ Supernodes<T, I> supernodes(const Context<I> &c) {
   f.xlindx = c.row_index_start;
   f.lindx = c.row_index;
   f.xlnz = c.l_ptr;
-  f.lnz = static_cast<T *>(c.l_values_table[c.matrix_index]);
+  f.lnz = static_cast<T*>(c.l_values_table[c.matrix_index]);
   f.xunz = c.u_ptr;
-  f.unz = static_cast<T *>(c.u_values_table[c.matrix_index]);
+  f.unz = static_cast<T*>(c.u_values_table[c.matrix_index]);
   f.ipiv = c.ipiv_table[c.matrix_index];
   return f;
 }
+
+// The whole solve from the caller's b to x. It returns an error rather than a wrong solution.
+// Compiled in context_solve.cpp for every element and integer type.
+template <class T, class I>
+int32_t solve_wholly(Context<I>& c);
 
 }  // namespace dod::roz

@@ -1,5 +1,4 @@
-// The numerical factorization on a solver's context, and the Schur complement
-// of the last rows.
+// The numerical factorization on a solver's context, and the Schur complement of the last rows.
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -14,28 +13,28 @@ namespace dod::roz {
 namespace {
 
 template <class I>
-bool wants_schur(const Context<I> &c) {
+bool wants_schur(const Context<I>& c) {
   return (c.vazav[kSchur] == 1 || c.vazav[kSchur] == 2) && c.n_trailing > 0;
 }
 
-// Gives the Schur complement to the caller: the whole of it in x or, of a
-// symmetric one, the lower triangle's entries by rows.
+// Gives the Schur complement to the caller: the whole of it in x or, of a symmetric one, the lower
+// triangle's entries by rows.
 template <class T, class I>
-void give_schur(const Context<I> &c, const FactorizationTask<T, I> &task) {
+void give_schur(const Context<I>& c, const FactorizationTask<T, I>& task) {
   const int64_t order = c.n_trailing, first = c.n - order;
   if (c.schur_sparse_flag != 1) {
     if (!c.x) return;
-    T *const x = static_cast<T *>(c.x);
+    T* const x = static_cast<T*>(c.x);
     std::fill_n(x, order * order, T(0));
     for (int64_t s = task.schur; s < c.nsuper; ++s) {
       copy_schur(task.kind, task.factor, s, first, order, x);
     }
     return;
   }
-  const auto each = [&](auto &&entry) {
+  const auto each = [&](auto&& entry) {
     for (int64_t s = task.schur; s < c.nsuper; ++s) each_value(task.kind, task.factor, s, entry);
   };
-  I *const start = c.schur_row_ptr;
+  I* const start = c.schur_row_ptr;
   std::fill_n(start, order + 1, I(0));
   // While they are filled, the rows begin one place further on.
   each([&](int64_t row, int64_t, T) {
@@ -45,14 +44,14 @@ void give_schur(const Context<I> &c, const FactorizationTask<T, I> &task) {
   each([&](int64_t row, int64_t column, T value) {
     const I place = start[row + 1 - first]++;
     c.schur_col_index[place] = I(column - first);
-    static_cast<T *>(c.schur_values)[place] = value;
+    static_cast<T*>(c.schur_values)[place] = value;
   });
 }
 
 // Room for the inverse of every diagonal block, which stays with the context.
 template <class T, class I>
-bool provide_inverses(Context<I> &c) {
-  const auto provide = [&](auto *&block, int64_t bytes) {
+bool provide_inverses(Context<I>& c) {
+  const auto provide = [&](auto*& block, int64_t bytes) {
     if (block) return true;
     block = static_cast<std::remove_reference_t<decltype(block)>>(dod_serv_allocate(bytes, 128));
     if (block) c.bytes_now += bytes;
@@ -68,17 +67,17 @@ bool provide_inverses(Context<I> &c) {
   return provide(c.diag_store, (c.diag_offsets[c.nsuper] + 1) * int64_t(sizeof(T)));
 }
 
-// Inverts the diagonal blocks as the factorization met them, of the supernodes
-// before `end`, and takes the scaling away.
+// Inverts the diagonal blocks as the factorization met them, of the supernodes before `end`, and
+// takes the scaling away.
 template <class T, class I>
-void invert_diagonal_blocks(const Context<I> &c, const FactorizationTask<T, I> &task, int64_t end) {
+void invert_diagonal_blocks(const Context<I>& c, const FactorizationTask<T, I>& task, int64_t end) {
   const System system(task.kind, Operation::kPlain);
-  const Scaling &scaling = factor_of<I>(c).scaling;
+  const Scaling& scaling = factor_of<I>(c).scaling;
   const I *const columns = c.perm, *const rows = layout_of<I>(c).rows();
   run_parts(end, task.threads, [&](int64_t s) {
     const Panel<T, I> panel = task.factor.panel(s);
     const int64_t width = panel.l.columns;
-    const Matrix<T> x{static_cast<T *>(c.diag_store) + c.diag_offsets[s], width, width, width};
+    const Matrix<T> x{static_cast<T*>(c.diag_store) + c.diag_offsets[s], width, width, width};
     std::fill_n(x.data, width * width, T(0));
     for (int64_t i = 0; i < width; ++i) x(i, i) = 1;
     solve_diagonal_forward(system, panel, x);
@@ -94,13 +93,13 @@ void invert_diagonal_blocks(const Context<I> &c, const FactorizationTask<T, I> &
 }
 
 template <class T, class I>
-int32_t run_factorization(Context<I> &c) {
-  const Layout<I> &layout = layout_of<I>(c);
+int32_t run_factorization(Context<I>& c) {
+  const Layout<I>& layout = layout_of<I>(c);
   FactorizationTask<T, I> task{};
   task.kind = solver_of<I>(c).kind(c.vazav[kPivoting]);
   task.factor = supernodes<T, I>(c);
   task.updates = layout.structure.updates();
-  task.entries = layout.entries.entries(static_cast<const T *>(c.a_values));
+  task.entries = layout.entries.entries(static_cast<const T*>(c.a_values));
   task.schedule = layout.structure.schedule();
   task.threads = int(c.nthreads);
   task.prints_progress = c.msglvl != 0 && c.rank == 0;
@@ -118,8 +117,8 @@ int32_t run_factorization(Context<I> &c) {
   c.schur_only = 0;
   FactorizationResult result = roz::factorize(task);
   if (result.error == 0 && result.pivots.replaced > 0) {
-    // Where pivots vanish, others are nearly rounding errors. Larger
-    // substitutes are errors of a kind that refinement takes away.
+    // Where pivots vanish, others are nearly rounding errors. Larger substitutes are errors of a
+    // kind that refinement takes away.
     task.least_pivot = std::sqrt(epsilon) * largest;
     result = roz::factorize(task);
   }
@@ -148,7 +147,7 @@ int32_t run_factorization(Context<I> &c) {
 }  // namespace dod::roz
 
 #define EXPORT(p, I, Context, kind, T, R)                      \
-  int32_t dod_roz_##p##roz_fct_omp_driver_##kind(Context *c) { \
+  int32_t dod_roz_##p##roz_fct_omp_driver_##kind(Context* c) { \
     return dod::roz::run_factorization<T, I>(*c);              \
   }
 DOD_ROZ_FOR_EACH(EXPORT)

@@ -1,9 +1,9 @@
-// The solve on a solver's context, between the caller's order of rows and the
-// factor's.
+// The solve on a solver's context, between the caller's order of rows and the factor's.
 #include <algorithm>
 #include <cmath>
 
 #include "src/roz/context.hpp"
+#include "src/roz/refine.hpp"
 #include "src/roz/solve.hpp"
 #include "src/service/team.hpp"
 
@@ -12,30 +12,30 @@ namespace {
 
 enum class Vectors { kRightHandSides, kSolutions };
 
-// The right-hand sides in the caller's order and in the factor's. A partial
-// solve carries only the last rows of the factor's order.
+// The right-hand sides in the caller's order and in the factor's. A partial solve carries only the
+// last rows of the factor's order.
 template <class T, class I>
 struct Sides {
   Matrix<T> inside;
-  const I *perm;
-  const int32_t *scale = nullptr;
+  const I* perm;
+  const int32_t* scale = nullptr;
   int64_t skipped;
   int threads;
 
-  Sides(const Context<I> &c, Vectors vectors, bool partial) {
+  Sides(const Context<I>& c, Vectors vectors, bool partial) {
     const int64_t n = c.is_vbsr ? c.n_expanded : c.n;
-    inside = {static_cast<T *>(c.rhs), n, c.nrhs, n};
+    inside = {static_cast<T*>(c.rhs), n, c.nrhs, n};
     perm = c.is_vbsr ? c.vbsr_perm : c.perm;
     // What goes from one step of a solve to the next is neither.
     const bool solutions = vectors == Vectors::kSolutions;
     if (c.solver && (c.solve_part == 0 || c.solve_part == (solutions ? 3 : 1))) {
       const bool transposed = c.vazav[kOperation] == 1 || c.vazav[kOperation] == 2;
-      const Scaling &scaling = factor_of<I>(c).scaling;
-      // The solution belongs to the matrix's columns, the right-hand sides to
-      // its rows; with the transposed matrix it is the other way round.
+      const Scaling& scaling = factor_of<I>(c).scaling;
+      // The solution belongs to the matrix's columns, the right-hand sides to its rows; with the
+      // transposed matrix it is the other way round.
       const bool by_rows = solutions == transposed;
       scale = by_rows ? scaling.of_rows() : scaling.of_columns();
-      const Array<I> &rows = layout_of<I>(c).row_perm;
+      const Array<I>& rows = layout_of<I>(c).row_perm;
       if (by_rows && !rows.empty()) perm = rows.data();
     }
     skipped = partial ? n - c.n_trailing : 0;
@@ -43,11 +43,10 @@ struct Sides {
     threads = std::min<int>(int(c.nthreads), threads_for({.bytes = bytes}, DOD_DOMAIN_ZAZIVE));
   }
 
-  // Calls move(caller's element, element inside, its factor's exponent) for
-  // what is carried.
+  // Calls move(caller's element, element inside, its factor's exponent) for what is carried.
   template <class Move>
-  void each(void *outside, const Move &move) const {
-    const Matrix<T> x{static_cast<T *>(outside), inside.rows, inside.columns, inside.rows};
+  void each(void* outside, const Move& move) const {
+    const Matrix<T> x{static_cast<T*>(outside), inside.rows, inside.columns, inside.rows};
     split(inside.rows - skipped, threads, [&](Slice some) {
       for (int64_t j = 0; j < x.columns; ++j) {
         for (int64_t i = skipped + some.start; i < skipped + some.start + some.length; ++i) {
@@ -59,115 +58,50 @@ struct Sides {
 };
 
 template <class T, class I>
-int32_t to_factor_order(const Context<I> &c) {
+int32_t to_factor_order(const Context<I>& c) {
   if (c.rank != 0) return kDone;
   const I part = c.vazav[kPartial];
   const Sides<T, I> sides(c, Vectors::kRightHandSides, part == 1 || part == 2);
   for (int64_t j = 0; j < c.nrhs; ++j) std::fill_n(sides.inside.at(0, j), sides.skipped, T(0));
-  sides.each(c.b, [](const T &outside, T &inside, int exponent) {
+  sides.each(c.b, [](const T& outside, T& inside, int exponent) {
     inside = times_power(outside, exponent);
   });
   return kDone;
 }
 
 template <class T, class I>
-int32_t from_factor_order(const Context<I> &c) {
+int32_t from_factor_order(const Context<I>& c) {
   if (c.rank != 0) return kDone;
   const I part = c.vazav[kPartial];
   const Sides<T, I> sides(c, Vectors::kSolutions, part == 1 || part == 3);
-  sides.each(c.vazav[kInPlace] ? c.b : c.x, [](T &outside, const T &inside, int exponent) {
+  sides.each(c.vazav[kInPlace] ? c.b : c.x, [](T& outside, const T& inside, int exponent) {
     outside = times_power(inside, exponent);
   });
   return kDone;
 }
 
-// r = b - op(A) x, in the order of the factor.
-template <class T, class I>
-void find_residual(const Context<I> &c, Operation operation, const Matrix<T> &b, const Matrix<T> &x,
-                   const Matrix<T> &r) {
-  const MatrixType &type = *solver_of<I>(c).type;
-  const Conjugation<T> mirror(type.hermitian), conjugate(operation == Operation::kConjugated);
-  std::copy_n(b.data, b.rows * b.columns, r.data);
-  const auto subtract = [&](int64_t row, int64_t column, T value) {
-    if (operation != Operation::kPlain) std::swap(row, column);
-    value = conjugate(value);
-    for (int64_t j = 0; j < x.columns; ++j) r(row, j) -= times(value, x(column, j));
-  };
-  const Layout<I> &layout = layout_of<I>(c);
-  const T *const values = static_cast<const T *>(c.a_values);
-  for (int64_t i = 0; i < c.n; ++i) {
-    const int64_t row = c.iperm[layout.moved_to.empty() ? i : int64_t(layout.moved_to[i])];
-    for (int64_t k = c.a_row_ptr[i]; k < c.a_row_ptr[i + 1]; ++k) {
-      const int64_t column = c.iperm[c.a_col_index[k]];
-      subtract(row, column, values[k]);
-      if (type.triangle && row != column) subtract(column, row, mirror(values[k]));
-    }
-  }
-}
-
-// The largest size of some values, or NaN if there is one.
-template <class T>
-Real<T> largest_of(const T *values, int64_t count) {
-  Real<T> largest = 0;
-  for (int64_t i = 0; i < count; ++i) {
-    const Real<T> size = std::abs(values[i]);
-    if (size > largest || std::isnan(size)) largest = size;
-  }
-  return largest;
-}
-
-// Solves again for what is left of the right-hand sides, as long as that
-// shrinks well.
-template <class T, class I>
-int64_t solve_and_refine(const Context<I> &c, const SolveTask<T, I> &task) {
-  constexpr int kSteps = 20;
-  const Matrix<T> &x = task.x;
-  const int64_t count = x.rows * x.columns;
-  const Buffer<T> memory = allocate<T>(3 * count);
-  if (!memory) return kNoMemory;
-  const auto part = [&](int64_t i) {
-    return Matrix<T>{memory.get() + i * count, x.rows, x.columns, x.rows};
-  };
-  const Matrix<T> b = part(0), r = part(1), correction = part(2);
-  const auto find_size = [&] {
-    find_residual<T, I>(c, task.operation, b, x, r);
-    return largest_of(r.data, count);
-  };
-  const Real<T> largest = largest_of(x.data, count);
-  std::copy_n(x.data, count, b.data);
-  if (const int64_t error = solve(task)) return error;
-  Real<T> size = find_size();
-  for (int step = 0; step < kSteps && size > 0; ++step) {
-    std::copy_n(r.data, count, correction.data);
-    SolveTask<T, I> again = task;
-    again.x = correction;
-    if (const int64_t error = solve(again)) return error;
-    for (int64_t i = 0; i < count; ++i) x.data[i] += correction.data[i];
-    const Real<T> before = size;
-    size = find_size();
-    if (size < before / 2) continue;
-    if (!(size < before)) {
-      for (int64_t i = 0; i < count; ++i) x.data[i] -= correction.data[i];
-      size = before;
-    }
-    break;
-  }
-  return size <= largest / 1000 ? kDone : kNotSolved;
+template <class I>
+Operation operation_of(const Context<I>& c) {
+  const I operation = c.vazav[kOperation];
+  return operation == 1   ? Operation::kConjugated
+         : operation == 2 ? Operation::kTransposed
+                          : Operation::kPlain;
 }
 
 template <class T, class I>
-int32_t run_solve(const Context<I> &c) {
-  const Solver<I> &solver = solver_of<I>(c);
-  SolveTask<T, I> task{solver.kind(1),
-                       supernodes<T, I>(c),
-                       {static_cast<T *>(c.rhs), c.n, c.nrhs, c.n},
-                       int(c.nthreads)};
-  if (c.vazav[kOperation] == 1) task.operation = Operation::kConjugated;
-  if (c.vazav[kOperation] == 2) task.operation = Operation::kTransposed;
+SolveTask<T, I> task_of(const Context<I>& c, const Matrix<T>& x) {
+  SolveTask<T, I> task{solver_of<I>(c).kind(1), supernodes<T, I>(c), x, int(c.nthreads)};
+  task.operation = operation_of<I>(c);
+  if (const auto& division = factor_of<I>(c).division) task.division = &*division;
+  return task;
+}
+
+template <class T, class I>
+int32_t run_solve(const Context<I>& c) {
+  SolveTask<T, I> task = task_of<T, I>(c, {static_cast<T*>(c.rhs), c.n, c.nrhs, c.n});
   const I part = c.solve_part;
-  if (part != 0 && solver.factors[c.matrix_index].schur) {
-    // The second step is the whole solve with the Schur complement, the others
-    // leave it alone.
+  if (part != 0 && factor_of<I>(c).schur) {
+    // The second step is the whole solve with the Schur complement, the others leave it alone.
     const int64_t first = c.sn_of_col[c.n - c.n_trailing] - 1;
     const Range before{0, first}, schur{first, c.nsuper - first};
     task.forward = part == 1 ? before : part == 2 ? schur : kNoSupernodes;
@@ -178,21 +112,167 @@ int32_t run_solve(const Context<I> &c) {
     if (part != 2) task.diagonal = kNoSupernodes;
     if (part != 3) task.backward = kNoSupernodes;
   }
-  const bool refines = part == 0 && solver.factors[c.matrix_index].perturbed;
-  return int32_t(refines ? solve_and_refine<T, I>(c, task) : solve(task));
+  return int32_t(solve(task));
 }
 
+// ---- The whole solve, in the caller's order of rows but scaled
+
+template <class T, class I>
+class WholeSolve {
+ public:
+  explicit WholeSolve(const Context<I>& c)
+      : c_(c),
+        n_(c.n),
+        columns_(c.perm, factor_of<I>(c).scaling.of_columns()),
+        rows_(layout_of<I>(c).rows(), factor_of<I>(c).scaling.of_rows()) {
+    const Solver<I>& solver = solver_of<I>(c);
+    const Operation operation = operation_of<I>(c);
+    // The solution belongs to the rows where the transposed matrix is meant.
+    if (operation != Operation::kPlain) std::swap(columns_, rows_);
+    system_.a = {solver.pattern(), static_cast<const T*>(c.a_values), solver.type->hermitian,
+                 operation, &solver.columns};
+    system_.row_exponents = rows_.exponents;
+    system_.solve = [this](const Matrix<const T>& b, const Matrix<T>& x) {
+      return solve_with_factor(b, x);
+    };
+    const double bytes = (sizeof(T) + 2.0 * sizeof(I)) * double(c.a_row_ptr[n_]);
+    system_.threads = std::min(int(c.nthreads), threads_for({.bytes = bytes}, DOD_DOMAIN_ZAZIVE));
+  }
+
+  int32_t run() {
+    const I asked = c_.vazav[kRefinement];
+    const bool wants_norm = c_.vazav[kResidual] < 0,
+               checks = solver_of<I>(c_).type->factorization != Factorization::kCholesky;
+    Refinement refinement;
+    refinement.steps = int(std::abs(asked));
+    refinement.precise = asked < 0;
+    if (const I power = c_.vazav[kTolerance]) refinement.tolerance = std::pow(10.F, float(power));
+
+    // What a caller asks for concerns all right-hand sides at once.
+    const int64_t nrhs = c_.nrhs, at_once = std::min(nrhs, kTogether),
+                  together = asked != 0 || wants_norm ? nrhs : at_once;
+    const Buffer<T> memory = allocate<T>(n_ * (together + at_once));
+    if (!memory) return kNoMemory;
+    inside_ = {memory.get() + n_ * together, n_, at_once, n_};
+    const Matrix<T> x{static_cast<T*>(c_.rhs), n_, nrhs, n_};
+    int corrections = 0;
+    float norm = 0;
+    for (int64_t start = 0; start < nrhs; start += together) {
+      const Range some{start, std::min(together, nrhs - start)};
+      const Matrix<T> b{memory.get(), n_, some.length, n_}, solution = x.columns_of(some);
+      take_right_hand_sides(some, b);
+      int32_t error = system_.solve(b, solution);
+      if (!error && asked != 0) error = refine<T, I>(system_, b, solution, refinement);
+      if (!error && checks) error = make_right<T, I>(system_, b, solution, corrections);
+      if (!error && wants_norm) {
+        error = find_norm<T, I>(system_, b, solution, refinement.precise, norm);
+      }
+      if (error) return error;
+    }
+    give_solutions(x);
+
+    // Calls that share their settings only read them, unless there is something to tell.
+    const I done = I(refinement.residuals + corrections);
+    if (c_.vazav[kRefined] != done) c_.vazav[kRefined] = done;
+    if (wants_norm) c_.vazav[kResidual] = I(std::bit_cast<uint32_t>(norm));
+    return kDone;
+  }
+
+ private:
+  // Right-hand sides that are solved with at a time: enough for fast products, and a bound for the
+  // memory.
+  static constexpr int64_t kTogether = 64;
+
+  // The caller's rows or columns: which one is in each place of the factor, and how it is scaled.
+  struct Order {
+    const I* perm;
+    const int32_t* exponents;
+
+    Order(const I* perm, const int32_t* exponents) : perm(perm), exponents(exponents) {}
+    T scaled(T value, int64_t i) const {
+      return exponents ? times_power(value, exponents[i]) : value;
+    }
+  };
+
+  int32_t solve_with_factor(const Matrix<const T>& b, const Matrix<T>& x) const {
+    for (int64_t start = 0; start < b.columns; start += inside_.columns) {
+      const Range some{start, std::min(inside_.columns, b.columns - start)};
+      const Matrix<const T> from = b.columns_of(some);
+      const Matrix<T> to = x.columns_of(some), inside = inside_.columns_of({0, some.length});
+      each_element(inside, [&](int64_t i, int64_t j) { inside(i, j) = from(rows_.perm[i], j); });
+      if (const int64_t error = solve(task_of<T, I>(c_, inside))) return int32_t(error);
+      each_element(inside, [&](int64_t i, int64_t j) { to(columns_.perm[i], j) = inside(i, j); });
+    }
+    return kDone;
+  }
+
+  // A partial solve knows the marked rows alone, which are the last ones in the factor.
+  void take_right_hand_sides(Range some, const Matrix<T>& to) const {
+    const Matrix<const T> b{static_cast<const T*>(c_.b) + some.start * n_, n_, some.length, n_};
+    const I part = c_.vazav[kPartial];
+    if (part == 1 || part == 2) {
+      std::fill_n(to.data, n_ * to.columns, T(0));
+      each_marked(
+          to, [&](int64_t i, int64_t j) { to(i, j) = b(i, j); }, rows_);
+    } else {
+      each_element(to, [&](int64_t i, int64_t j) { to(i, j) = rows_.scaled(b(i, j), i); });
+    }
+  }
+  void give_solutions(const Matrix<T>& from) const {
+    const Matrix<T> x{static_cast<T*>(c_.vazav[kInPlace] ? c_.b : c_.x), n_, from.columns, n_};
+    const I part = c_.vazav[kPartial];
+    if (part == 1 || part == 3) {
+      each_marked(
+          from, [&](int64_t i, int64_t j) { x(i, j) = from(i, j); }, columns_);
+    } else {
+      each_element(from, [&](int64_t i, int64_t j) { x(i, j) = columns_.scaled(from(i, j), i); });
+    }
+  }
+
+  template <class Work>
+  void each_marked(const Matrix<T>& x, const Work& work, const Order& order) const {
+    for (int64_t j = 0; j < x.columns; ++j) {
+      for (int64_t k = n_ - c_.n_trailing; k < n_; ++k) work(order.perm[k], j);
+    }
+  }
+  template <class Work>
+  void each_element(const Matrix<T>& x, const Work& work) const {
+    const double bytes = 2.0 * sizeof(T) * double(n_) * double(x.columns);
+    split(n_, std::min(int(c_.nthreads), threads_for({.bytes = bytes}, DOD_DOMAIN_ZAZIVE)),
+          [&](Slice some) {
+            for (int64_t j = 0; j < x.columns; ++j) {
+              for (int64_t i = some.start; i < some.start + some.length; ++i) work(i, j);
+            }
+          });
+  }
+
+  const Context<I>& c_;
+  const int64_t n_;
+  Order columns_, rows_;  // of the matrix that is solved with
+  LinearSystem<T, I> system_;
+  Matrix<T> inside_;  // for right-hand sides in the factor's order
+};
+
 }  // namespace
+
+template <class T, class I>
+int32_t solve_wholly(Context<I>& c) {
+  return WholeSolve<T, I>(c).run();
+}
+
+#define INSTANTIATE(p, I, Context, kind, T, R) template int32_t solve_wholly<T, I>(Context&);
+DOD_ROZ_FOR_EACH(INSTANTIATE)
+
 }  // namespace dod::roz
 
 #define EXPORT(p, I, Context, kind, T, R)                      \
-  int32_t dod_roz_##p##roz_fwd_perm_sol_##kind(Context *c) {   \
+  int32_t dod_roz_##p##roz_fwd_perm_sol_##kind(Context* c) {   \
     return dod::roz::to_factor_order<T, I>(*c);                \
   }                                                            \
-  int32_t dod_roz_##p##roz_bwd_perm_sol_##kind(Context *c) {   \
+  int32_t dod_roz_##p##roz_bwd_perm_sol_##kind(Context* c) {   \
     return dod::roz::from_factor_order<T, I>(*c);              \
   }                                                            \
-  int32_t dod_roz_##p##roz_slv_omp_driver_##kind(Context *c) { \
+  int32_t dod_roz_##p##roz_slv_omp_driver_##kind(Context* c) { \
     return dod::roz::run_solve<T, I>(*c);                      \
   }
 DOD_ROZ_FOR_EACH(EXPORT)

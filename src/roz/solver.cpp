@@ -1,5 +1,5 @@
-// The road from a caller's matrix to the solution: dod_roz_zazive runs the
-// steps on the context that its handle keeps.
+// The road from a caller's matrix to the solution: dod_roz_zazive runs the steps on the context
+// that its handle keeps.
 #include "src/roz/solver.hpp"
 
 #include <algorithm>
@@ -11,8 +11,7 @@
 namespace dod::roz {
 namespace {
 
-// Large entries for the diagonal, and a scaling that makes them the largest
-// ones.
+// Large entries for the diagonal, and a scaling that makes them the largest ones.
 template <class I>
 struct Matching {
   Array<I> mate;      // of a triangle: the row with which each one is eliminated, or
@@ -24,15 +23,15 @@ struct Matching {
 
 // Does nothing to a singular matrix.
 template <class T, class I>
-void match(const Pattern<I> &pattern, const void *a, Matching<I> &matching) {
-  const Costs<I> costs = costs_of(pattern, static_cast<const T *>(a));
+void match(const Pattern<I>& pattern, const void* a, Matching<I>& matching) {
+  const Costs<I> costs = costs_of(pattern, static_cast<const T*>(a));
   Matcher<I> matcher(costs);
   if (!matcher.run()) return;
   const auto exponent = [](double logarithm) {
     constexpr double kMost = std::numeric_limits<Real<T>>::max_exponent - 2;
     return int32_t(std::lround(std::clamp(logarithm, -kMost, kMost)));
   };
-  Scaling &scaling = matching.scaling;
+  Scaling& scaling = matching.scaling;
   for (int64_t i = 0; i < pattern.n; ++i) {
     if (pattern.triangle) {
       scaling.columns[i] = exponent((matcher.row_scale(i) + matcher.column_scale(i)) / 2);
@@ -48,27 +47,27 @@ void match(const Pattern<I> &pattern, const void *a, Matching<I> &matching) {
   }
 }
 
-// Keeps the values with which a factorization begins, scaled if there is a
-// scaling.
+// Keeps the values with which a factorization begins, scaled if there is a scaling.
 template <class T, class I>
-double take_values(const Solver<I> &solver, const void *a, Factor<I> &factor) {
+double take_values(const Solver<I>& solver, const void* a, Factor<I>& factor) {
   factor.scaling = solver.scaling;
   const int threads =
       threads_for({.bytes = 4.0 * sizeof(T) * double(solver.ja.size())}, DOD_DOMAIN_ZAZIVE);
-  return scale(solver.pattern(), solver.columns, static_cast<const T *>(a), threads, factor.scaling,
-               reinterpret_cast<T *>(factor.values.get()));
+  return scale(solver.pattern(), solver.columns, static_cast<const T*>(a), threads, factor.scaling,
+               reinterpret_cast<T*>(factor.values.get()));
 }
 
 // The steps for one type of elements.
 template <class I>
 struct Steps {
   int64_t size;  // of an element
-  void (*match)(const Pattern<I> &, const void *, Matching<I> &);
-  double (*take_values)(const Solver<I> &, const void *, Factor<I> &);
-  int32_t (*factorize)(Context<I> *);
-  int32_t (*to_factor_order)(Context<I> *);
-  int32_t (*solve)(Context<I> *);
-  int32_t (*from_factor_order)(Context<I> *);
+  void (*match)(const Pattern<I>&, const void*, Matching<I>&);
+  double (*take_values)(const Solver<I>&, const void*, Factor<I>&);
+  int32_t (*factorize)(Context<I>*);
+  int32_t (*to_factor_order)(Context<I>*);
+  int32_t (*solve)(Context<I>*);
+  int32_t (*from_factor_order)(Context<I>*);
+  int32_t (*solve_wholly)(Context<I>&);
 };
 template <class T, class I>
 constexpr Steps<I> kSteps{};
@@ -80,21 +79,22 @@ constexpr Steps<I> kSteps{};
                                      dod_roz_##p##roz_fct_omp_driver_##kind, \
                                      dod_roz_##p##roz_fwd_perm_sol_##kind,   \
                                      dod_roz_##p##roz_slv_omp_driver_##kind, \
-                                     dod_roz_##p##roz_bwd_perm_sol_##kind};
+                                     dod_roz_##p##roz_bwd_perm_sol_##kind,   \
+                                     solve_wholly<T, I>};
 DOD_ROZ_FOR_EACH(STEPS)
 
 template <class I>
-const Steps<I> &steps_of(const Solver<I> &solver) {
+const Steps<I>& steps_of(const Solver<I>& solver) {
   if (solver.type->complex) {
     return solver.single ? kSteps<std::complex<float>, I> : kSteps<std::complex<double>, I>;
   }
   return solver.single ? kSteps<float, I> : kSteps<double, I>;
 }
 
-// Copies the pattern, counting from 0. False if a row isn't sorted, or if a row
-// or column of the whole matrix has no entry.
+// Copies the pattern, counting from 0. False if a row isn't sorted, or if a row or column of the
+// whole matrix has no entry.
 template <class I>
-bool take_pattern(const Pattern<I> &a, Solver<I> &solver) {
+bool take_pattern(const Pattern<I>& a, Solver<I>& solver) {
   solver.ia.resize(a.n + 1);
   solver.ja.resize(a.end(a.n - 1));
   Array<char> has_row(a.n, 0), has_column(a.n, 0);
@@ -109,27 +109,26 @@ bool take_pattern(const Pattern<I> &a, Solver<I> &solver) {
     }
     solver.ia[row + 1] = I(a.end(row));
   }
-  const auto all = [](const Array<char> &some) {
+  const auto all = [](const Array<char>& some) {
     return std::count(some.begin(), some.end(), 0) == 0;
   };
   return all(has_row) && all(has_column);
 }
 
 template <class I>
-bool wants_schur(const I *vazav) {
+bool wants_schur(const I* vazav) {
   return vazav[kSchur] == 1 || vazav[kSchur] == 2;
 }
 
 template <class I>
-bool wants_part(const I *vazav) {
+bool wants_part(const I* vazav) {
   return vazav[kPartial] >= 1 && vazav[kPartial] <= 3;
 }
 
-// Moves the rows that the caller marked with 1 to the end of the order, as they
-// come in the matrix, and joins them to a path, which keeps them together.
-// Returns how many there are.
+// Moves the rows that the caller marked with 1 to the end of the order, as they come in the matrix,
+// and joins them to a path, which keeps them together. Returns how many there are.
 template <class I>
-int64_t move_marked_rows(const I *marks, Array<I> &perm, Graph<I> &graph) {
+int64_t move_marked_rows(const I* marks, Array<I>& perm, Graph<I>& graph) {
   const int64_t n = graph.size(), count = std::count(marks, marks + n, I(1));
   int64_t place = 0;
   for (const I row : perm) {
@@ -159,8 +158,8 @@ int64_t move_marked_rows(const I *marks, Array<I> &perm, Graph<I> &graph) {
 
 // Shows the context what the analysis has found.
 template <class I>
-void fill_context(Solver<I> &solver) {
-  Context<I> &c = solver.context;
+void fill_context(Solver<I>& solver) {
+  Context<I>& c = solver.context;
   c.solver = &solver;
   c.order = solver.structure.n;
   c.n = c.n_expanded = I(c.order);
@@ -176,11 +175,10 @@ void fill_context(Solver<I> &solver) {
   show_layout<I>(c);
 }
 
-// Finds the order of the rows and the factor's structure. Where the caller asks
-// for it, the values come first: then the pattern's rows move to where their
-// large entries are on the diagonal.
+// Finds the order of the rows and the factor's structure. Where the caller asks for it, the values
+// come first: then the pattern's rows move to where their large entries are on the diagonal.
 template <class I>
-int32_t order_rows(const Call<I> &call, Solver<I> &solver) {
+int32_t order_rows(const Call<I>& call, Solver<I>& solver) {
   const bool marked = wants_schur(call.vazav) || wants_part(call.vazav);
   if (marked && !call.perm) return kBadInput;
   Pattern<I> pattern = solver.pattern();
@@ -197,7 +195,7 @@ int32_t order_rows(const Call<I> &call, Solver<I> &solver) {
   solver.scaling = std::move(matching.scaling);
   if (!matching.moved_to.empty()) pattern.moved = matching.moved_to.data();
 
-  const Array<I> &mate = matching.mate;
+  const Array<I>& mate = matching.mate;
   Graph<I> graph = graph_of(pattern);
   if (!mate.empty()) graph = join_mates(graph, mate);
   Dissection<I> order;
@@ -206,14 +204,14 @@ int32_t order_rows(const Call<I> &call, Solver<I> &solver) {
   if (!mate.empty()) bring_mates_together(mate, order.perm);
   const int64_t trailing = marked ? move_marked_rows(call.perm, order.perm, graph) : 0;
   solver.context.n_trailing = I(trailing);
-  static_cast<Layout<I> &>(solver) =
+  static_cast<Layout<I>&>(solver) =
       lay_out(solver.pattern(), find_structure(graph, std::move(order.perm), trailing, mate),
               std::move(matching.moved_to));
   return kDone;
 }
 
 template <class I>
-int32_t analyse(const Call<I> &call, std::unique_ptr<Solver<I>> &result) {
+int32_t analyse(const Call<I>& call, std::unique_ptr<Solver<I>>& result) {
   auto solver = std::make_unique<Solver<I>>();
   solver->type = find_type(call.mtype);
   solver->single = call.vazav[kSingle] == 1;
@@ -236,11 +234,11 @@ int32_t analyse(const Call<I> &call, std::unique_ptr<Solver<I>> &result) {
 
 // Memory for the current factor, which later factorizations use again.
 template <class I>
-bool provide_factor(Context<I> &c, int64_t size) {
-  Solver<I> &solver = solver_of<I>(c);
-  Factor<I> &factor = factor_of<I>(c);
-  const Structure<I> &f = layout_of<I>(c).structure;
-  const auto provide = [&](auto &buffer, int64_t &held, int64_t count) {
+bool provide_factor(Context<I>& c, int64_t size) {
+  Solver<I>& solver = solver_of<I>(c);
+  Factor<I>& factor = factor_of<I>(c);
+  const Structure<I>& f = layout_of<I>(c).structure;
+  const auto provide = [&](auto& buffer, int64_t& held, int64_t count) {
     const int64_t bytes = count * int64_t(sizeof(buffer[0]));
     if (buffer && held >= bytes) return true;
     c.bytes_now -= std::exchange(held, 0);
@@ -265,9 +263,9 @@ bool provide_factor(Context<I> &c, int64_t size) {
 }  // namespace
 
 template <class I>
-int32_t factorize(const Call<I> &call, Solver<I> &solver) {
-  const Steps<I> &steps = steps_of(solver);
-  Context<I> &c = solver.context;
+int32_t factorize(const Call<I>& call, Solver<I>& solver) {
+  const Steps<I>& steps = steps_of(solver);
+  Context<I>& c = solver.context;
   c.x = call.x;
   c.vazav = call.vazav;
   c.msglvl = call.msglvl;
@@ -275,7 +273,7 @@ int32_t factorize(const Call<I> &call, Solver<I> &solver) {
   c.matrix_index = call.mnum - 1;
   c.nthreads =
       threads_for({.multiplications = solver.structure.multiplications}, DOD_DOMAIN_ZAZIVE);
-  Factor<I> &factor = solver.factors[c.matrix_index];
+  Factor<I>& factor = solver.factors[c.matrix_index];
   factor.complete = false;
   factor.schur = c.n_trailing > 0 && wants_schur(call.vazav) ? int(call.vazav[kSchur]) : 0;
   if (!call.a) return kBadInput;
@@ -286,21 +284,20 @@ int32_t factorize(const Call<I> &call, Solver<I> &solver) {
   c.a_values = factor.values.get();
   const int32_t error = steps.factorize(&c);
   factor.complete = error == kDone;
-  factor.perturbed = call.vazav[kReplaced] > 0;
+  if (factor.complete) factor.division.emplace(supernodes<char, I>(c));
   return error;
 }
 
 template <class I>
-int32_t solve(const Call<I> &call, int part, const Solver<I> &solver) {
-  const Factor<I> &factor = solver.factors[call.mnum - 1];
-  // A Schur complement that isn't factored is the caller's to solve with,
-  // between 331 and 333.
+int32_t solve(const Call<I>& call, int part, const Solver<I>& solver) {
+  const Factor<I>& factor = solver.factors[call.mnum - 1];
+  // A Schur complement that isn't factored is the caller's to solve with, between 331 and 333.
   const bool possible = factor.schur != 1 || part == 1 || part == 3;
   if (!factor.complete || !possible || call.nrhs < 0) return kBadInput;
   if (call.nrhs == 0) return kDone;
   if (!call.b || (!call.x && !call.vazav[kInPlace])) return kBadInput;
   if (wants_part(call.vazav) && solver.context.n_trailing == 0) return kBadInput;
-  const Steps<I> &steps = steps_of(solver);
+  const Steps<I>& steps = steps_of(solver);
   const int64_t values = call.n * int64_t(call.nrhs);
   const Buffer<char> rhs = allocate<char>(values * steps.size);
   if (!rhs) return kNoMemory;
@@ -317,11 +314,14 @@ int32_t solve(const Call<I> &call, int part, const Solver<I> &solver) {
   c.b = call.b;
   c.x = call.x;
   c.rhs = rhs.get();
-  // Its threads meet several times, which a small factor's few bytes don't pay
-  // for.
+  // Its threads meet several times, which a small factor's few bytes don't pay for.
   const double multiplications =
       2.0 * double(c.l_ptr[c.n] - 1) * double(call.nrhs) * (solver.type->complex ? 4 : 1);
   c.nthreads = threads_for({.multiplications = multiplications}, DOD_DOMAIN_ZAZIVE);
+  const bool refines = call.vazav[kRefinement] != 0 || call.vazav[kResidual] < 0;
+  if (part == 0 && (refines || solver.type->factorization != Factorization::kCholesky)) {
+    return steps.solve_wholly(c);
+  }
   steps.to_factor_order(&c);
   const int32_t error = steps.solve(&c);
   if (error == kDone) steps.from_factor_order(&c);
@@ -329,15 +329,15 @@ int32_t solve(const Call<I> &call, int part, const Solver<I> &solver) {
 }
 
 #define INSTANTIATE(p, I)                                             \
-  template int32_t factorize(const Call<I> &call, Solver<I> &solver); \
-  template int32_t solve(const Call<I> &call, int part, const Solver<I> &solver);
+  template int32_t factorize(const Call<I>& call, Solver<I>& solver); \
+  template int32_t solve(const Call<I>& call, int part, const Solver<I>& solver);
 DOD_ROZ_FOR_EACH_WIDTH(INSTANTIATE)
 
 namespace {
 
 template <class I>
-int32_t run(void **handle, const Call<I> &call) {
-  auto *&solver = solver_in<I>(handle);
+int32_t run(void** handle, const Call<I>& call) {
+  auto*& solver = solver_in<I>(handle);
   const auto keep = [&](std::unique_ptr<Solver<I>> other) {
     delete solver;
     solver = other.release();
@@ -347,7 +347,7 @@ int32_t run(void **handle, const Call<I> &call) {
     keep(nullptr);
     return kDone;
   }
-  const Phases *const phases = find_phases(call.phase);
+  const Phases* const phases = find_phases(call.phase);
   if (!phases || call.vazav[kOutOfCore] != 0) return kBadInput;
   if (phases->first == 1) {
     keep(nullptr);
@@ -372,14 +372,14 @@ int32_t run(void **handle, const Call<I> &call) {
 }  // namespace dod::roz
 
 #define EXPORT(p, I)                                                                            \
-  void dod_roz_##p##zazive(void **handle, const I *maxfct, const I *mnum, const I *mtype,       \
-                           const I *phase, const I *n, const void *a, const I *ia, const I *ja, \
-                           I *perm, const I *nrhs, I *vazav, const I *msglvl, void *b, void *x, \
-                           I *error) {                                                          \
+  void dod_roz_##p##zazive(void** handle, const I* maxfct, const I* mnum, const I* mtype,       \
+                           const I* phase, const I* n, const void* a, const I* ia, const I* ja, \
+                           I* perm, const I* nrhs, I* vazav, const I* msglvl, void* b, void* x, \
+                           I* error) {                                                          \
     try {                                                                                       \
       *error = dod::roz::run<I>(handle, {*maxfct, *mnum, *mtype, *phase, *n, a, ia, ja, perm,   \
                                          *nrhs, vazav, *msglvl, b, x});                         \
-    } catch (const std::bad_alloc &) {                                                          \
+    } catch (const std::bad_alloc&) {                                                           \
       *error = dod::roz::kNoMemory;                                                             \
     }                                                                                           \
   }
