@@ -8,6 +8,7 @@
 #include <dod/sparse_mm.h>
 #include <dod/sparse_mv.h>
 #include <dod/sparse_products.h>
+#include <dod/sparse_qr.h>
 #include <dod/sparse_smooth.h>
 #include <dod/sparse_solve.h>
 

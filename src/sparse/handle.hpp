@@ -4,6 +4,7 @@
 
 #include <dod/sparse_handle.h>
 
+#include <memory>
 #include <new>
 #include <type_traits>
 #include <vector>
@@ -93,6 +94,9 @@ struct Hint {
 template <class T, class I>
 struct Handle;
 
+template <class T, class I>
+class QrFactorization;
+
 }  // namespace dod::sparse
 
 struct sparse_handle {
@@ -114,6 +118,7 @@ constexpr int32_t kDataType = (sizeof(Real<T>) == sizeof(float)) + 2 * (kParts<T
 template <class T, class I>
 struct Handle final : sparse_handle {
   Matrix<T, I> matrix;
+  std::shared_ptr<QrFactorization<T, I>> qr;  // of real matrices, once it has been planned
   explicit Handle(Matrix<T, I>&& made)
       : sparse_handle(kDataType<T>, sizeof(I)), matrix(std::move(made)) {}
 };

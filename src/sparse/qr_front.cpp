@@ -1,0 +1,521 @@
+#include "src/sparse/qr_front.hpp"
+
+#include <cmath>
+#include <optional>
+
+#include "core/lapack/reflect.hpp"
+#include "src/lapack/block_columns.hpp"
+#include "src/lapack/qr_panels.hpp"
+#include "src/lapack/reflectors.hpp"
+#include "src/service/team.hpp"
+
+namespace dod::sparse {
+namespace {
+
+constexpr int64_t kPanel = 32;  // reflectors that are applied together
+
+// What a thread or a team needs at most for one front at a time.
+struct RoomSize {
+  int64_t rows = 0, width = 0, elements = 0;
+  int64_t left = 0;  // elements that wait for the fronts above
+
+  void include(const Front& front) {
+    rows = std::max(rows, front.rows);
+    width = std::max(width, front.width);
+    elements = std::max(elements, front.rows * front.width);
+  }
+};
+
+// Reflectors that are applied together. They begin in this row and column.
+struct Panel {
+  int64_t row, column, count;
+  int64_t end;  // the row behind the last one that they touch
+};
+
+// Where a thread, or a team, has one front after the other.
+template <class T, class I>
+struct Room {
+  Matrix<T> front;  // its rows are in the order of their first columns
+  int64_t row;      // reflectors so far; the next one begins here
+  int64_t panel;    // panels so far
+
+  Buffer<int64_t>
+      reach;  // for each column: the row behind the last one that begins there or before
+  Buffer<int64_t> filled;   // for each column: its rows in R
+  Buffer<I> sources;        // as in FactoredFront
+  Buffer<I> row_places;     // of the matrix's rows, and then of those from below
+  Buffer<I> column_places;  // of the matrix's columns
+
+  Buffer<int64_t> column_of, end, offset;  // of each reflector; where its packed vector begins
+  Buffer<T> tau, factors;
+  Buffer<Panel> panels;
+  Buffer<int64_t> first_panel;  // of each block of columns
+
+  Buffer<T> elements, products, vectors;
+  Buffer<T> left;  // what fronts below have left and nobody has fetched yet, from the oldest on
+  T* next_left = nullptr;
+  PackedMemory::End packed;
+
+  // `widest` is the widest front to which this thread applies reflectors. False without memory.
+  bool allocate(const RoomSize& size, int64_t columns, int64_t widest) {
+    const auto get = [](int64_t count, auto&... buffers) {
+      const auto make = [&]<class E>(Buffer<E>& buffer) {
+        return (buffer = dod::allocate<E>(std::max<int64_t>(count, 1))) != nullptr;
+      };
+      return (make(buffers) && ...);
+    };
+    const int64_t width = size.width;
+    if (!get(width + 1, reach, filled, column_of, end, offset, tau, panels, first_panel) ||
+        !get(size.rows, sources, row_places) || !get(columns, column_places) ||
+        !get(kPanel * width, factors) || !get(size.elements, elements) || !get(size.left, left) ||
+        !get(kPanel * std::max(widest, kPanel), products) || !get(kPanel * size.rows, vectors)) {
+      return false;
+    }
+    next_left = left.get();
+    return true;
+  }
+};
+
+template <class T, class I>
+class Elimination {
+ public:
+  Elimination(const FrontTree<I>& tree, const Csr<T, I>& a, const T* tolerances,
+              QrFactor<T, I>& factor)
+      : tree_(tree), a_(a), tolerances_(tolerances), factor_(factor), left_(tree.fronts.size()) {}
+
+  bool run() {
+    const int threads = threads_for({.multiplications = tree_.work});
+    if (!make_rooms(threads)) return false;
+    run_team(threads, [&](Member me) {
+      Room<T, I>& own = rooms_[me.index];
+      Meeting meeting;
+      const Member alone(0, 1, meeting);
+      for (size_t i; !failed_ && (i = me.next_part()) < tree_.subtrees.size();) {
+        const Range subtree = tree_.subtrees[i];
+        for (int64_t f = subtree.start; f < subtree.end() && !failed_; ++f) {
+          eliminate(f, f + 1 == subtree.end(), alone, own, own);
+        }
+      }
+      me.meet();
+      for (const int64_t f : tree_.top) {
+        if (tree_.fronts[f].is_shared()) {
+          eliminate(f, true, me, top_, own);
+        } else if (me.index == 0) {
+          eliminate(f, true, alone, top_, own);
+        }
+      }
+    });
+    return !failed_;
+  }
+
+ private:
+  // The rows that a front passes up: a triangle by columns, or the top of one.
+  struct Left {
+    int64_t rows = 0;
+    T* values = nullptr;
+    Buffer<T> memory;  // unless they lie in the room of a thread
+  };
+  static int64_t elements_before(int64_t column, int64_t rows) {
+    const int64_t growing = std::min(column, rows);
+    return growing * (growing + 1) / 2 + (column - growing) * rows;
+  }
+  static int64_t most_left(const Front& front) {
+    return elements_before(front.left_columns(), front.left_rows());
+  }
+
+  bool make_rooms(int threads) {
+    RoomSize single, top;
+    for (const Range& subtree : tree_.subtrees) {
+      int64_t waiting = 0;
+      for (int64_t f = subtree.start; f < subtree.end(); ++f) {
+        single.include(tree_.fronts[f]);
+        each_below(tree_.fronts[f], [&](int64_t c) { waiting -= most_left(tree_.fronts[c]); });
+        waiting += most_left(tree_.fronts[f]);
+        single.left = std::max(single.left, waiting);
+      }
+    }
+    for (const int64_t f : tree_.top) top.include(tree_.fronts[f]);
+    rooms_ = Array<Room<T, I>>(threads);
+    const int64_t widest = std::max(single.width, top.width);
+    for (Room<T, I>& room : rooms_) {
+      if (!room.allocate(single, a_.columns, widest)) return false;
+    }
+    return tree_.top.empty() || top_.allocate(top, a_.columns, widest);
+  }
+
+  template <class Work>
+  void each_below(const Front& front, const Work& work) const {
+    for (int64_t c = front.child; c >= 0; c = tree_.fronts[c].sibling) work(c);
+  }
+
+  // Every member of a team calls this, with the room that they share and its own one. What the
+  // front leaves is kept apart from the room where it has to outlast a subtree.
+  void eliminate(int64_t f, bool apart, Member me, Room<T, I>& room, Room<T, I>& own) {
+    const Front& front = tree_.fronts[f];
+    const bool leads = me.index == 0;
+    if (leads && !failed_) arrange(front, me.size, room);
+    me.meet();
+    if (failed_) return;
+    fill(front, me.share(front.width), room);
+    me.meet();
+    if (me.size > 1) {
+      factor_together(front, me, room, own);
+    } else if (front.is_small()) {
+      factor_small(front, room);
+    } else {
+      factor_alone(front, room);
+    }
+    me.meet();
+    if (leads) reserve(f, apart, room, own.packed);
+    me.meet();
+    if (failed_) return;
+    pack(f, me, room);
+    me.meet();
+  }
+
+  // ---- Filling
+
+  // Finds the place of each row.
+  void arrange(const Front& front, int threads, Room<T, I>& room) {
+    const I* const first_row = tree_.first_row.data() + front.own.start;
+    int64_t* const next = room.reach.get();
+    std::fill_n(next, front.width, int64_t{0});
+    for (int64_t j = 0; j < front.own.length; ++j) next[j] = first_row[j + 1] - first_row[j];
+    each_below(front, [&](int64_t c) {
+      const I* const places = tree_.places_of(tree_.fronts[c]);
+      for (int64_t i = 0; i < left_[c].rows; ++i) ++next[places[i]];
+    });
+    int64_t rows = 0;
+    for (int64_t j = 0; j < front.width; ++j) rows += std::exchange(next[j], rows);
+
+    I* place = room.row_places.get();
+    const auto put = [&](int64_t column, I source) {
+      room.sources[next[column]] = source;
+      *place++ = I(next[column]++);
+    };
+    for (int64_t j = 0; j < front.own.length; ++j) {
+      for (I k = first_row[j]; k < first_row[j + 1]; ++k) put(j, tree_.rows[k]);
+    }
+    each_below(front, [&](int64_t c) {
+      const I* const places = tree_.places_of(tree_.fronts[c]);
+      const FactoredFront<T, I>& below = factor_.fronts[c];
+      for (int64_t i = 0; i < left_[c].rows; ++i) put(places[i], below.sources[below.rank + i]);
+    });
+    const I* const columns = tree_.columns_of(front);
+    for (int64_t j = 0; j < front.width; ++j) room.column_places[columns[j]] = I(j);
+
+    room.front = {room.elements.get(), rows, front.width, std::max<int64_t>(rows, 1)};
+    room.row = room.panel = 0;
+    if (threads > 1) {
+      blocks_.emplace(front.width, front.width, kPanel, 2 * kPanel, threads);
+      if (!*blocks_) failed_ = true;
+    }
+  }
+
+  // The row behind the last one that a panel touches whose last column is this one.
+  static int64_t reach(const Room<T, I>& room, int64_t column) {
+    return room.reach[std::min(column, room.front.columns - 1)];
+  }
+
+  void fill(const Front& front, Range mine, Room<T, I>& room) const {
+    const Matrix<T>& f = room.front;
+    for (int64_t j = mine.start; j < mine.end(); ++j) {
+      std::fill_n(f.at(0, j), reach(room, j + kPanel - 1), T(0));
+    }
+    const I* row = room.row_places.get();
+    const int64_t end = tree_.first_row[front.own.end()];
+    for (int64_t k = tree_.first_row[front.own.start]; k < end; ++k, ++row) {
+      for (int64_t e = a_.begin(tree_.rows[k]); e < a_.end(tree_.rows[k]); ++e) {
+        const int64_t j = room.column_places[a_.column(e)];
+        if (j >= mine.start && j < mine.end()) f(*row, j) += a_.val[e];
+      }
+    }
+    each_below(front, [&](int64_t c) {
+      const Front& child = tree_.fronts[c];
+      const I* const places = tree_.places_of(child);
+      const T* value = left_[c].values;
+      for (int64_t k = 0; k < child.left_columns(); ++k) {
+        const int64_t rows = std::min(k + 1, left_[c].rows), j = places[k];
+        if (j >= mine.start && j < mine.end()) {
+          for (int64_t i = 0; i < rows; ++i) f(row[i], j) = value[i];
+        }
+        value += rows;
+      }
+      row += left_[c].rows;
+    });
+  }
+
+  // ---- Factoring
+
+  T tolerance(const Front& front, int64_t column) const {
+    return tolerances_[tree_.columns_of(front)[column]];
+  }
+
+  // Notes a reflector that begins in the next row.
+  static void add_reflector(Room<T, I>& room, int64_t column, int64_t end) {
+    room.column_of[room.row] = column;
+    room.end[room.row++] = end;
+  }
+
+  // One reflector after the other.
+  void factor_small(const Front& front, Room<T, I>& room) const {
+    const Matrix<T>& f = room.front;
+    for (int64_t j = 0; j < f.columns; ++j) {
+      const int64_t i = room.row, rows = room.reach[j] - i;
+      if (rows > 0) {
+        T* const x = f.at(i, j);
+        const T norm = length(rows, x);
+        if (j >= front.own.length || !(norm <= tolerance(front, j))) {
+          T& tau = room.tau[i];
+          make_reflector(rows, norm, x, tau);
+          if (tau != T(0)) {
+            const T diagonal = std::exchange(*x, T(1));
+            reflect_left(Reflector<T>{tau, x}, f.block({i, rows}, {j + 1, f.columns - j - 1}));
+            *x = diagonal;
+          }
+          add_reflector(room, j, i + rows);
+        }
+      }
+      room.filled[j] = room.row;
+    }
+  }
+
+  static T length(int64_t rows, const T* x) {
+    T sum = 0;
+    for (int64_t i = 0; i < rows; ++i) sum += x[i] * x[i];
+    constexpr T kLeast = std::numeric_limits<T>::min() / std::numeric_limits<T>::epsilon();
+    if (sum >= kLeast && sum <= std::numeric_limits<T>::max()) return std::sqrt(sum);
+    return Lapack<T>::lange('F', rows, 1, x, rows, nullptr);
+  }
+
+  static void make_reflector(int64_t rows, T norm, T* x, T& tau) {
+    constexpr T kLeast = std::numeric_limits<T>::min() / std::numeric_limits<T>::epsilon();
+    if (!(norm >= kLeast) || rows == 1) return Lapack<T>::larfg(rows, x, x + 1, 1, &tau);
+    const T beta = -std::copysign(norm, *x), below = *x - beta;
+    tau = -below / beta;
+    for (int64_t i = 1; i < rows; ++i) x[i] /= below;
+    *x = beta;
+  }
+
+  // Factors some columns that have got all reflectors before them, panel by panel.
+  void factor_columns(const Front& front, Range columns, Room<T, I>& room, T* products) const {
+    const Matrix<T>& f = room.front;
+    int64_t width = kPanel;
+    for (int64_t j = columns.start; j < columns.end();) {
+      const int64_t i = room.row;
+      if (room.reach[j] <= i) {
+        room.filled[j++] = i;
+        continue;
+      }
+      const int64_t wide = std::min(width, columns.end() - j), end = room.reach[j + wide - 1];
+      const Matrix<T> panel = f.block({i, end - i}, {j, wide});
+      const Matrix<T> t{&room.factors[i * kPanel], kPanel, kPanel, kPanel};
+      int64_t count = std::min(panel.rows, wide);
+      OneWorker alone;
+      QrPanel<T, OneWorker>(panel, &room.tau[i], alone, {kPanel, t.data, products, kPanel * kPanel})
+          .factor(t);
+
+      // The first column that depends on others ends the panel. It must not take a row from those
+      // behind it.
+      const int64_t own = std::min(front.own.length - j, wide);
+      int64_t good = 0;
+      while (good < std::min(own, count) &&
+             !(std::abs(panel(good, good)) <= tolerance(front, j + good))) {
+        ++good;
+      }
+      const bool depends = good < own;
+      if (depends) {
+        undo(panel, {good, count - good}, room, t, products);
+        count = good;
+        width = std::max<int64_t>(good, 4);
+      } else {
+        width = std::min(2 * width, kPanel);
+      }
+      const Panel made{i, j, count, end};
+      const int64_t done = depends ? good + 1 : wide;
+      for (int64_t k = 0; k < count; ++k) add_reflector(room, j + k, end);
+      for (int64_t k = 0; k < done; ++k) room.filled[j + k] = i + std::min(k + 1, count);
+      if (count > 0) {
+        room.panels[room.panel++] = made;
+        apply(made, {j + wide, columns.end() - j - wide}, room, products);
+      }
+      j += done;
+    }
+  }
+
+  // Takes the last reflectors of a panel back from its columns.
+  static void undo(const Matrix<T>& panel, Range some, Room<T, I>& room, const Matrix<T>& t,
+                   T* products) {
+    if (some.length == 0) return;
+    const Range below{some.start, panel.rows - some.start};
+    const Matrix<T> v{room.vectors.get(), below.length, some.length, below.length};
+    for (int64_t k = 0; k < some.length; ++k) {
+      T* const column = panel.at(some.start, some.start + k);
+      std::copy_n(column, below.length, v.at(0, k));
+      std::fill(column + k + 1, column + below.length, T(0));
+    }
+    const Range columns{some.start, panel.columns - some.start};
+    Reflectors<T>{Direction::kForward, Storage::kByColumns, v, nullptr}
+        .together(t.at(some.start, some.start), t.ld)
+        .apply(Side::kLeft, Operation::kPlain, panel.block(some, columns),
+               panel.block({some.end(), panel.rows - some.end()}, columns), products);
+  }
+
+  static void apply(const Panel& panel, Range columns, Room<T, I>& room, T* products) {
+    if (columns.length <= 0) return;
+    const Matrix<T>& f = room.front;
+    const Range units{panel.row, panel.count}, rest{units.end(), panel.end - units.end()};
+    const Matrix<T> v = f.block({panel.row, panel.end - panel.row}, {panel.column, panel.count});
+    Reflectors<T>{Direction::kForward, Storage::kByColumns, v, nullptr}
+        .together(&room.factors[panel.row * kPanel], kPanel)
+        .apply(Side::kLeft, kAdjoint<T>, f.block(units, columns), f.block(rest, columns), products);
+  }
+
+  void factor_alone(const Front& front, Room<T, I>& room) const {
+    for (int64_t j = 0; j < front.width; j += kPanel) {
+      const Range columns{j, std::min(kPanel, front.width - j)};
+      const int64_t first = room.panel;
+      factor_columns(front, columns, room, room.products.get());
+      for (int64_t p = first; p < room.panel; ++p) {
+        apply(room.panels[p], {columns.end(), front.width - columns.end()}, room,
+              room.products.get());
+      }
+    }
+  }
+
+  void factor_together(const Front& front, Member me, Room<T, I>& room, Room<T, I>& own) {
+    T* const products = own.products.get();
+    blocks_->run(
+        me,
+        [&](int64_t from, int64_t to) {
+          for (int64_t p = room.first_panel[from]; p < room.first_panel[from + 1]; ++p) {
+            apply(room.panels[p], blocks_->columns(to), room, products);
+          }
+        },
+        [&](int64_t block) {
+          room.first_panel[block] = room.panel;
+          factor_columns(front, blocks_->columns(block), room, products);
+          room.first_panel[block + 1] = room.panel;
+        },
+        [](int64_t) {});
+  }
+
+  // ---- Packing
+
+  // Finds a place for everything that is kept of a front.
+  void reserve(int64_t f, bool apart, Room<T, I>& room, PackedMemory::End& end) {
+    const Front& front = tree_.fronts[f];
+    FactoredFront<T, I>& made = factor_.fronts[f];
+    made.rows = room.front.rows;
+    made.width = front.width;
+    made.own = front.own.length;
+    made.rank = room.filled[front.own.length - 1];
+    made.reflectors = room.row;
+    int64_t vectors = 0;
+    for (int64_t i = 0; i < room.row; ++i) {
+      room.offset[i] = vectors;
+      vectors += room.end[i] - i - 1;
+    }
+    const bool in_order = made.rank == made.own;
+    const int64_t values = round_up(made.rank * made.width + made.reflectors + vectors, 8);
+    const int64_t numbers = made.rows + made.reflectors + (in_order ? 0 : made.width);
+    char* const memory =
+        factor_.memory.take(end, values * int64_t(sizeof(T)) + numbers * int64_t(sizeof(I)));
+
+    // What came from below isn't needed any more.
+    each_below(front, [&](int64_t c) {
+      if (left_[c].memory) {
+        left_[c].memory = nullptr;
+      } else {
+        room.next_left = left_[c].values;
+      }
+    });
+    Left& left = left_[f];
+    left.rows = made.reflectors - made.rank;
+    const int64_t elements = elements_before(front.left_columns(), left.rows);
+    if (apart) {
+      left.memory = allocate<T>(std::max<int64_t>(elements, 1));
+      left.values = left.memory.get();
+    } else {
+      left.values = std::exchange(room.next_left, room.next_left + elements);
+    }
+    if (!memory || !left.values) {
+      failed_ = true;
+      return;
+    }
+    made.r = reinterpret_cast<T*>(memory);
+    made.tau = made.r + made.rank * made.width;
+    made.vectors = made.tau + made.reflectors;
+    made.sources = reinterpret_cast<I*>(made.r + values);
+    made.ends = made.sources + made.rows;
+    made.columns = tree_.columns_of(front);
+    if (in_order) return;
+    I* const columns = made.ends + made.reflectors;
+    for (int64_t j = 0; j < made.width; ++j) {
+      columns[packed_column(room, made, j)] = made.columns[j];
+    }
+    made.columns = columns;
+  }
+
+  // Where a column stands in the packed R.
+  static int64_t packed_column(const Room<T, I>& room, const FactoredFront<T, I>& made, int64_t j) {
+    if (j >= made.own) return j;
+    const int64_t filled = room.filled[j];
+    const bool depends = filled == (j > 0 ? room.filled[j - 1] : 0);
+    return depends ? made.rank + j - filled : filled - 1;
+  }
+
+  void pack(int64_t f, Member me, Room<T, I>& room) {
+    const FactoredFront<T, I>& made = factor_.fronts[f];
+    const Matrix<T>& from = room.front;
+    const Range columns = me.share(made.width), reflectors = me.share(made.reflectors);
+    for (int64_t j = columns.start; j < columns.end(); ++j) {
+      const int64_t filled = std::min(room.filled[j], made.rank);
+      T* const to = made.r + packed_column(room, made, j) * made.rank;
+      std::copy_n(from.at(0, j), filled, to);
+      std::fill(to + filled, to + made.rank, T(0));
+      if (j < made.own) continue;
+      const int64_t k = j - made.own, rows = std::min(k + 1, left_[f].rows);
+      const int64_t left = std::min(room.filled[j] - made.rank, rows);
+      T* const up = left_[f].values + elements_before(k, left_[f].rows);
+      std::copy_n(from.at(made.rank, j), left, up);
+      std::fill(up + left, up + rows, T(0));
+    }
+    for (int64_t i = reflectors.start; i < reflectors.end(); ++i) {
+      const int64_t end = room.end[i];
+      made.tau[i] = room.tau[i];
+      made.ends[i] = I(end);
+      std::copy_n(from.at(i + 1, room.column_of[i]), end - i - 1, made.vectors + room.offset[i]);
+    }
+    if (me.index == 0) std::copy_n(room.sources.get(), made.rows, made.sources);
+  }
+
+  const FrontTree<I>& tree_;
+  const Csr<T, I>& a_;
+  const T* tolerances_;
+  QrFactor<T, I>& factor_;
+  Array<Left> left_;
+  Array<Room<T, I>> rooms_;  // of the threads
+  Room<T, I> top_;           // that they share
+  std::optional<BlockColumns> blocks_;
+  std::atomic<bool> failed_{false};
+};
+
+}  // namespace
+
+template <class T, class I>
+bool factor_fronts(const FrontTree<I>& tree, const Csr<T, I>& a, const T* tolerances,
+                   QrFactor<T, I>& factor) {
+  factor.fronts.resize(tree.fronts.size());
+  factor.memory.clear();
+  return Elimination<T, I>(tree, a, tolerances, factor).run();
+}
+
+#define INSTANTIATE(T, I) \
+  template bool factor_fronts(const FrontTree<I>&, const Csr<T, I>&, const T*, QrFactor<T, I>&);
+INSTANTIATE(float, int32_t)
+INSTANTIATE(double, int32_t)
+INSTANTIATE(float, int64_t)
+INSTANTIATE(double, int64_t)
+
+}  // namespace dod::sparse

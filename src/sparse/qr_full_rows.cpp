@@ -1,0 +1,116 @@
+#include "src/sparse/qr_full_rows.hpp"
+
+#include <cmath>
+#include <limits>
+
+#include "core/lapack/kernels.hpp"
+#include "src/lapack/qr_panels.hpp"
+#include "src/lapack/reflectors.hpp"
+
+namespace dod::sparse {
+
+template <class T>
+bool GrowingQr<T>::add(const T* column, T tolerance) {
+  if (columns_ == rows_) return false;
+  T* const x = values_.data() + columns_ * rows_;
+  std::copy_n(column, rows_, x);
+  multiply_by_q(x);
+  const int64_t left = rows_ - columns_;
+  if (Lapack<T>::lange('F', left, 1, x + columns_, left, nullptr) <= tolerance) return false;
+  Lapack<T>::larfg(left, x + columns_, x + columns_ + 1, 1, &tau_[columns_]);
+  ++columns_;
+  return true;
+}
+
+template <class T>
+void GrowingQr<T>::multiply_by_q(T* y) const {
+  for (int64_t i = 0; i < columns_; ++i) {
+    const T* const v = values_.data() + i * rows_;
+    T sum = y[i];
+    for (int64_t k = i + 1; k < rows_; ++k) sum += v[k] * y[k];
+    sum *= tau_[i];
+    y[i] -= sum;
+    for (int64_t k = i + 1; k < rows_; ++k) y[k] -= sum * v[k];
+  }
+}
+
+template <class T>
+void GrowingQr<T>::solve(T* y) const {
+  Kernels<T>::trsv('U', 'N', 'N', columns_, values_.data(), rows_, y, 1);
+}
+
+template <class T, class I>
+FullRows<T, I>::FullRows(int64_t count, Array<T> w, const Array<I>& dependent, const T* tolerances)
+    : count_(count), w_(std::move(w)), tau_(count), factor_(count * count), small_(2 * count) {
+  const int64_t columns = int64_t(w_.size()) / count;
+  const Matrix<T> all{w_.data(), columns, count, columns};
+  Array<T> s(dependent.size() * count), column(2 * count);
+  for (size_t j = 0; j < dependent.size(); ++j) {
+    for (int64_t i = 0; i < count; ++i) {
+      s[j * count + i] = std::exchange(all(dependent[j], i), T(0));
+    }
+  }
+  factor_panel(all, tau_.data(), factor_.data(), count);
+
+  T norm = 0;
+  for (int64_t i = 0; i < count; ++i) {
+    std::fill(column.begin(), column.end(), T(0));
+    column[i] = 1;
+    for (int64_t k = i; k < count; ++k) {
+      column[count + k] = all(i, k);
+      norm = std::hypot(norm, all(i, k));
+    }
+    small_.add(column.data(), T(0));
+  }
+  for (size_t j = 0; j < dependent.size(); ++j) {
+    const T* const open = &s[j * count];
+    std::fill_n(column.data(), count, T(0));
+    std::copy_n(open, count, &column[count]);
+    T largest = 0;
+    for (int64_t i = 0; i < count; ++i) largest = std::max(largest, std::abs(open[i]));
+    const T rounding = 100 * std::numeric_limits<T>::epsilon() * largest;
+    if (small_.add(column.data(), tolerances[dependent[j]] * norm + rounding)) {
+      determined_.push_back(dependent[j]);
+    }
+  }
+}
+
+template <class T, class I>
+void FullRows<T, I>::multiply_by_q(T* y, T* full) const {
+  change(y, full, [this](T* small) { small_.multiply_by_q(small); });
+}
+
+template <class T, class I>
+void FullRows<T, I>::solve(T* y, T* full) const {
+  change(y, full, [this](T* small) { small_.solve(small); });
+  for (size_t j = 0; j < determined_.size(); ++j) y[determined_[j]] = full[j];
+}
+
+// Does something to the elements that are not left alone.
+template <class T, class I>
+template <class Work>
+void FullRows<T, I>::change(T* y, T* full, const Work& work) const {
+  const int64_t columns = int64_t(w_.size()) / count_;
+  Array<T> factor = factor_, small(2 * count_);
+  const auto reflect = [&](Operation operation) {
+    Reflectors<T>{Direction::kForward, Storage::kByColumns,
+                  Matrix<const T>{w_.data(), columns, count_, columns}, tau_.data()}
+        .together(factor.data(), count_)
+        .apply(Side::kLeft, operation, {y, count_, 1, columns},
+               {y + count_, columns - count_, 1, columns}, small.data());
+  };
+  reflect(kAdjoint<T>);
+  std::copy_n(y, count_, &small[0]);
+  std::copy_n(full, count_, &small[count_]);
+  work(small.data());
+  std::copy_n(&small[0], count_, y);
+  std::copy_n(&small[count_], count_, full);
+  reflect(Operation::kPlain);
+}
+
+template class FullRows<float, int32_t>;
+template class FullRows<double, int32_t>;
+template class FullRows<float, int64_t>;
+template class FullRows<double, int64_t>;
+
+}  // namespace dod::sparse
