@@ -5,80 +5,11 @@
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
-#include "tests/roz/factorization.hpp"
+#include "tests/roz/solution.hpp"
 
 namespace {
 
 using namespace test;
-
-template <class T, class I>
-struct Exports;
-#define EXPORTS(p, I, Context, kind, T, R)                            \
-  template <>                                                         \
-  struct Exports<T, I> {                                              \
-    static constexpr auto* same_size = dod_roz_##p##blkslv_ll_##kind; \
-    static constexpr auto* vary = dod_roz_##p##blkslv_ll_vbsr_##kind; \
-  };
-DOD_ROZ_FOR_EACH(EXPORTS)
-
-enum Operation { kPlain, kTransposed, kConjugated };
-enum Phase { kAll, kForward, kDiagonal, kBackward };
-
-// One call of the solve.
-template <class T, class I>
-struct Solution {
-  FactorArrays<T, I>& f;
-  Method method;
-  Operation operation = kPlain;
-  int threads = 8;
-  I first = 1, last = I(f.structure.nsuper), range_mode = 0;
-
-  I run(std::vector<T>& x, Phase part = kAll, I forward_with_d = 0) const {
-    const auto view = f.view();
-    const I bs = I(f.bs), n = I(f.blocks), nthreads = threads, nrhs = I(x.size() / f.order);
-    const I ldw = n, nsuper = I(view.nsuper), diagpiv = method != Method::kBunchKaufman;
-    const I control[] = {0, range_mode}, unsym = method == Method::kLu;
-    const I ftype = method == Method::kDiagonalPivots || method == Method::kBunchKaufman ? 2 : 0;
-    const I symm = f.options.shape == Shape::kHermitian ? -1 : 1, phase = part, trans = operation;
-    I status = -7;
-    const auto call = [&](auto* routine, auto... more) {
-      return routine(&bs, &n, &nthreads, &nrhs, &ldw, &nsuper, &first, &last, view.xsuper,
-                     view.xlindx, view.lindx, view.xlnz, view.lnz, view.xunz, view.unz, view.ipiv,
-                     view.jpiv, x.data(), &diagpiv, control, &ftype, &unsym, &symm, &phase, &trans,
-                     &forward_with_d, &status, more...);
-    };
-    const I result = f.options.layout == Layout::kVariable
-                         ? call(Exports<T, I>::vary, view.xlnzv, view.lindx_off, view.xblk)
-                         : call(Exports<T, I>::same_size);
-    EXPECT_EQ(result, status);
-    return result;
-  }
-};
-
-// The largest |op(A) x - b| in units of the rounding of the largest sum that it comes from.
-template <class T, class I>
-double residual(const FactorArrays<T, I>& f, Operation operation, const std::vector<T>& x,
-                const std::vector<T>& b) {
-  const int64_t n = f.order;
-  double worst = 0, largest = 0;
-  for (size_t column = 0; column < x.size(); column += n) {
-    for (int64_t i = 0; i < n; ++i) {
-      Wide<T> sum = -Wide<T>(b[column + i]);
-      double size = double(std::abs(b[column + i]));
-      for (int64_t j = 0; j < n; ++j) {
-        const T a = operation == kPlain ? f.dense[i + j * n]
-                                        : conj_if(operation == kConjugated, f.dense[j + i * n]);
-        if (a == T(0)) continue;
-        sum = multiply_add(sum, Wide<T>(a), Wide<T>(x[column + j]));
-        size += double(std::abs(a)) * double(std::abs(x[column + j]));
-      }
-      const double error = double(std::abs(sum));
-      worst = error <= worst ? worst : error;
-      largest = std::max(largest, size);
-    }
-  }
-  return worst / (largest * std::numeric_limits<Real<T>>::epsilon());
-}
 
 // Many small groups of rows that hang on the last rows, which are dense: trees for each thread, and
 // supernodes that all of them share.
@@ -105,51 +36,35 @@ TYPED_TEST_SUITE(BlockSolveTest, Pairs);
 TYPED_TEST(BlockSolveTest, SolvesWithEveryFactorInOneCallAndInSteps) {
   using T = typename TypeParam::Element;
   using I = typename TypeParam::Integer;
-  struct Case {
-    Method method;
-    Shape shape;
-    double dominance;
-    bool dense = false;  // one supernode, where pivots can be chosen among all rows
-  };
-  const Shape one = is_complex<T> ? Shape::kHermitian : Shape::kSymmetric;
-  for (const Layout layout : {Layout::kScalar, Layout::kFixed, Layout::kVariable}) {
-    for (const Case& c : {Case{Method::kCholesky, one, 2},
-                          {Method::kDiagonalPivots, Shape::kSymmetric, -1.2},
-                          {Method::kDiagonalPivots, Shape::kHermitian, -1.2},
-                          {Method::kBunchKaufman, Shape::kSymmetric, 0, true},
-                          {Method::kBunchKaufman, Shape::kHermitian, 0, true},
-                          {Method::kBunchKaufman, Shape::kHermitian, -1.2},
-                          {Method::kLu, Shape::kUnsymmetric, 0, true},
-                          {Method::kLu, Shape::kUnsymmetric, -1.2}}) {
-      FactorArrays<T, I> f(c.dense ? full(31) : laplacian<double>(9, 2),
-                           {c.shape, layout, c.dominance});
-      ASSERT_EQ((Factorization<T, I>{f, c.method}.run()), 0);
-      const auto l = f.lnz, u = f.unz;
-      for (const Operation operation : {kPlain, kTransposed, kConjugated}) {
-        for (const int64_t count : {1, 7}) {
-          // Two threads: on a busy machine, larger teams wait long for each other in so many calls.
-          const Solution<T, I> solution{f, c.method, operation, 2};
-          const auto b = random_vector<T>(f.order * count);
-          auto x = b, in_steps = b;
-          ASSERT_EQ(solution.run(x), 0);
-          EXPECT_LT(residual(f, operation, x, b), 100)
-              << "method " << int(c.method) << " shape " << int(c.shape) << " layout "
-              << int(layout) << " operation " << operation << " columns " << count;
-          for (const Phase phase : {kForward, kDiagonal, kBackward}) {
-            ASSERT_EQ(solution.run(in_steps, phase), 0);
-          }
-          EXPECT_TRUE(x == in_steps);
-          in_steps = b;
-          solution.run(in_steps, kForward, 1);
-          solution.run(in_steps, kBackward);
-          EXPECT_TRUE(x == in_steps);
-        }
-      }
-      // Others may solve with the same factor at the same time.
-      EXPECT_EQ(std::memcmp(l.data(), f.lnz.data(), l.size() * sizeof(T)), 0);
-      EXPECT_EQ(std::memcmp(u.data(), f.unz.data(), u.size() * sizeof(T)), 0);
+  each_solve<T, I>([](auto& f, Method method, Operation operation, int64_t count) {
+    const auto l = f.lnz, u = f.unz;
+    // Two threads: on a busy machine, larger teams wait long for each other in so many calls.
+    Solution<T, I> solution{f, method, operation, 2};
+    const auto b = random_vector<T>(f.order * count);
+    auto x = b, in_steps = b;
+    ASSERT_EQ(solution.run(x), 0);
+    EXPECT_LT(residual(f, operation, x, b), 100);
+    solution.threads = 1;
+    for (const Phase phase : {kForward, kDiagonal, kBackward}) {
+      ASSERT_EQ(solution.run(in_steps, phase), 0);
     }
-  }
+    EXPECT_TRUE(x == in_steps);
+    in_steps = b;
+    solution.run(in_steps, kForward, 1);
+    solution.run(in_steps, kBackward);
+    EXPECT_TRUE(x == in_steps);
+    if (count == 1) {
+      solution.scheduled = true;
+      auto again = in_steps = b;
+      ASSERT_EQ(solution.run(again), 0);
+      EXPECT_TRUE(x == again);
+      for (const Phase phase : {kForward, kDiagonal, kBackward}) solution.run(in_steps, phase);
+      EXPECT_TRUE(x == in_steps);
+    }
+    // Others may solve with the same factor at the same time.
+    EXPECT_EQ(std::memcmp(l.data(), f.lnz.data(), l.size() * sizeof(T)), 0);
+    EXPECT_EQ(std::memcmp(u.data(), f.unz.data(), u.size() * sizeof(T)), 0);
+  });
 }
 
 using SolveRoadTest = ThreadedTest;
@@ -170,8 +85,9 @@ TEST_F(SolveRoadTest, HasTheSameBitsForAnyNumberOfThreads) {
       auto expected = b;
       ASSERT_EQ(solution.run(expected), 0);
       EXPECT_LT(residual(f, kTransposed, expected, b), 100);
-      for (const int threads : {2, 3, 8}) {
+      for (const int threads : {2, 3, 8, 48}) {
         solution.threads = threads;
+        solution.scheduled = count == 1 && threads != 3;
         auto x = b;
         ASSERT_EQ(solution.run(x), 0);
         EXPECT_TRUE(x == expected) << "method " << int(method) << " threads " << threads;
