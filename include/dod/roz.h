@@ -106,7 +106,9 @@ DOD_BEGIN_C
      [30] only the rows that perm marks with 1 count: 2 of b, 3 of the solution, 1 of both
      [34] 1: rows and columns count from 0
      [35] 1: the factorization stores the Schur complement of the marked rows in x and leaves it to
-          the caller to solve with it between 331 and 333; 2: it factorizes that, too */
+          the caller to solve with it between 331 and 333; 2: it factorizes that, too
+     [38] 1: a factorization repeats only what other values than those of the one before change, and
+          leaves the same bits as a complete one */
 #define DOD_DECLARE(p, I)                                                                         \
   DOD_EXPORT void dod_roz_##p##zazive(void** handle, const I* maxfct, const I* mnum,              \
                                       const I* mtype, const I* phase, const I* n, const void* a,  \

@@ -11,6 +11,7 @@
 #include <type_traits>
 
 #include "core/roz/layout.hpp"
+#include "core/roz/panel_factor.hpp"
 #include "core/service/buffer.hpp"
 #include "src/roz/division.hpp"
 #include "src/roz/scaling.hpp"
@@ -84,6 +85,14 @@ inline const MatrixType* find_type(int64_t mtype) {
   return nullptr;
 }
 
+// What a factorization leaves for the next one.
+struct Outcome {
+  Factorization factorization = Factorization::kCholesky;
+  double least_pivot = 0;
+  Array<Pivots> pivots;        // of each supernode
+  double multiplications = 0;  // since the factor's values were taken
+};
+
 // The factor of one matrix, with the values that it was made of.
 template <class I>
 struct Factor {
@@ -99,6 +108,11 @@ struct Factor {
 
   std::unique_ptr<Layout<I>> changed;  // where that isn't the solver's
   std::optional<Division> division;    // for solves
+
+  // What another factorization needs to know of the one before, and the supernodes that it begins
+  // with, marked with 1; without marks it does them all.
+  Outcome outcome;
+  Array<char> marks;
 };
 
 // Its layout is that of all factors that have none of their own.

@@ -5,7 +5,7 @@
 
 #include "core/roz/assemble.hpp"
 #include "core/roz/panel_solve.hpp"
-#include "src/roz/context.hpp"
+#include "src/roz/changed_values.hpp"
 #include "src/roz/factorize.hpp"
 #include "src/service/team.hpp"
 
@@ -115,12 +115,14 @@ int32_t run_factorization(Context<I>& c) {
     std::printf("Memory allocated on phase %3d \t%4.4lf MB\n", 22, double(c.bytes_now) * 0x1p-20);
   }
   c.schur_only = 0;
-  FactorizationResult result = roz::factorize(task);
+  Factor<I>& factor = factor_of<I>(c);
+  Array<char> marks = std::exchange(factor.marks, {});
+  FactorizationResult result = factorize_changes(task, marks, factor.outcome);
   if (result.error == 0 && result.pivots.replaced > 0) {
     // Where pivots vanish, others are nearly rounding errors. Larger substitutes are errors of a
     // kind that refinement takes away.
     task.least_pivot = std::sqrt(epsilon) * largest;
-    result = roz::factorize(task);
+    result = factorize_changes(task, marks, factor.outcome);
   }
   Pivots pivots = result.pivots;
   if (result.error == 0 && wants_schur<I>(c)) {

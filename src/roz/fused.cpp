@@ -71,10 +71,10 @@ bool has_nan(const Solver<I>& solver, const void* values) {
   return solver.single ? has_nan<float>(values, count) : has_nan<double>(values, count);
 }
 
-template <class I>
-int64_t operations_of(const Solver<I>& solver) {
-  const int of_kind = solver.type->factorization == Factorization::kLu ? 4 : 2;
-  return int64_t(solver.structure.multiplications * of_kind * (solver.type->complex ? 4 : 1));
+// Those of the last factorization.
+int64_t operations_of(const MatrixType& type, const Outcome& outcome) {
+  const int of_kind = type.factorization == Factorization::kLu ? 4 : 2;
+  return int64_t(outcome.multiplications * of_kind * (type.complex ? 4 : 1));
 }
 
 struct Statistics {
@@ -106,7 +106,8 @@ int32_t run(const Function& function, void** handle, const I* change_list, Call<
     return kBadInput;
   }
   Factor<I>& factor = solver->factors[call.mnum - 1];
-  const bool unchanged = call.vazav[kChanges] == 1 && change_list[0] == 0 && factor.complete;
+  const bool unchanged =
+      phases->factorizes() && call.vazav[kChanges] == 1 && change_list[0] == 0 && factor.complete;
   if (unchanged && call.phase == 22) return kDone;
 
   I* const vazav = call.vazav;
@@ -128,7 +129,7 @@ int32_t run(const Function& function, void** handle, const I* change_list, Call<
       error = kNotANumber;
     } else {
       error = factorize(call, *solver);
-      statistics.operations = operations_of(*solver);
+      statistics.operations = operations_of(*solver->type, factor.outcome);
     }
     vazav[kReplaced] += settings[kReplaced];
     statistics.factorized = dod_serv_dsecnd();

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "core/roz/matching.hpp"
+#include "src/roz/changed_values.hpp"
 #include "src/roz/dissect.hpp"
 #include "src/service/team.hpp"
 
@@ -274,6 +275,9 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver) {
   c.nthreads =
       threads_for({.multiplications = solver.structure.multiplications}, DOD_DOMAIN_ZAZIVE);
   Factor<I>& factor = solver.factors[c.matrix_index];
+  const bool begins_anew = call.vazav[kChanges] != 1 || !factor.complete || factor.changed ||
+                           factor.schur || wants_schur(call.vazav);
+  const Buffer<char> before = begins_anew ? nullptr : std::move(factor.values);
   factor.complete = false;
   factor.schur = c.n_trailing > 0 && wants_schur(call.vazav) ? int(call.vazav[kSchur]) : 0;
   if (!call.a) return kBadInput;
@@ -281,6 +285,12 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver) {
   show_layout<I>(c);
   if (!provide_factor<I>(c, steps.size)) return kNoMemory;
   factor.largest = steps.take_values(solver, call.a, factor);
+  factor.outcome.multiplications = 0;
+  factor.marks.clear();
+  if (before) {
+    factor.marks = find_changes<I>(solver, solver.pattern(), before.get(), factor.values.get(),
+                                   steps.size, int(c.nthreads));
+  }
   c.a_values = factor.values.get();
   const int32_t error = steps.factorize(&c);
   factor.complete = error == kDone;

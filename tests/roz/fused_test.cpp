@@ -1,4 +1,6 @@
 // Factorizations and solves in one call.
+#include <dlfcn.h>
+#include <dod/core/lapack.h>
 #include <dod/roz_fused.h>
 #include <omp.h>
 
@@ -6,6 +8,11 @@
 #include "tests/kit/process.hpp"
 #include "tests/kit/threaded.hpp"
 #include "tests/roz/solver.hpp"
+
+// Called once for each supernode.
+DOD_COUNT_KERNEL(dod_lapack_xdpotrf, "dpotrf",
+                 (const char* uplo, const int64_t* n, double* a, const int64_t* lda, int64_t* info),
+                 (uplo, n, a, lda, info))
 
 namespace {
 
@@ -158,22 +165,89 @@ TEST_F(FusedTest, ReportsWhatItCannotSolve) {
   EXPECT_LT(worst_residual(good, x, b), 50);
 }
 
+// A few rows have other values, some so that they are scaled in another way.
+template <class T, class I>
+std::vector<I> change_rows(SparseMatrix<T, I>& m) {
+  std::vector<I> changes = {0};
+  for (int64_t row = 3; row < m.n; row += m.n / 3) {
+    const Real<T> factor = Real<T>(changes[0] % 2 ? 1.5 : 64);
+    for (I k = m.ia[row] - 1; k < m.ia[row + 1] - 1; ++k) {
+      const bool diagonal = m.ja[k] == row + 1;
+      if (m.shape == SparseMatrix<T, I>::kWhole || diagonal) m.a[k] *= factor;
+      if (diagonal) m.a[k] += T(1);
+    }
+    ++changes[0];
+    changes.insert(changes.end(), {I(row), I(row)});
+  }
+  return changes;
+}
+
+template <class T, class I>
+void expect_same_bits(Function<T, I> function, int mtype, int pivoting, SparseMatrix<T, I> m) {
+  const auto b = random_vector<T>(m.n);
+  std::vector<T> x(m.n), expected(m.n);
+  Solver<T, I> solver(mtype), by_phases(mtype), complete(mtype);
+  for (auto* const one : {&solver, &by_phases, &complete}) ASSERT_EQ(one->phase(11, m), 0);
+  solver.vazav[38] = by_phases.vazav[38] = 1;
+  by_phases.vazav[20] = I(pivoting);
+  // Begins with a complete factorization, as there is none before.
+  std::vector<I> changes = {1, 0, 0};
+  for (int round = 0; round < 3; ++round) {
+    ASSERT_EQ(call(function, solver, 23, m, b, x, changes), 0) << round;
+    ASSERT_EQ(call(function, complete, 23, m, b, expected), 0) << round;
+    ASSERT_EQ(x, expected) << round;
+    ASSERT_LT(worst_residual(m, x, b), 50) << round;
+    EXPECT_EQ(by_phases.solve(23, m, b), expected) << round;
+    changes = change_rows(m);
+  }
+}
+
+TEST_F(FusedTest, FactorizesChangedRowsWithTheSameBits) {
+#define EXPECT_SAME_BITS(function, several, sequential, mtype, operation, pivoting, I, T, R) \
+  if (!several && !sequential && operation == 0) {                                           \
+    SCOPED_TRACE(#function);                                                                 \
+    expect_same_bits<T, I>(function, mtype, pivoting, matrix_of_type<T, I>(1000, mtype));    \
+  }
+  DOD_ROZ_FOR_EACH_FUSED(EXPECT_SAME_BITS)
+}
+
+// Another largest value, by which pivots are judged, has an effect on all supernodes with small
+// ones.
+TEST_F(FusedTest, ReplacesPivotsLikeACompleteFactorization) {
+  auto pairs = laplacian<double>(60, 1);
+  for (int64_t i = 0; i < pairs.n; ++i) pairs.a[pairs.ia[i] - 1] = 0;
+  expect_same_bits(dod_roz_roz_sym_indef_diag_fct_slv_real, -2, 2, pairs);
+  Solver<double> solver(-2);
+  solver.vazav[20] = 2;
+  EXPECT_EQ(solver.phase(12, pairs), 0);
+  EXPECT_GT(solver.vazav[13], 0);
+}
+
 TEST_F(FusedTest, FactorizesOnlyWhatHasChanged) {
-  auto m = laplacian<double>(9, 2);
-  const auto b = random_vector<double>(m.n), none = std::vector<double>(m.n, 5);
+  auto m = laplacian<double>(20, 3);
+  const auto b = random_vector<double>(m.n);
+  const auto function = dod_roz_roz_sym_pos_fct_slv_real;
+  std::vector<double> x(m.n), y(m.n);
   Solver<double> solver(2);
   ASSERT_EQ(solver.phase(11, m), 0);
   solver.vazav[38] = 1;
-  const auto function = dod_roz_roz_sym_pos_fct_slv_real;
   const std::vector<int64_t> nothing = {0};
-  auto x = none, y = none;
-  // There is nothing yet to begin with.
-  EXPECT_EQ(call(function, solver, 22, m, b, x, nothing), 0);
-  EXPECT_EQ(call(function, solver, 23, m, b, x, nothing), 0);
+  const auto factorized = [&](const std::vector<int64_t>& changes) {
+    reset_kernel_calls();
+    EXPECT_EQ(call(function, solver, 22, m, b, x, changes), 0);
+    return kernel_calls("dpotrf").count;
+  };
+  const int64_t all = factorized(nothing);  // there is nothing yet to begin with
+  EXPECT_GT(all, 100);
+  EXPECT_EQ(factorized(nothing), 0);
+  m.a[m.ia[4000] - 1] += 1;
+  EXPECT_EQ(call(function, solver, 23, m, b, y, nothing), 0);  // takes the caller's word
+  EXPECT_GT(worst_residual(m, y, b), 1e6);
+  const int64_t some = factorized({1, 4000, 4000});
+  EXPECT_GT(some, 0);
+  EXPECT_LT(some, all / 5);
+  EXPECT_EQ(call(function, solver, 33, m, b, x), 0);
   EXPECT_LT(worst_residual(m, x, b), 50);
-  for (double& value : m.a) value *= 2;
-  EXPECT_EQ(call(function, solver, 23, m, b, y, nothing), 0);
-  EXPECT_EQ(y, x);
 }
 
 FRESH_CASE(prints_statistics) {

@@ -1,0 +1,90 @@
+// What other values change in a factor.
+#include "src/roz/changed_values.hpp"
+
+#include <atomic>
+#include <cstring>
+
+#include "src/service/team.hpp"
+
+namespace dod::roz {
+
+template <class I>
+Array<char> find_changes(const Layout<I>& layout, Pattern<I> pattern, const char* before,
+                         const char* now, int64_t size, int threads) {
+  const Structure<I>& f = layout.structure;
+  if (!layout.moved_to.empty()) pattern.moved = layout.moved_to.data();
+  Array<char> changed(f.nsuper, 0);
+  const auto differ = [=](int64_t from, int64_t to) {
+    return std::memcmp(before + from * size, now + from * size, (to - from) * size) != 0;
+  };
+  split(pattern.n, threads, [&](Slice rows) {
+    for (int64_t i = rows.start; i < rows.start + rows.length; ++i) {
+      if (!differ(pattern.begin(i), pattern.end(i))) continue;
+      const int64_t row = f.iperm[pattern.place(i)];
+      for (int64_t k = pattern.begin(i); k < pattern.end(i); ++k) {
+        if (!differ(k, k + 1)) continue;
+        const int64_t first = std::min<int64_t>(row, f.iperm[pattern.column(k)]);
+        std::atomic_ref<char>(changed[layout.supernode_of[first] - 1])
+            .store(1, std::memory_order_relaxed);
+      }
+    }
+  });
+  return changed;
+}
+
+template <class T, class I>
+FactorizationResult factorize_changes(FactorizationTask<T, I>& task, Array<char>& changed,
+                                      Outcome& outcome) try {
+  const Supernodes<T, I>& f = task.factor;
+  if (changed.empty() || outcome.factorization != task.kind.factorization) {
+    changed.assign(f.nsuper, 1);
+    outcome.pivots.assign(f.nsuper, Pivots());
+  }
+  const double least = task.least_pivot;
+  for (int64_t s = 0; s < f.nsuper; ++s) {
+    const Pivots& pivots = outcome.pivots[s];
+    const bool stands =
+        least == outcome.least_pivot || (pivots.replaced == 0 && pivots.smallest >= least);
+    if (!stands) changed[s] = 1;
+    if (changed[s] == 0) continue;
+    const double height = double(f.row_count(s));
+    const int64_t width = f.columns(s).length;
+    for (int64_t j = 0; j < width; ++j) {
+      outcome.multiplications += (height - double(j)) * (height - double(j)) / 2;
+    }
+    // The first supernode that it changes does the same to the others.
+    if (f.row_count(s) > width) {
+      const I* const end = f.xsuper + f.nsuper;
+      changed[std::upper_bound(f.xsuper + s, end, f.rows(s)[width]) - f.xsuper - 1] = 1;
+    }
+  }
+  outcome.factorization = task.kind.factorization;
+  outcome.least_pivot = least;
+
+  task.wanted = changed.data();
+  task.outcomes = outcome.pivots.data();
+  FactorizationResult result = factorize(task);
+  task.wanted = nullptr;
+  task.outcomes = nullptr;
+  changed.assign(f.nsuper, 0);
+  result.pivots = {};
+  for (const Pivots& pivots : outcome.pivots) result.pivots += pivots;
+  return result;
+} catch (const std::bad_alloc&) {
+  return {-2, {}};
+}
+
+#define INSTANTIATE(p, I)                                                                   \
+  template Array<char> find_changes(const Layout<I>&, Pattern<I>, const char*, const char*, \
+                                    int64_t, int);
+DOD_ROZ_FOR_EACH_WIDTH(INSTANTIATE)
+#undef INSTANTIATE
+
+#define INSTANTIATE(p, T)                                                                      \
+  template FactorizationResult factorize_changes(FactorizationTask<T, int32_t>&, Array<char>&, \
+                                                 Outcome&);                                    \
+  template FactorizationResult factorize_changes(FactorizationTask<T, int64_t>&, Array<char>&, \
+                                                 Outcome&);
+DOD_FOR_EACH_TYPE(INSTANTIATE)
+
+}  // namespace dod::roz
