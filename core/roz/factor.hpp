@@ -8,6 +8,7 @@
 // counts from 0. Positions have 64 bits with either type of integers.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "core/blas/matrix.hpp"
@@ -153,6 +154,12 @@ struct Entries {
   const Real<T>* scale = nullptr;
   const I *arow = nullptr, *val_col = nullptr, *perm = nullptr;
 };
+
+// The supernodes that are in both ranges.
+inline Range common(Range a, Range b) {
+  const int64_t start = std::max(a.start, b.start), end = std::min(a.end(), b.end());
+  return {start, std::max<int64_t>(end - start, 0)};
+}
 
 // What threads draw, one after the other: runs of supernodes. All that changes a supernode stands
 // before it in its run or in an earlier one.

@@ -3,7 +3,7 @@
 
 #include <atomic>
 #include <cstdio>
-#include <memory>
+#include <optional>
 
 #include "core/blas/openblas.hpp"
 #include "core/roz/assemble.hpp"
@@ -130,6 +130,17 @@ class Workspaces {
   Buffer<int64_t> pivots_;
 };
 
+// What a supernode changes later ones with: at least the last rows of its panel, and D.
+template <class T, class I>
+struct Source {
+  Matrix<T> l, u, d;
+  const I* ipiv;
+
+  static Source of(const Panel<T, I>& panel) {
+    return {panel.l, panel.u, panel.diagonal(), panel.ipiv};
+  }
+};
+
 // Brings one panel up to date with earlier supernodes.
 template <class T, class I>
 class PanelUpdater {
@@ -142,14 +153,12 @@ class PanelUpdater {
   }
 
   // Subtracts what a supernode changes with the last `count` entries of its list.
-  void update(int64_t source, int64_t count) const {
-    const Panel<T, I> from = f_.panel(source);
-    const int64_t first = f_.row_count(source) - count, skipped = f_.panel_row(source, first);
+  void update(int64_t source, int64_t count, const Source<T, I>& from) const {
+    const int64_t first = f_.row_count(source) - count;
     const int64_t inside = locate(f_.rows(source) + first, count);
-    const int64_t length = from.l.rows - skipped;
-    const Matrix<T> l = from.l.rows_of({skipped, length});
-    const Matrix<T> u =
-        kind_.lu() ? from.u.rows_of({skipped - from.l.columns, length}) : Matrix<T>{};
+    const int64_t length = f_.panel(source).l.rows - f_.panel_row(source, first);
+    const auto last = [=](const Matrix<T>& x) { return x.rows_of({x.rows - length, length}); };
+    const Matrix<T> l = last(from.l), u = kind_.lu() ? last(from.u) : Matrix<T>{};
 
     for (int64_t start = 0; start < inside; start += kColumns) {
       const Range columns{start, std::min(kColumns, inside - start)};
@@ -161,7 +170,7 @@ class PanelUpdater {
         subtract(u.rows_of(outside), transposed(own), panel_.u, inside, start, panel_.l.columns);
       } else if (kind_.has_d()) {
         const Matrix<T> scaled{work_.scaled, own.rows, own.columns, own.rows};
-        multiply_by_d(kind_, from.diagonal(), from.ipiv, own, scaled);
+        multiply_by_d(kind_, from.d, from.ipiv, own, scaled);
         subtract(l.rows_of(below), Operand<T>(scaled, kind_.mirror()), panel_.l, start, start, 0);
       } else {
         subtract(l.rows_of(below), Operand<T>(own, kind_.mirror()), panel_.l, start, start, 0);
@@ -228,26 +237,191 @@ std::atomic_ref<I> flag(I* done, int64_t s) {
   return std::atomic_ref<I>(done[s]);
 }
 
-// What a thread does with one supernode. Returns an error as factorize does.
+// The factorization of a factor in a file. Its supernodes come into memory in windows: runs of
+// them, each of which first takes what all earlier ones change in it, batch by batch.
 template <class T, class I>
-int64_t finish_supernode(const FactorizationTask<T, I>& task, int64_t s, I* done,
-                         const Workspace<T, I>& work, Pivots& pivots) {
-  const Supernodes<T, I>& f = task.factor;
+class Windows {
+ public:
+  // With none of this for a factor in memory.
+  explicit Windows(const FactorizationTask<T, I>& task) : task_(task), f_(task.factor) {
+    if (!task.store) return;
+    stored_.emplace(f_, *task.store);
+    const Range all{0, f_.nsuper};
+    const int64_t bytes = panel_memory();
+    // Larger windows let the others be read less often.
+    window_bytes_ = stored_->bytes_for(all, PanelPart::kAll, bytes / 5 * 4);
+    batch_bytes_ = stored_->bytes_for(all, PanelPart::kAll, bytes / 5) + 2 * kAligned;
+    if (window_bytes_ >= stored_->room(all, PanelPart::kAll)) batch_bytes_ = 0;
+    copy_size_ = stored_->largest_copy();
+    window_ = allocate<char>(window_bytes_);
+    batch_ = allocate<char>(batch_bytes_);
+    copies_ = allocate<T>(task.threads * copy_size_);
+    rows_ = allocate<int64_t>(f_.nsuper);
+    places_ = allocate<int64_t>(f_.nsuper);
+    sources_ = allocate<int64_t>(f_.nsuper);
+    ends_ = allocate<int64_t>(f_.nsuper);
+  }
+  explicit operator bool() const {
+    return !stored_ || (window_ && batch_ && copies_ && rows_ && places_ && sources_ && ends_);
+  }
+
+  // Calls run(factor, supernodes) in every thread, with all that earlier ones have changed. All
+  // threads go the whole way, also after an error.
+  template <class Run>
+  void run(Member me, int64_t begin, const Workspace<T, I>& work, FirstError& error,
+           const Run& run) {
+    if (!stored_) return run(f_, Range{begin, f_.nsuper - begin});
+    for (int64_t s = begin; s < f_.nsuper;) {
+      const Range window = stored_->run_from(s, f_.nsuper, PanelPart::kAll, window_bytes_);
+      s = window.end();
+      if (!wants_any(window)) continue;
+      const Supernodes<T, I> f = stored_->in(window_.get(), window, PanelPart::kAll);
+      const auto share = [&](Range some, const auto& item) {
+        for (int64_t i; (i = me.next_part()) < some.length;) {
+          if (error.get() == 0) item(some.start + i);
+        }
+        me.meet();
+      };
+      if (me.index == 0) plan(window);
+      share(window, [&](int64_t i) {
+        if (!begin_panel(f, i)) error.set(-11);
+      });
+      for (int64_t b = 0, start = 0; b < batches_; start = ends_[b++]) {
+        const Range batch{start, ends_[b] - start};
+        share(batch, [&](int64_t i) {
+          if (!read_source(sources_[i])) error.set(-11);
+        });
+        if (b + 1 < batches_) announce(me, {batch.end(), ends_[b + 1] - batch.end()});
+        share(window, [&](int64_t i) { update(f, i, batch, work); });
+      }
+      run(f, window);
+      me.meet();
+    }
+  }
+
+  // Stores a supernode that is finished.
+  bool write(const Supernodes<T, I>& f, int64_t s, bool factored, int thread) const {
+    if (!stored_) return true;
+    const Panel<T, I> panel = f.panel(s);
+    if (factored && task_.kind.has_d()) stored_->keep_pivots(s, panel);
+    return stored_->write(s, panel, copies_.get() + thread * copy_size_);
+  }
+
+ private:
+  bool wants_any(Range some) const {
+    for (int64_t s = some.start; s < some.end(); ++s) {
+      if (task_.wants(s)) return true;
+    }
+    return false;
+  }
+
+  // Finds how many rows of each earlier supernode a window needs, and how they come into memory.
+  void plan(Range window) {
+    std::fill_n(rows_.get(), window.start, 0);
+    for (int64_t s = window.start; s < window.end(); ++s) {
+      if (!task_.wants(s)) continue;
+      for (int64_t u = task_.updates.xupd[s]; u < task_.updates.xupd[s + 1]; ++u) {
+        const int64_t source = task_.updates.updsn[u] - 1;
+        if (source >= window.start || !task_.changes(source, s)) continue;
+        rows_[source] = std::max<int64_t>(rows_[source], task_.updates.updlen[u]);
+      }
+    }
+    int64_t used = 0, count = 0;
+    batches_ = 0;
+    for (int64_t s = 0; s < window.start; ++s) {
+      if (rows_[s] == 0) continue;
+      const int64_t room = l_of(s).room() + u_of(s).room();
+      if (used + room > batch_bytes_) {
+        ends_[batches_++] = count;
+        used = 0;
+      }
+      sources_[count++] = s;
+      places_[s] = used;
+      used += room;
+    }
+    if (count > 0) ends_[batches_++] = count;
+  }
+
+  // Fills a panel with the matrix's values, or with what an earlier call has left.
+  bool begin_panel(const Supernodes<T, I>& f, int64_t s) const {
+    if (task_.trailing || !task_.wants(s)) {
+      const Panel<T, I> panel = f.panel(s);
+      return stored_->read(s, panel);
+    }
+    assemble(task_.kind, f, task_.entries, s, task_.matrix_diagonal);
+    return true;
+  }
+
+  Strip<T> l_of(int64_t source) const { return stored_->last_of_l(source, rows_[source]); }
+  Strip<T> u_of(int64_t source) const { return stored_->last_of_u(source, rows_[source]); }
+  char* memory_of_l(int64_t source) const { return batch_.get() + places_[source]; }
+  char* memory_of_u(int64_t source) const { return memory_of_l(source) + l_of(source).room(); }
+
+  bool read_source(int64_t s) const {
+    const TemporaryFile& file = task_.store->file();
+    return l_of(s).read(file, memory_of_l(s)) && u_of(s).read(file, memory_of_u(s));
+  }
+  void announce(Member me, Range batch) const {
+    const Range share = me.share(batch.length);
+    for (int64_t i = share.start; i < share.end(); ++i) {
+      const int64_t source = sources_[batch.start + i];
+      l_of(source).announce(task_.store->file());
+      u_of(source).announce(task_.store->file());
+    }
+  }
+
+  // Lets a batch change a supernode.
+  void update(const Supernodes<T, I>& f, int64_t s, Range batch,
+              const Workspace<T, I>& work) const {
+    const Updates<I>& all = task_.updates;
+    const int64_t last = sources_[batch.end() - 1] + 1;
+    const I *const end = all.updsn + all.xupd[s + 1], *const first = std::lower_bound(
+                                                          all.updsn + all.xupd[s], end,
+                                                          sources_[batch.start] + 1);
+    if (!task_.wants(s) || first == end || *first > last) return;
+    const PanelUpdater<T, I> updater(task_.kind, f, s, work);
+    for (const I* next = first; next < end && *next <= last; ++next) {
+      const int64_t source = *next - 1;
+      if (!task_.changes(source, s)) continue;
+      updater.update(source, all.updlen[next - all.updsn],
+                     {l_of(source).in(memory_of_l(source)), u_of(source).in(memory_of_u(source)),
+                      stored_->pivots(source), f.panel(source).ipiv});
+    }
+  }
+
+  const FactorizationTask<T, I>& task_;
+  const Supernodes<T, I>& f_;
+  std::optional<StoredFactor<T, I>> stored_;
+  int64_t window_bytes_ = 0, batch_bytes_ = 0, copy_size_ = 0;
+  Buffer<char> window_, batch_;
+  Buffer<T> copies_;  // of diagonal blocks, one for each thread
+  // Of each supernode before a window: how many of its last rows that needs, and where they are in
+  // their batch.
+  Buffer<int64_t> rows_, places_;
+  Buffer<int64_t> sources_, ends_;  // those that it needs, and where each batch of them ends
+  int64_t batches_ = 0;
+};
+
+// What a thread does with one supernode, which those before `first` have changed already. Returns
+// an error as factorize does.
+template <class T, class I>
+int64_t finish_supernode(const FactorizationTask<T, I>& task, const Supernodes<T, I>& f,
+                         int64_t first, int64_t s, I* done, const Workspace<T, I>& work,
+                         Pivots& pivots) {
   const Panel<T, I> panel = f.panel(s);
-  const bool in_schur = task.schur >= 0 && s >= task.schur;
-  if (task.entries.ia && !task.trailing) {
+  if (task.entries.ia && !task.trailing && !task.store) {
     assemble(task.kind, f, task.entries, s, task.matrix_diagonal);
   }
   if (task.updates.nupd[s] != 0) {
     const PanelUpdater<T, I> updater(task.kind, f, s, work);
     for (int64_t u = task.updates.xupd[s]; u < task.updates.xupd[s + 1]; ++u) {
       const int64_t source = task.updates.updsn[u] - 1;
-      if (in_schur && (source >= task.schur) != task.trailing) continue;
+      if (source < first || !task.changes(source, s)) continue;
       spin_until([&] { return flag(done, source).load(std::memory_order_acquire) != 0; });
-      updater.update(source, task.updates.updlen[u]);
+      updater.update(source, task.updates.updlen[u], Source<T, I>::of(f.panel(source)));
     }
   }
-  if (in_schur && !task.trailing) return 0;
+  if (!task.factors(s)) return 0;
 
   const int64_t info = factor_panel(task.kind, panel, task.least_pivot, work.scratch, pivots);
   if (task.pivots) {
@@ -268,13 +442,13 @@ FactorizationResult factorize(const FactorizationTask<T, I>& task) {
   const Workspaces<T, I> workspaces(task.threads, f.n, Sizes(f));
   const Buffer<I> own_flags = task.done ? nullptr : allocate<I>(f.nsuper);
   I* const done = task.done ? task.done : own_flags.get();
-  if (!workspaces || !done || !dod_blas_provide_memory()) return {-2, {}};
+  Windows<T, I> windows(task);
+  if (!workspaces || !done || !windows || !dod_blas_provide_memory()) return {-2, {}};
   const int64_t begin = task.trailing ? task.schur : 0;
-  const auto wants = [&](int64_t s) { return !task.wanted || task.wanted[s] == 1; };
-  for (int64_t s = begin; s < f.nsuper; ++s) done[s] = wants(s) ? 0 : 1;
+  for (int64_t s = begin; s < f.nsuper; ++s) done[s] = task.wants(s) ? 0 : 1;
 
   const auto work_of = [&](int64_t s) {
-    return wants(s) ? f.columns(s).length * f.row_count(s) : 0;
+    return task.wants(s) ? f.columns(s).length * f.row_count(s) : 0;
   };
   int64_t total = task.total;
   for (int64_t s = 0; s < f.nsuper && task.total == 0; ++s) total += work_of(s);
@@ -286,24 +460,26 @@ FactorizationResult factorize(const FactorizationTask<T, I>& task) {
   run_team(task.threads, [&](Member me) {
     const Workspace<T, I> work = workspaces.of(me.index);
     Pivots own;
-    for (int64_t i; (i = me.next_part()) < task.schedule.count;) {
-      const Range run = task.schedule[i];
-      for (int64_t s = std::max(run.start, begin); s < run.end(); ++s) {
-        if (!wants(s)) continue;
-        if (error.get() == 0) {
-          Pivots pivots;
-          error.set(finish_supernode(task, s, done, work, pivots));
-          if (task.outcomes) task.outcomes[s] = pivots;
-          own += pivots;
-          progress.advance(work_of(s));
-          if (me.index == 0 && !task.trailing && !progress.report()) error.set(-13);
-        }
-        // Also after an error, so that nobody waits for ever.
-        if (error.get() != 0 || task.trailing || task.schur < 0 || s < task.schur) {
-          flag(done, s).store(1, std::memory_order_release);
+    windows.run(me, begin, work, error, [&](const Supernodes<T, I>& inside, Range window) {
+      for (int64_t i; (i = me.next_part()) < task.schedule.count;) {
+        const Range run = common(task.schedule[i], window);
+        for (int64_t s = run.start; s < run.end(); ++s) {
+          if (!task.wants(s)) continue;
+          if (error.get() == 0) {
+            Pivots pivots;
+            error.set(finish_supernode(task, inside, window.start, s, done, work, pivots));
+            if (!windows.write(inside, s, task.factors(s), me.index)) error.set(-11);
+            if (task.outcomes) task.outcomes[s] = pivots;
+            own += pivots;
+            progress.advance(work_of(s));
+            if (me.index == 0 && !task.trailing && !progress.report()) error.set(-13);
+          }
+          // Also after an error, so that nobody waits for ever.
+          if (error.get() != 0 || task.factors(s))
+            flag(done, s).store(1, std::memory_order_release);
         }
       }
-    }
+    });
     const LockGuard guard(adding);
     all += own;
   });

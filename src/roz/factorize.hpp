@@ -4,6 +4,7 @@
 #pragma once
 
 #include "core/roz/panel_factor.hpp"
+#include "src/roz/panel_store.hpp"
 
 namespace dod::roz {
 
@@ -15,6 +16,8 @@ struct FactorizationTask {
   Entries<T, I> entries;
   Schedule<I> schedule;
   int threads;
+  // Has the factor's values, which are not in memory then. Null: they are.
+  const PanelStore* store = nullptr;
 
   Real<T> least_pivot = 0;  // smaller pivots are replaced by it, but for Cholesky
   // The supernode with which a Schur complement begins, or -1. It only receives what the earlier
@@ -35,11 +38,20 @@ struct FactorizationTask {
   T *matrix_diagonal = nullptr, *pivots = nullptr;
   // A word for each supernode, which becomes 1 when it is finished; null: the call has its own.
   I* done = nullptr;
+
+  bool wants(int64_t s) const { return !wanted || wanted[s] == 1; }
+  // Whether this call factorizes it, or only brings it up to date.
+  bool factors(int64_t s) const { return schur < 0 || s < schur || trailing; }
+  // Whether this call lets an earlier supernode change one.
+  bool changes(int64_t source, int64_t s) const {
+    return schur < 0 || s < schur || (source >= schur) == trailing;
+  }
 };
 
 struct FactorizationResult {
   // 0; the column, from 1 in the factor's order, that spoils a Cholesky factorization; -1 for
-  // another failure; -2 when memory is short; -13 when the progress callback asked to stop.
+  // another failure; -2 when memory is short; -11 when the file could not be read or written; -13
+  // when the progress callback asked to stop.
   int64_t error = 0;
   Pivots pivots;
 };
@@ -47,5 +59,26 @@ struct FactorizationResult {
 // Compiled in factorize.cpp for every element and integer type.
 template <class T, class I>
 FactorizationResult factorize(const FactorizationTask<T, I>& task);
+
+// Calls work(factor, supernodes) for some supernodes, as many at a time as are in memory. Returns
+// 0, -2 or -11.
+template <class T, class I, class Work>
+int64_t with_panels(const FactorizationTask<T, I>& task, Range some, const Work& work) {
+  if (!task.store) {
+    work(task.factor, some);
+    return 0;
+  }
+  const StoredFactor<T, I> stored(task.factor, *task.store);
+  const int64_t bytes = stored.bytes_for(some, PanelPart::kAll, panel_memory());
+  const Buffer<char> memory = allocate<char>(bytes);
+  if (!memory) return -2;
+  for (int64_t s = some.start; s < some.end();) {
+    const Range run = stored.run_from(s, some.end(), PanelPart::kAll, bytes);
+    if (!stored.read(run, PanelPart::kAll, memory.get())) return -11;
+    work(stored.in(memory.get(), run, PanelPart::kAll), run);
+    s = run.end();
+  }
+  return 0;
+}
 
 }  // namespace dod::roz

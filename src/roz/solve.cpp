@@ -20,12 +20,79 @@ namespace {
 
 // Right-hand sides that are solved at a time: enough for fast products, and a bound for the memory.
 constexpr int64_t kTogether = 64;
-Range common(Range a, Range b) {
-  const int64_t start = std::max(a.start, b.start), end = std::min(a.end(), b.end());
-  return {start, std::max<int64_t>(end - start, 0)};
+bool contains(Range range, int64_t i) { return i >= range.start && i < range.end(); }
+
+// What the steps need of a panel.
+PanelPart forward_part(const System& system) {
+  return system.transposed ? PanelPart::kUpper : PanelPart::kLower;
+}
+PanelPart backward_part(const System& system) {
+  return system.kind.lu() && !system.transposed ? PanelPart::kUpper : PanelPart::kLower;
 }
 
-bool contains(Range range, int64_t i) { return i >= range.start && i < range.end(); }
+// The panels of a factor in a file on their way through memory. Each thread has a share of that for
+// subtrees. In the top, whose panels all threads need when they go forward, it holds one window
+// after another.
+template <class T, class I>
+class PanelPool {
+ public:
+  PanelPool(const SolveTask<T, I>& task, const Division& division, int threads, PanelPart forward,
+            PanelPart backward)
+      : stored_(task.factor, *task.store), places_(task.factor.nsuper) {
+    const Range all{0, task.factor.nsuper};
+    const int64_t largest = std::max(stored_.largest_room(forward), stored_.largest_room(backward));
+    const int64_t whole = std::max(stored_.room(all, forward), stored_.room(all, backward));
+    const int64_t bytes = std::max(std::min(panel_memory(), whole), threads * largest);
+    share_ = bytes / threads / kAligned * kAligned;
+    memory_ = allocate<char>(bytes);
+    if (!memory_) throw std::bad_alloc();
+    int64_t used = 0;
+    for (size_t i = 0; i < division.top.size(); ++i) {
+      const int64_t s = division.top[i], room = stored_.room({s, 1}, forward);
+      if (used + room > bytes) {
+        ends_.push_back(int64_t(i));
+        used = 0;
+      }
+      places_[s] = used;
+      used += room;
+    }
+    ends_.push_back(int64_t(division.top.size()));
+  }
+
+  const StoredFactor<T, I>& stored() const { return stored_; }
+  bool failed() const { return failed_.load(std::memory_order_relaxed); }
+
+  // Reads panels into a thread's share: one end of a run, as long as it fits.
+  Range load(int thread, int64_t s, Range run, PanelPart part) {
+    const Range some = s == run.start ? stored_.run_from(s, run.end(), part, share_)
+                                      : stored_.run_to(s, run.start, part, share_);
+    read(some, part, share_of(thread));
+    return some;
+  }
+  Panel<T, I> loaded(int thread, int64_t s, Range some, PanelPart part) const {
+    return stored_.panel(s, share_of(thread), some, part);
+  }
+
+  // Where the windows of the top end.
+  const Array<int64_t>& ends() const { return ends_; }
+  void load_top(int64_t s, PanelPart part) { read({s, 1}, part, memory_.get() + places_[s]); }
+  Panel<T, I> top(int64_t s, PanelPart part) const {
+    return stored_.panel(s, memory_.get() + places_[s], {s, 1}, part);
+  }
+
+ private:
+  char* share_of(int thread) const { return memory_.get() + thread * share_; }
+  // After a failure the solve goes on with what there is.
+  void read(Range some, PanelPart part, char* to) {
+    if (!failed() && !stored_.read(some, part, to)) failed_ = true;
+  }
+
+  const StoredFactor<T, I> stored_;
+  Buffer<char> memory_;
+  int64_t share_;
+  Array<int64_t> ends_, places_;
+  std::atomic<bool> failed_{false};
+};
 
 // The solve of some right-hand sides by a team. Each thread has an object of its own.
 template <class T, class I>
@@ -34,12 +101,14 @@ class Sweep {
   // place has room for an integer for each row of the matrix, values for the highest panel's rows,
   // and debts for those of the division. The latter are shared, as is `steps`: how many steps each
   // supernode of the top has gone through; all have gone through `before`.
-  Sweep(const SolveTask<T, I>& task, const Division& division, const Matrix<T>& x, Member me,
-        I* place, T* values, T* debts, int32_t* steps, int32_t before)
+  Sweep(const SolveTask<T, I>& task, const System& system, const Division& division,
+        PanelPool<T, I>* pool, const Matrix<T>& x, Member me, I* place, T* values, T* debts,
+        int32_t* steps, int32_t before)
       : task_(task),
         f_(task.factor),
-        system_(task.kind, task.operation),
+        system_(system),
         division_(division),
+        pool_(pool),
         x_(x),
         me_(me),
         place_(place),
@@ -53,7 +122,7 @@ class Sweep {
     if (conjugated) conjugate();
     me_.meet();
     if (task_.forward.length > 0) {
-      for (int64_t i; (i = me_.next_part()) < count();) forward(division_.subtrees[i]);
+      each_subtree(forward_part(system_), [&](const Subtree& tree) { forward(tree); });
       me_.meet();
       collect_debts();
       me_.meet();
@@ -67,14 +136,34 @@ class Sweep {
     if (task_.backward.length > 0) {
       backward_top();
       me_.meet();
-      for (int64_t i; (i = me_.next_part()) < count();) backward(division_.subtrees[i]);
+      each_subtree(backward_part(system_), [&](const Subtree& tree) { backward(tree); });
       me_.meet();
     }
     if (conjugated) conjugate();
   }
 
  private:
-  int64_t count() const { return int64_t(division_.subtrees.size()); }
+  template <class Work>
+  void each_subtree(PanelPart part, const Work& work) const {
+    const Array<Subtree>& all = division_.subtrees;
+    for (size_t i; (i = me_.next_part()) < all.size();) {
+      const size_t later = i + me_.size;
+      if (pool_ && later < all.size()) pool_->stored().announce(all[later].supernodes, part);
+      work(all[i]);
+    }
+  }
+
+  // A panel with what a step needs of it. From a file it comes with others of a run that begins or
+  // ends with it; `held` are those that the thread has.
+  Panel<T, I> panel(int64_t s, PanelPart part, Range run, Range& held) const {
+    if (!pool_) return f_.panel(s);
+    if (!contains(held, s)) held = pool_->load(me_.index, s, run, part);
+    return pool_->loaded(me_.index, s, held, part);
+  }
+  // The same in the top on the way forward.
+  Panel<T, I> top_panel(int64_t s) const {
+    return pool_ ? pool_->top(s, forward_part(system_)) : f_.panel(s);
+  }
 
   Matrix<T> own_rows(const Panel<T, I>& panel) const {
     return x_.rows_of({panel.first, panel.l.columns});
@@ -113,9 +202,10 @@ class Sweep {
       for (int64_t i = 0; i < length; ++i) place_[to + i] = I(from + i);
     });
     const Range run = common(tree.supernodes, task_.forward);
+    Range held = kNoSupernodes;
     for (int64_t s = run.start; s < run.end(); ++s) {
-      const Panel<T, I> panel = f_.panel(s);
-      const Matrix<T> own = own_rows(panel), product = scratch(panel.below().rows);
+      const Panel<T, I> panel = this->panel(s, forward_part(system_), {s, run.end() - s}, held);
+      const Matrix<T> own = own_rows(panel), product = scratch(forward_rows(system_, panel).rows);
       solve_diagonal_forward(system_, panel, own);
       multiply(T(1), forward_rows(system_, panel), own, T(0), product);
       each_run_below(s, [&](int64_t from, int64_t to, int64_t length) {
@@ -143,16 +233,39 @@ class Sweep {
   }
 
   void forward_top() const {
-    for (size_t i; (i = me_.next_part()) < division_.top.size();) {
+    if (!pool_) return forward_top({0, int64_t(division_.top.size())});
+    int64_t start = 0;
+    for (const int64_t end : pool_->ends()) {
+      const Range window{start, end - start};
+      for (int64_t i; (i = me_.next_part()) < window.length;) {
+        pool_->load_top(division_.top[start + i], forward_part(system_));
+      }
+      me_.meet();
+      // The next window, as far as it is known to fit.
+      const Range next = me_.share(std::min<int64_t>(window.length, division_.top.size() - end));
+      for (int64_t i = end + next.start; i < end + next.end(); ++i) {
+        pool_->stored().announce({division_.top[i], 1}, forward_part(system_));
+      }
+      forward_top(window);
+      me_.meet();
+      start = end;
+    }
+  }
+
+  // Finishes a window of the top, and pays what it owes to later supernodes.
+  void forward_top(Range window) const {
+    const Range links{division_.first_link[window.start],
+                      division_.first_link[window.end()] - division_.first_link[window.start]};
+    for (size_t i; (i = window.start + me_.next_part()) < division_.top.size();) {
       const int64_t s = division_.top[i];
-      const Panel<T, I> panel = f_.panel(s);
-      const Matrix<T> own = own_rows(panel);
+      const Matrix<T> own = own_rows(f_.panel(s));
       for (int64_t k = division_.first_source[s]; k < division_.first_source[s + 1]; ++k) {
+        if (!contains(links, division_.source[k])) continue;
         const Link& link = division_.links[division_.source[k]];
         if (!contains(task_.forward, link.from)) continue;
         await(link.from, before_ + 1);
-        const Panel<T, I> from = f_.panel(link.from);
-        const Range rows = rows_of(link, from);
+        const Panel<T, I> from = top_panel(link.from);
+        const Range rows = rows_of(link);
         const Matrix<T> product = scratch(rows.length);
         multiply(T(1), forward_rows(system_, from).rows_of(rows), own_rows(from), T(0), product);
         each_run_of(link, rows, [&](int64_t place, int64_t to, int64_t length) {
@@ -161,7 +274,8 @@ class Sweep {
           }
         });
       }
-      if (contains(task_.forward, s)) solve_diagonal_forward(system_, panel, own);
+      if (int64_t(i) >= window.end()) continue;
+      if (contains(task_.forward, s)) solve_diagonal_forward(system_, top_panel(s), own);
       finish(s, before_ + 1);
     }
   }
@@ -169,7 +283,8 @@ class Sweep {
   // ---- The top
 
   // The rows that a link stands for, from the first below the diagonal block.
-  Range rows_of(const Link& link, const Panel<T, I>& from) const {
+  Range rows_of(const Link& link) const {
+    const Panel<T, I> from = f_.panel(link.from);
     const int64_t width = from.l.columns, start = f_.panel_row(link.from, link.places.start);
     const bool last = link.places.end() == f_.row_count(link.from);
     const int64_t end = last ? from.l.rows : f_.panel_row(link.from, link.places.end());
@@ -200,7 +315,8 @@ class Sweep {
       const bool divides = contains(task_.diagonal, s), goes_on = contains(task_.backward, s);
       const bool interchanged = contains(task_.forward, s);
       if (interchanged == goes_on && !divides) continue;
-      const Panel<T, I> panel = f_.panel(s);
+      Panel<T, I> panel = f_.panel(s);
+      if (pool_) panel.l = pool_->stored().pivots(s);
       const Matrix<T> own = own_rows(panel);
       if (!interchanged) interchange(panel.ipiv, own);
       if (divides) solve_with_d(task_.kind, panel, own);
@@ -222,13 +338,17 @@ class Sweep {
     for (int64_t i; (i = int64_t(division_.top.size()) - 1 - me_.next_part()) >= 0;) {
       const int64_t s = division_.top[i];
       if (contains(task_.backward, s)) {
-        const Panel<T, I> panel = f_.panel(s);
+        if (pool_ && i >= me_.size) {
+          pool_->stored().announce({division_.top[i - me_.size], 1}, backward_part(system_));
+        }
+        Range held = kNoSupernodes;
+        const Panel<T, I> panel = this->panel(s, backward_part(system_), {s, 1}, held);
         const Matrix<T> own = own_rows(panel);
         const Operand<T> rows_below = backward_rows(system_, panel);
         for (int64_t k = division_.first_link[i + 1]; k-- > division_.first_link[i];) {
           const Link& link = division_.links[k];
           await(link.to, before_ + 2);
-          const Range rows = rows_of(link, panel);
+          const Range rows = rows_of(link);
           const Matrix<T> rest = scratch(rows.length);
           each_run_of(link, rows, [&](int64_t place, int64_t from, int64_t length) {
             for (int64_t j = 0; j < x_.columns; ++j) {
@@ -245,8 +365,10 @@ class Sweep {
 
   void backward(const Subtree& tree) const {
     const Range run = common(tree.supernodes, task_.backward);
+    Range held = kNoSupernodes;
     for (int64_t s = run.end(); s-- > run.start;) {
-      const Panel<T, I> panel = f_.panel(s);
+      const Panel<T, I> panel =
+          this->panel(s, backward_part(system_), {run.start, s + 1 - run.start}, held);
       const Matrix<T> own = own_rows(panel), rest = rows_below(s);
       if (rest.rows > 0) multiply(T(-1), backward_rows(system_, panel), rest, T(1), own);
       solve_diagonal_backward(system_, panel, own);
@@ -257,6 +379,7 @@ class Sweep {
   const Supernodes<T, I>& f_;
   const System system_;
   const Division& division_;
+  PanelPool<T, I>* const pool_;  // null for a factor in memory
   const Matrix<T> x_;
   const Member me_;
   I* const place_;
@@ -279,17 +402,23 @@ int64_t solve(const SolveTask<T, I>& task) try {
   Array<I> places(threads * x.rows);
   Array<T> work(threads * values + 1), debts(division.debts * together + 1);
   Array<int32_t> steps(task.factor.nsuper, 0);
+  const System system(task.kind, task.operation);
+  std::optional<PanelPool<T, I>> from_file;
+  PanelPool<T, I>* const pool =
+      task.store
+          ? &from_file.emplace(task, division, threads, forward_part(system), backward_part(system))
+          : nullptr;
 
   run_team(threads, [&](Member me) {
     int32_t before = 0;
     for (int64_t start = 0; start < x.columns; start += together, before += 2) {
       const Matrix<T> some = x.columns_of({start, std::min(together, x.columns - start)});
-      Sweep<T, I>(task, division, some, me, places.data() + me.index * x.rows,
+      Sweep<T, I>(task, system, division, pool, some, me, places.data() + me.index * x.rows,
                   work.data() + me.index * values, debts.data(), steps.data(), before)
           .run();
     }
   });
-  return 0;
+  return pool && pool->failed() ? -11 : 0;
 } catch (const std::bad_alloc&) {
   return -2;
 }

@@ -5,6 +5,7 @@
 
 #include "core/roz/panel_solve.hpp"
 #include "src/roz/division.hpp"
+#include "src/roz/panel_store.hpp"
 
 namespace dod::roz {
 
@@ -25,10 +26,12 @@ struct SolveTask {
   Range forward = kAllSupernodes, diagonal = kAllSupernodes, backward = kAllSupernodes;
 
   const Division* division = nullptr;  // of the factor; null: the call makes its own
+  // Has the factor's values, which are not in memory then. Null: they are.
+  const PanelStore* store = nullptr;
 };
 
-// Returns 0, or -2 when memory is short; x is then as it was. Compiled in solve.cpp for every
-// element and integer type.
+// Returns 0; -2 when memory is short, and x is as it was; or -11 when the file could not be read,
+// and x is of no use. Compiled in solve.cpp for every element and integer type.
 template <class T, class I>
 int64_t solve(const SolveTask<T, I>& task);
 
