@@ -56,8 +56,8 @@
    [5], [11], [20], [30] and [35] have no effect here. These have:
      [13] out: grows by the pivots that were too small
      [26] 1: a factorization looks for values that aren't numbers, and gives the error -13
-     [38] 1: as for dod_roz_zazive. change_list[0] counts the rows with other values, and 0 keeps the
-          factor. Which ones they are, as callers list behind it, the solver finds by itself
+     [38] 1: as for dod_roz_zazive. change_list[0] counts the rows with other values, and 0 keeps
+          the factor. Which ones they are, as callers list behind it, the solver finds by itself
 
    message_level 1 prints the times and the operations of the factorization. */
 #define DOD_ROZ_FUSED_PARAMETERS(I, T, R)                                                       \
