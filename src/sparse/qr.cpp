@@ -18,21 +18,19 @@ class QrFactorization {
   bool reveals_rank = false;
 
   // The first phase. Throws without memory, like the others.
-  Status plan(const Matrix<T, I>& a) {
-    rows_ = a.rows;
-    columns_ = a.columns;
-    const Csr<char, I> places{a.rows,   a.columns, nullptr, a.indices,
-                              a.starts, a.ends,    a.base,  a.base};
-    return Status(plan_fronts(places, tree_));
-  }
+  Status plan(const Csr<T, I>& a) { return plan(a, true); }
 
   Status factorize(const Csr<T, I>& a) {
     is_factored_ = false;
-    const Array<T> tolerances = find_tolerances(a);
-    if (!factor_fronts(tree_, a, tolerances.data(), factor_)) return kNoMemory;
-    if (!tree_.full_rows.empty() && !factor_full_rows(a, tolerances)) return kNoMemory;
-    is_factored_ = true;
-    return kDone;
+    Status status = factor(a);
+    if (status || tree_.full_rows.empty()) return status;
+    if (const Status status = try_out(a); status != kFailed) return status;
+    // The other rows alone say too little: all have to be factored together, if R may be full.
+    constexpr double kMostBytes = 2e9;
+    is_factored_ = false;
+    if (double(columns_) * double(columns_) / 2 * sizeof(T) > kMostBytes) return kFailed;
+    status = plan(a, false);
+    return status ? status : factor(a);
   }
 
   bool is_factored() const { return is_factored_; }
@@ -61,6 +59,50 @@ class QrFactorization {
   }
 
  private:
+  Status plan(const Csr<T, I>& a, bool leaves_out) {
+    rows_ = a.rows;
+    columns_ = a.columns;
+    tree_ = {};
+    return Status(
+        plan_fronts<I>({a.rows, a.columns, nullptr, a.indx, a.pntrb, a.pntre, a.base, a.first},
+                       leaves_out, tree_));
+  }
+
+  Status factor(const Csr<T, I>& a) {
+    const Array<T> tolerances = find_tolerances(a);
+    if (!factor_fronts(tree_, a, tolerances.data(), factor_)) return kNoMemory;
+    if (!tree_.full_rows.empty() && !factor_full_rows(a, tolerances)) return kNoMemory;
+    is_factored_ = true;
+    return kDone;
+  }
+
+  // Solves for some b. kFailed when what is left isn't orthogonal to the columns: corrections for
+  // full rows can't make up for much that the other rows don't tell.
+  Status try_out(const Csr<T, I>& a) const {
+    const T most = std::pow(std::numeric_limits<T>::epsilon(), T(0.7));
+    Array<T> b(rows_), x(columns_, T(0)), products(columns_, T(0)), norms(columns_, T(0));
+    for (int64_t row = 0; row < rows_; ++row) b[row] = T(row * 7919 % 1024) / 512 - 1;
+    if (const Status status = solve(b.data(), x.data())) return status;
+    T size = 0;
+    for (int64_t row = 0; row < rows_; ++row) {
+      T left = b[row], sum = std::abs(left);
+      for (int64_t k = a.begin(row); k < a.end(row); ++k) {
+        const T term = a.val[k] * x[a.column(k)];
+        left -= term;
+        sum += std::abs(term);
+      }
+      size = std::hypot(size, sum);
+      for (int64_t k = a.begin(row); k < a.end(row); ++k) {
+        products[a.column(k)] += a.val[k] * left;
+        norms[a.column(k)] = std::hypot(norms[a.column(k)], a.val[k]);
+      }
+    }
+    for (int64_t j = 0; j < columns_; ++j) {
+      if (!(std::abs(products[j]) <= most * norms[j] * size)) return kFailed;
+    }
+    return kDone;
+  }
+
   // What is left of a column that depends on others: rounding errors of the reflectors before it.
   Array<T> find_tolerances(const Csr<T, I>& a) const {
     Array<T> largest(columns_, T(0));
@@ -141,7 +183,7 @@ Status reorder(Handle<T, I>& handle) {
     if (!a.has_values()) return kFailed;
     if (a.format != Format::kCsr || a.rows < a.columns) return kUnsupported;
     const auto made = std::make_shared<QrFactorization<T, I>>();
-    const Status status = made->plan(a);
+    const Status status = made->plan(a.csr());
     if (status == kDone) handle.qr = made;
     return status;
   }

@@ -225,14 +225,14 @@ void divide(FrontTree<I>& tree) {
 }  // namespace
 
 template <class I>
-int32_t plan_fronts(const Csr<char, I>& a, FrontTree<I>& tree) {
+int32_t plan_fronts(const Csr<char, I>& a, bool leaves_out, FrontTree<I>& tree) {
   constexpr size_t kMostFull = 64;
   const Rows<I> rows{a};
   Array<I> perm;
   if (const int32_t status = order_columns(rows, perm)) return status;
 
   for (int64_t row = 0; row < a.rows; ++row) {
-    if (rows.is_long(row)) tree.full_rows.push_back(I(row));
+    if (leaves_out && rows.is_long(row)) tree.full_rows.push_back(I(row));
   }
   if (tree.full_rows.size() > kMostFull) tree.full_rows.clear();
 
@@ -259,7 +259,7 @@ int32_t plan_fronts(const Csr<char, I>& a, FrontTree<I>& tree) {
   return kDone;
 }
 
-template int32_t plan_fronts(const Csr<char, int32_t>&, FrontTree<int32_t>&);
-template int32_t plan_fronts(const Csr<char, int64_t>&, FrontTree<int64_t>&);
+template int32_t plan_fronts(const Csr<char, int32_t>&, bool, FrontTree<int32_t>&);
+template int32_t plan_fronts(const Csr<char, int64_t>&, bool, FrontTree<int64_t>&);
 
 }  // namespace dod::sparse

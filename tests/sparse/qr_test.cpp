@@ -1,0 +1,419 @@
+// Least squares with sparse handles: what is left of b has to be orthogonal to every column.
+#include <dod/serv.h>
+#include <dod/sparse.h>
+
+#include <cmath>
+#include <functional>
+
+#include "tests/kit/guarded.hpp"
+#include "tests/kit/kernels.hpp"
+#include "tests/kit/memory.hpp"
+#include "tests/kit/threaded.hpp"
+#include "tests/sparse/handle.hpp"
+
+namespace {
+
+using namespace test;
+
+template <class T, class I>
+struct Routines {
+#define REAL_ROUTINE(name)                                    \
+  by_index<I>(DOD_REAL_ROUTINE(T, dod_sparse_, _##name##_i4), \
+              DOD_REAL_ROUTINE(T, dod_sparse_, _##name##_i8))
+  static constexpr auto all = REAL_ROUTINE(qr);
+  static constexpr auto factorize = REAL_ROUTINE(qr_factorize);
+  static constexpr auto solve = REAL_ROUTINE(qr_solve);
+  static constexpr auto qmult = REAL_ROUTINE(qr_qmult);
+  static constexpr auto rsolve = REAL_ROUTINE(qr_rsolve);
+#undef REAL_ROUTINE
+  static constexpr auto reorder = DOD_HANDLE_ROUTINE(I, qr_reorder);
+  static constexpr auto set_hint = DOD_HANDLE_ROUTINE(I, set_qr_hint);
+};
+
+constexpr sparse_descr kGeneral{20, 0, 0};
+
+template <class K>
+class SparseQrTest : public TeamTest<4> {};
+using RealKinds = testing::Types<Kind<float, int32_t>, Kind<double, int32_t>, Kind<float, int64_t>,
+                                 Kind<double, int64_t>>;
+TYPED_TEST_SUITE(SparseQrTest, RealKinds);
+
+// ---- Matrices
+
+using Rows = Triplets<double>;
+
+void add_row(Rows& a, const std::vector<std::pair<int64_t, double>>& entries) {
+  for (const auto& [column, value] : entries) a.entries.push_back({a.rows, column, value});
+  ++a.rows;
+}
+
+// The differences between neighbours on a grid: they don't tell a constant.
+Rows gradients(int64_t side) {
+  Rows a{0, side * side, {}};
+  for (int64_t node = 0; node < side * side; ++node) {
+    if (node % side + 1 < side) add_row(a, {{node, -1}, {node + 1, 1}});
+    if (node + side < side * side) add_row(a, {{node, -1}, {node + side, 1}});
+  }
+  return a;
+}
+
+Rows with_anchor(Rows a) {
+  add_row(a, {{a.columns / 3, 1}});
+  return a;
+}
+
+Rows with_full_rows(Rows a, int count) {
+  std::mt19937_64 random(5);
+  for (int i = 0; i < count; ++i) {
+    std::vector<std::pair<int64_t, double>> row;
+    for (int64_t j = 0; j < a.columns; ++j) row.push_back({j, 1.5 + random_value<double>(random)});
+    add_row(a, row);
+  }
+  return a;
+}
+
+// Each row measures a patch of a grid. The columns differ in size by ten powers of ten.
+Rows patches(int64_t rows, int64_t side, int64_t width) {
+  std::mt19937_64 random(3);
+  Rows a{0, side * side, {}};
+  while (a.rows < rows) {
+    const int64_t corner =
+        int64_t(random() % (side - width + 1)) * side + int64_t(random() % (side - width + 1));
+    std::vector<std::pair<int64_t, double>> row;
+    for (int64_t k = 0; k < width * width; ++k) {
+      const int64_t column = corner + k / width * side + k % width;
+      row.push_back({column, random_value<double>(random) * std::pow(10, column % 11 - 5)});
+    }
+    add_row(a, row);
+  }
+  return a;
+}
+
+// A system of equations on a grid, without symmetry.
+Rows transport(int64_t side) {
+  Rows a{0, side * side, {}};
+  for (int64_t node = 0; node < side * side; ++node) {
+    std::vector<std::pair<int64_t, double>> row{{node, 4.1}};
+    if (node % side > 0) row.push_back({node - 1, -1.6});
+    if (node % side + 1 < side) row.push_back({node + 1, -0.4});
+    if (node >= side) row.push_back({node - side, -1.3});
+    if (node + side < side * side) row.push_back({node + side, -0.7});
+    add_row(a, row);
+  }
+  return a;
+}
+
+// Every third column is the sum of the two before it, and some rows and columns are empty.
+Rows with_sums(Rows a) {
+  Rows made{a.rows + 5, (a.columns + 1) / 2 * 3 + 4, {}};
+  for (const auto& e : a.entries) {
+    const int64_t column = e.column / 2 * 3 + e.column % 2;
+    made.entries.push_back({e.row + 5 * (e.row > 7), column, e.value});
+    made.entries.push_back({e.row + 5 * (e.row > 7), e.column / 2 * 3 + 2, e.value});
+  }
+  return made;
+}
+
+// Only the few rows of a patch determine anything.
+Rows few_rows(int64_t side) {
+  Rows a = patches(side, side, 3);
+  a.rows = a.columns;
+  return a;
+}
+
+template <class T>
+Triplets<T> narrowed(const Rows& a) {
+  Triplets<T> made{a.rows, a.columns, {}};
+  for (const auto& e : a.entries) made.entries.push_back({e.row, e.column, T(e.value)});
+  return made;
+}
+
+struct Problem {
+  const char* name;
+  Rows a;
+};
+const std::vector<Problem>& problems() {
+  static const std::vector<Problem> all{
+      {"gradients", with_anchor(gradients(70))},
+      {"patches", patches(4000, 30, 4)},
+      {"dense", with_full_rows({0, 60, {}}, 80)},
+      {"one column", {3, 1, {{2, 0, 5}}}},
+      {"system", transport(50)},
+      {"repeated entries", {2, 2, {{0, 0, 1}, {0, 1, 2}, {0, 0, 3}, {1, 1, 4}}}},
+      {"open constant", gradients(40)},
+      {"sums", with_sums(with_anchor(gradients(25)))},
+      {"few rows", few_rows(30)},
+      {"no entries", {4, 3, {}}},
+      {"full row", with_full_rows(with_anchor(gradients(35)), 1)},
+      {"full row for the constant", with_full_rows(gradients(35), 1)},
+      {"full rows", with_full_rows(patches(3000, 32, 3), 3)},
+      {"full rows of a system",
+       [] {
+         Rows a = transport(32);
+         std::erase_if(a.entries, [&](const auto& e) { return e.row >= a.rows - 2; });
+         a.rows -= 2;
+         return with_full_rows(a, 2);
+       }()},
+  };
+  return all;
+}
+
+// ---- Checks
+
+template <class T>
+std::vector<Wide<T>> residual(const Triplets<T>& a, const auto& x, const auto& b) {
+  std::vector<Wide<T>> left(b.begin(), b.end());
+  for (const auto& e : a.entries) left[e.row] -= widen(e.value) * widen(x[e.column]);
+  return left;
+}
+
+template <class Vector>
+double norm(const Vector& x) {
+  double sum = 0;
+  for (const auto& element : x) sum += double(element) * double(element);
+  return std::sqrt(sum);
+}
+
+// How far A x is from the closest vector to b: the cosine of the largest angle between what is left
+// and a column, with rounding errors in the size of A x allowed for.
+template <class T>
+double distance_from_best(const Triplets<T>& a, const auto& x, const auto& b) {
+  const auto left = residual(a, x, b);
+  std::vector<double> products(a.columns), norms(a.columns);
+  std::vector<double> sizes(a.rows);
+  for (const auto& e : a.entries) {
+    products[e.column] += double(e.value) * double(left[e.row]);
+    norms[e.column] = std::hypot(norms[e.column], double(e.value));
+    sizes[e.row] += std::abs(double(e.value) * double(x[e.column]));
+  }
+  const double size = norm(b) + norm(sizes);
+  double largest = 0;
+  for (int64_t j = 0; j < a.columns; ++j) {
+    if (norms[j] == 0) continue;
+    const double cosine = std::abs(products[j]) / (norms[j] * size);
+    if (!(cosine <= largest)) largest = cosine;
+  }
+  return largest;
+}
+
+template <class T>
+constexpr double kRounding = 200 * std::numeric_limits<T>::epsilon();
+
+// x begins with zeros, which columns without entries keep.
+template <class T, class I>
+Guarded<T> solve(sparse_handle* handle, const Triplets<T>& a, const Guarded<T>& b) {
+  Guarded<T> x(a.columns, T(0));
+  EXPECT_EQ((Routines<T, I>::solve(10, handle, nullptr, 102, 1, x.data(), I(a.columns), b.data(),
+                                   I(a.rows))),
+            0);
+  return x;
+}
+
+// ---- Tests
+
+TYPED_TEST(SparseQrTest, ComesAsCloseAsPossible) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using Qr = Routines<T, I>;
+  for (const auto& [name, rows] : problems()) {
+    const auto a = narrowed<T>(rows);
+    const auto b = guarded(random_vector<T>(a.rows, 2));
+    for (const int threads : {4, 1}) {
+      SCOPED_TRACE(testing::Message() << name << ' ' << threads);
+      dod_serv_set_num_threads(threads);
+      const Stored<T, I> handle(a, 'r', threads == 1, threads - 1);
+      ASSERT_EQ(Qr::reorder(handle, &kGeneral), 0);
+      ASSERT_EQ(Qr::factorize(handle, nullptr), 0);
+      const auto x = solve<T, I>(handle, a, b);
+      EXPECT_LT(distance_from_best(a, x, b), kRounding<T>);
+
+      // The two halves of the solve, and what there is of b in the columns of A.
+      Guarded<T> y(a.rows), same(a.columns, T(0));
+      ASSERT_EQ(Qr::qmult(10, handle, 102, 1, y.data(), I(a.rows), b.data(), I(a.rows)), 0);
+      const double left = norm(residual(a, x, b)), whole = norm(b);
+      EXPECT_NEAR(norm(y), std::sqrt(std::max(whole * whole - left * left, 0.)),
+                  whole * std::sqrt(kRounding<T>));
+      ASSERT_EQ(Qr::rsolve(10, handle, 102, 1, same.data(), I(a.columns), y.data(), I(a.rows)), 0);
+      EXPECT_LT(distance_from_best(a, same, b), kRounding<T>);
+    }
+  }
+}
+
+TYPED_TEST(SparseQrTest, FactorizesNewValuesInTheSamePlaces) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using Qr = Routines<T, I>;
+  // Columns that depend on others at first don't later, and the other way round.
+  const Rows open = gradients(40), closed = [&] {
+    Rows a = open;
+    std::mt19937_64 random(9);
+    for (auto& e : a.entries) e.value += random_value<double>(random) / 4;
+    return a;
+  }();
+  const auto first = narrowed<T>(open), second = narrowed<T>(closed);
+  const Compressed<T, I> others(second, false, 0);
+  const auto b = guarded(random_vector<T>(first.rows, 2));
+  for (const int reveals_rank : {0, 1}) {
+    const Stored<T, I> handle(first, 'r', 0);
+    ASSERT_EQ(Qr::reorder(handle, &kGeneral), 0);
+    ASSERT_EQ(Qr::set_hint(handle, reveals_rank), 0);
+    for (const bool changed : {false, true, false, true}) {
+      SCOPED_TRACE(testing::Message() << reveals_rank << ' ' << changed);
+      ASSERT_EQ(Qr::factorize(handle, changed ? others.val.data() : nullptr), 0);
+      const auto& a = changed ? second : first;
+      EXPECT_LT(distance_from_best(a, solve<T, I>(handle, a, b), b), kRounding<T>);
+    }
+  }
+}
+
+// A column that is tiny beside the others counts by itself, or not at all.
+TYPED_TEST(SparseQrTest, RevealsTheRankWhenAsked) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using Qr = Routines<T, I>;
+  const T tiny = std::numeric_limits<T>::epsilon() / 16;
+  const Triplets<T> a{3, 2, {{0, 0, T(2)}, {1, 0, T(1)}, {1, 1, tiny}, {2, 1, tiny}}};
+  const Guarded<T> b{T(2), T(1) + tiny, tiny};
+  const Stored<T, I> handle(a, 'r', 1);
+  ASSERT_EQ(Qr::reorder(handle, &kGeneral), 0);
+  for (const int reveals_rank : {1, 0}) {
+    ASSERT_EQ(Qr::set_hint(handle, reveals_rank), 0);
+    ASSERT_EQ(Qr::factorize(handle, nullptr), 0);
+    const auto x = solve<T, I>(handle, a, b);
+    EXPECT_NEAR(double(x[0]), 1, kRounding<T>);
+    if (reveals_rank) EXPECT_EQ(x[1], T(0));
+  }
+}
+
+TYPED_TEST(SparseQrTest, DoesAllInOneCallAndLeavesEmptyColumnsAlone) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using Qr = Routines<T, I>;
+  const Triplets<T> a{4, 3, {{0, 0, T(2)}, {2, 2, T(4)}, {3, 2, T(4)}}};
+  const Stored<T, I> handle(a, 'r', 0);
+  const Guarded<T> b{T(6), T(9), T(4), T(12)};
+  Guarded<T> x{T(7), T(7), T(7)};
+  // Only one vector is solved for, whatever the layout by rows says.
+  ASSERT_EQ(Qr::all(10, handle, &kGeneral, 101, 3, x.data(), 1, b.data(), 0), 0);
+  EXPECT_LT(max_difference(std::vector<T>(x.begin(), x.end()), std::vector<T>{3, 7, 2}),
+            tolerance<T>(4));
+  EXPECT_EQ(x[1], T(7));
+  x = solve<T, I>(handle, a, b);
+  EXPECT_NEAR(double(x[2]), 2, tolerance<T>(4));
+}
+
+TYPED_TEST(SparseQrTest, RefusesPhasesOutOfOrder) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using Qr = Routines<T, I>;
+  const auto a = narrowed<T>(with_anchor(gradients(5)));
+  const Stored<T, I> handle(a, 'r', 0);
+  const std::vector<T> b(a.rows, T(1));
+  std::vector<T> x(a.rows, T(5));
+  const auto solves = [&] {
+    std::vector<int32_t> statuses;
+    statuses.push_back(Qr::solve(10, handle, nullptr, 102, 1, x.data(), 1, b.data(), 1));
+    statuses.push_back(Qr::qmult(10, handle, 102, 1, x.data(), 1, b.data(), 1));
+    statuses.push_back(Qr::rsolve(10, handle, 102, 1, x.data(), 1, b.data(), 1));
+    return statuses;
+  };
+  const std::vector<int32_t> refused{1, 1, 1}, done{0, 0, 0};
+  EXPECT_EQ(Qr::factorize(handle, nullptr), 1);
+  EXPECT_EQ(Qr::set_hint(handle, 1), 1);
+  EXPECT_EQ(solves(), refused);
+  for (int turn = 0; turn < 2; ++turn) {
+    ASSERT_EQ(Qr::reorder(handle, &kGeneral), 0);
+    EXPECT_EQ(solves(), refused);
+    ASSERT_EQ(Qr::factorize(handle, nullptr), 0);
+    EXPECT_EQ(solves(), done);
+  }
+  // Nothing is left of the last analysis when a new one fails.
+  {
+    const FailingAllocation failing(1, true);
+    EXPECT_EQ(Qr::reorder(handle, &kGeneral), 2);
+  }
+  EXPECT_EQ(Qr::factorize(handle, nullptr), 1);
+  EXPECT_EQ(solves(), refused);
+}
+
+TYPED_TEST(SparseQrTest, ChecksItsArguments) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using Qr = Routines<T, I>;
+  const auto a = narrowed<T>(with_anchor(gradients(5)));
+  const Stored<T, I> handle(a, 'r', 0), columns(a, 'c', 0),
+      wide(Triplets<T>{1, 2, {{0, 0, T(1)}, {0, 1, T(1)}}}, 'r', 0);
+  const std::vector<T> b(a.rows, T(1));
+  std::vector<T> x(a.rows, T(5));
+  const struct {
+    int32_t operation, layout;
+    I columns, ldx, ldb;
+    int32_t status;
+  } cases[] = {{10, 102, 0, 1, 1, 3},  {10, 102, 1, -1, 1, 3}, {11, 102, 1, 1, -1, 3},
+               {11, 102, 1, 1, 1, 6},  {12, 101, 1, 1, 1, 6},  {10, 101, 1, 2, 1, 6},
+               {10, 102, 2, 25, 1, 6}, {10, 101, 3, 1, 1, 0},  {10, 7, 3, 9, 0, 0}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const auto all = [&](sparse_handle* h, const sparse_descr* descr, T* to, const T* from) {
+      return Qr::all(c.operation, h, descr, c.layout, c.columns, to, c.ldx, from, c.ldb);
+    };
+    EXPECT_EQ(all(handle, &kGeneral, x.data(), b.data()), c.status);
+    EXPECT_EQ(all(nullptr, &kGeneral, x.data(), b.data()), 1);
+    EXPECT_EQ(all(handle, nullptr, x.data(), b.data()), 1);
+    EXPECT_EQ(all(handle, &kGeneral, nullptr, b.data()), 1);
+    EXPECT_EQ(all(handle, &kGeneral, x.data(), nullptr), 1);
+    EXPECT_EQ(Qr::solve(c.operation, handle, nullptr, c.layout, c.columns, x.data(), c.ldx,
+                        b.data(), c.ldb),
+              c.status);
+    ASSERT_EQ(Qr::all(10, handle, &kGeneral, 102, 1, x.data(), 1, b.data(), 1), 0);
+  }
+  const sparse_descr symmetric{21, 40, 50};
+  EXPECT_EQ(Qr::reorder(handle, &symmetric), 6);
+  EXPECT_EQ(Qr::reorder(columns, &kGeneral), 6);
+  EXPECT_EQ(Qr::reorder(wide, &kGeneral), 6);
+  EXPECT_EQ(Qr::set_hint(handle, 2), 3);
+  const Stored<std::complex<T>, I> complex({1, 1, {{0, 0, T(1)}}}, 'r', 0);
+  EXPECT_EQ(Qr::reorder(complex, &kGeneral), 5);
+  EXPECT_EQ(Qr::factorize(complex, nullptr), 3);
+}
+
+// Wherever memory runs out, a phase says so, and does its work once there is some.
+TYPED_TEST(SparseQrTest, SaysWhenMemoryIsShort) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using Qr = Routines<T, I>;
+  const auto a = narrowed<T>(with_full_rows(with_anchor(gradients(45)), 2));
+  const auto b = guarded(random_vector<T>(a.rows, 2));
+  Guarded<T> x(a.columns, T(0));
+  const Stored<T, I> handle(a, 'r', 0);
+  const std::function<int32_t()> phases[] = {
+      [&] { return Qr::reorder(handle, &kGeneral); },
+      [&] { return Qr::factorize(handle, nullptr); },
+      [&] { return Qr::solve(10, handle, nullptr, 102, 1, x.data(), 1, b.data(), 1); }};
+  for (const auto& phase : phases) {
+    int refusals = 0;
+    for (int n = 1;; n = n < 40 ? n + 1 : n * 5 / 4) {
+      const FailingAllocation failing(n);
+      const int32_t status = phase();
+      if (!failing.failed()) {
+        EXPECT_EQ(status, 0);
+        break;
+      }
+      refusals += status == 2;
+      EXPECT_TRUE(status == 2 || status == 0) << status << " at allocation " << n;
+    }
+    EXPECT_GT(refusals, 0);
+  }
+  EXPECT_LT(distance_from_best(a, x, b), kRounding<T>);
+}
+
+TEST(SparseQrThreadsTest, SharesFrontsAndLargeOnes) {
+  dod_serv_set_dynamic(0);
+  dod_serv_set_num_threads(4);
+  const auto a = patches(20000, 60, 6);
+  const Stored<double, int32_t> handle(a, 'r', 0);
+  ASSERT_EQ(dod_sparse_qr_reorder_i4(handle, &kGeneral), 0);
+  EXPECT_TRUE(is_shared("dgemm", [&] { dod_sparse_d_qr_factorize_i4(handle, nullptr); }));
+}
+
+}  // namespace
