@@ -88,7 +88,8 @@ DOD_BEGIN_C
 
    error is 0; -1 for arguments that make no sense, -2 when memory is short, -3 when the matrix is
    singular or too near to that, -4 when it is not positive definite, -5 when it is too large for
-   the analysis, -13 when the progress callback asked to stop.
+   the analysis, -11 when the factor's file could not be written or read, -13 when the progress
+   callback asked to stop.
 
    vazav holds settings, which are usually 0, and results:
      [5]  1: the solution replaces b
@@ -108,7 +109,8 @@ DOD_BEGIN_C
      [35] 1: the factorization stores the Schur complement of the marked rows in x and leaves it to
           the caller to solve with it between 331 and 333; 2: it factorizes that, too
      [38] 1: a factorization repeats only what other values than those of the one before change, and
-          leaves the same bits as a complete one */
+          leaves the same bits as a complete one
+     [59] other than 0: the factorization keeps the factor in a temporary file in TMPDIR */
 #define DOD_DECLARE(p, I)                                                                         \
   DOD_EXPORT void dod_roz_##p##zazive(void** handle, const I* maxfct, const I* mnum,              \
                                       const I* mtype, const I* phase, const I* n, const void* a,  \
@@ -116,6 +118,11 @@ DOD_BEGIN_C
                                       const I* msglvl, void* b, void* x, I* error);
 DOD_ROZ_FOR_EACH_WIDTH(DOD_DECLARE)
 #undef DOD_DECLARE
+
+/* The memory that a call may take for the panels of a factor in a file, which needs room for some of
+   them at least. 0: what the environment's DOD_ZAZIVE_MEMORY says, also in megabytes, or else half of
+   the free memory. */
+DOD_EXPORT void dod_roz_set_panel_memory(double megabytes);
 
 /* ---- Steps on a solver's context. They return 0 or an error: -2 when memory is short, -4 when the
    matrix is not positive definite. */

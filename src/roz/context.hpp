@@ -14,6 +14,7 @@
 #include "core/roz/panel_factor.hpp"
 #include "core/service/buffer.hpp"
 #include "src/roz/division.hpp"
+#include "src/roz/panel_store.hpp"
 #include "src/roz/scaling.hpp"
 
 namespace dod::roz {
@@ -26,6 +27,7 @@ enum Error : int32_t {
   kNotSolved = -3,    // the matrix is singular, or too near to that
   kNotDefinite = -4,  // the matrix is not positive definite
   kNotOrdered = -5,   // no order was found for the rows: the matrix is too large for that
+  kNotStored = -11,   // the factor's file could not be written or read
   kStopped = -13      // the progress callback asked to stop
 };
 
@@ -51,7 +53,7 @@ enum Setting {
   kChanges = 38,   // 1: a factorization begins with the one before
   kInverses = 42,  // 1: the inverses of the diagonal blocks, for the context;
                    // real matrices only
-  kOutOfCore = 59
+  kOutOfCore = 59  // other than 0: the factor lies in a file
 };
 
 template <class I>
@@ -96,7 +98,8 @@ struct Outcome {
 // The factor of one matrix, with the values that it was made of.
 template <class I>
 struct Factor {
-  Buffer<char> l, u;
+  Buffer<char> l, u;                  // null where the factor lies in a file
+  std::unique_ptr<PanelStore> store;  // null where it doesn't
   Buffer<I> ipiv;
   bool complete = false;
   int schur = 0;  // the setting with which it was made, if any rows were marked

@@ -18,30 +18,37 @@ bool wants_schur(const Context<I>& c) {
 }
 
 // Gives the Schur complement to the caller: the whole of it in x or, of a symmetric one, the lower
-// triangle's entries by rows.
+// triangle's entries by rows. Returns an error as factorize does.
 template <class T, class I>
-void give_schur(const Context<I>& c, const FactorizationTask<T, I>& task) {
+int64_t give_schur(const Context<I>& c, const FactorizationTask<T, I>& task) {
   const int64_t order = c.n_trailing, first = c.n - order;
+  const auto each_panel = [&](const auto& work) {
+    const Range schur{task.schur, c.nsuper - task.schur};
+    return with_panels(task, schur, [&](const Supernodes<T, I>& f, Range some) {
+      for (int64_t s = some.start; s < some.end(); ++s) work(f, s);
+    });
+  };
   if (c.schur_sparse_flag != 1) {
-    if (!c.x) return;
+    if (!c.x) return 0;
     T* const x = static_cast<T*>(c.x);
     std::fill_n(x, order * order, T(0));
-    for (int64_t s = task.schur; s < c.nsuper; ++s) {
-      copy_schur(task.kind, task.factor, s, first, order, x);
-    }
-    return;
+    return each_panel([&](const Supernodes<T, I>& f, int64_t s) {
+      copy_schur(task.kind, f, s, first, order, x);
+    });
   }
   const auto each = [&](auto&& entry) {
-    for (int64_t s = task.schur; s < c.nsuper; ++s) each_value(task.kind, task.factor, s, entry);
+    return each_panel(
+        [&](const Supernodes<T, I>& f, int64_t s) { each_value(task.kind, f, s, entry); });
   };
   I* const start = c.schur_row_ptr;
   std::fill_n(start, order + 1, I(0));
   // While they are filled, the rows begin one place further on.
-  each([&](int64_t row, int64_t, T) {
+  const int64_t error = each([&](int64_t row, int64_t, T) {
     if (row + 2 - first <= order) ++start[row + 2 - first];
   });
+  if (error != 0) return error;
   for (int64_t i = 1; i <= order; ++i) start[i] += start[i - 1];
-  each([&](int64_t row, int64_t column, T value) {
+  return each([&](int64_t row, int64_t column, T value) {
     const I place = start[row + 1 - first]++;
     c.schur_col_index[place] = I(column - first);
     static_cast<T*>(c.schur_values)[place] = value;
@@ -68,14 +75,15 @@ bool provide_inverses(Context<I>& c) {
 }
 
 // Inverts the diagonal blocks as the factorization met them, of the supernodes before `end`, and
-// takes the scaling away.
+// takes the scaling away. Returns an error as factorize does.
 template <class T, class I>
-void invert_diagonal_blocks(const Context<I>& c, const FactorizationTask<T, I>& task, int64_t end) {
+int64_t invert_diagonal_blocks(const Context<I>& c, const FactorizationTask<T, I>& task,
+                               int64_t end) {
   const System system(task.kind, Operation::kPlain);
   const Scaling& scaling = factor_of<I>(c).scaling;
   const I *const columns = c.perm, *const rows = layout_of<I>(c).rows();
-  run_parts(end, task.threads, [&](int64_t s) {
-    const Panel<T, I> panel = task.factor.panel(s);
+  const auto invert = [&](const Supernodes<T, I>& f, int64_t s) {
+    const Panel<T, I> panel = f.panel(s);
     const int64_t width = panel.l.columns;
     const Matrix<T> x{static_cast<T*>(c.diag_store) + c.diag_offsets[s], width, width, width};
     std::fill_n(x.data, width * width, T(0));
@@ -89,6 +97,9 @@ void invert_diagonal_blocks(const Context<I>& c, const FactorizationTask<T, I>& 
         x(i, j) = times_power(x(i, j), scaling.of_columns()[columns[panel.first + i]] + of_row);
       }
     }
+  };
+  return with_panels(task, {0, end}, [&](const Supernodes<T, I>& f, Range some) {
+    run_parts(some.length, task.threads, [&](int64_t i) { invert(f, some.start + i); });
   });
 }
 
@@ -102,6 +113,7 @@ int32_t run_factorization(Context<I>& c) {
   task.entries = layout.entries.entries(static_cast<const T*>(c.a_values));
   task.schedule = layout.structure.schedule();
   task.threads = int(c.nthreads);
+  task.store = factor_of<I>(c).store.get();
   task.prints_progress = c.msglvl != 0 && c.rank == 0;
   const Real<T> largest = Real<T>(factor_of<I>(c).largest),
                 epsilon = std::numeric_limits<Real<T>>::epsilon();
@@ -126,8 +138,8 @@ int32_t run_factorization(Context<I>& c) {
   }
   Pivots pivots = result.pivots;
   if (result.error == 0 && wants_schur<I>(c)) {
-    give_schur<T, I>(c, task);
-    if (c.vazav[kSchur] == 2) {
+    result.error = give_schur<T, I>(c, task);
+    if (result.error == 0 && c.vazav[kSchur] == 2) {
       task.trailing = true;
       c.schur_only = 1;
       result = roz::factorize(task);
@@ -136,7 +148,7 @@ int32_t run_factorization(Context<I>& c) {
   }
   if (inverts && result.error == 0) {
     const bool all = task.schur < 0 || task.trailing;
-    invert_diagonal_blocks<T, I>(c, task, all ? c.nsuper : task.schur);
+    result.error = invert_diagonal_blocks<T, I>(c, task, all ? c.nsuper : task.schur);
   }
   const bool indefinite = result.error > 0;
   c.vazav[kReplaced] = I(indefinite ? 1 : pivots.replaced);

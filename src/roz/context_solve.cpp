@@ -93,6 +93,7 @@ SolveTask<T, I> task_of(const Context<I>& c, const Matrix<T>& x) {
   SolveTask<T, I> task{solver_of<I>(c).kind(1), supernodes<T, I>(c), x, int(c.nthreads)};
   task.operation = operation_of<I>(c);
   if (const auto& division = factor_of<I>(c).division) task.division = &*division;
+  task.store = factor_of<I>(c).store.get();
   return task;
 }
 

@@ -58,5 +58,4 @@ DOD_ROZ_FOR_EACH_WIDTH(INSTANTIATE)
 
 }  // namespace dod::roz
 
-extern "C" __attribute__((visibility("default"))) void dod_roz_set_panel_memory(double);
 void dod_roz_set_panel_memory(double megabytes) { dod::roz::chosen_megabytes = megabytes; }

@@ -37,7 +37,6 @@ class PanelStore {
   // or -11 when the disk is.
   template <class I>
   int64_t provide(const Structure<I>& f, Kind kind, int64_t size);
-  int64_t bytes_in_memory() const { return pivots_ ? pivots_bytes_ : 0; }
 
   const TemporaryFile& file() const { return file_; }
   bool has_u() const { return u_ > 0; }

@@ -233,9 +233,9 @@ int32_t analyse(const Call<I>& call, std::unique_ptr<Solver<I>>& result) {
   return kDone;
 }
 
-// Memory for the current factor, which later factorizations use again.
+// Makes room for the current factor, in memory or in a file, which later factorizations use again.
 template <class I>
-bool provide_factor(Context<I>& c, int64_t size) {
+int32_t make_room(Context<I>& c, int64_t size) {
   Solver<I>& solver = solver_of<I>(c);
   Factor<I>& factor = factor_of<I>(c);
   const Structure<I>& f = layout_of<I>(c).structure;
@@ -250,15 +250,28 @@ bool provide_factor(Context<I>& c, int64_t size) {
     c.bytes_peak = std::max(c.bytes_peak, c.bytes_now);
     return true;
   };
+  const auto release = [&](auto& buffer, int64_t& held) {
+    buffer = nullptr;
+    c.bytes_now -= std::exchange(held, 0);
+  };
+  const bool in_file = c.vazav[kOutOfCore] != 0;
+  if (in_file) {
+    release(factor.l, factor.l_bytes);
+    release(factor.u, factor.u_bytes);
+    if (!factor.store) factor.store = std::make_unique<PanelStore>();
+    if (const int64_t error = factor.store->provide(f, solver.kind(1), size)) return int32_t(error);
+  } else {
+    factor.store = nullptr;
+  }
   const bool provided =
-      provide(factor.l, factor.l_bytes, f.l_values() * size) &&
-      (!c.store_u || provide(factor.u, factor.u_bytes, f.u_values() * size)) &&
+      (in_file || provide(factor.l, factor.l_bytes, f.l_values() * size)) &&
+      (in_file || !c.store_u || provide(factor.u, factor.u_bytes, f.u_values() * size)) &&
       provide(factor.ipiv, factor.ipiv_bytes, f.n) &&
       provide(factor.values, factor.values_bytes, int64_t(solver.ja.size()) * size);
   solver.l_values[c.matrix_index] = factor.l.get();
   solver.u_values[c.matrix_index] = factor.u.get();
   solver.ipiv[c.matrix_index] = factor.ipiv.get();
-  return provided;
+  return provided ? kDone : kNoMemory;
 }
 
 }  // namespace
@@ -276,14 +289,15 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver) {
       threads_for({.multiplications = solver.structure.multiplications}, DOD_DOMAIN_ZAZIVE);
   Factor<I>& factor = solver.factors[c.matrix_index];
   const bool begins_anew = call.vazav[kChanges] != 1 || !factor.complete || factor.changed ||
-                           factor.schur || wants_schur(call.vazav);
+                           factor.schur || wants_schur(call.vazav) ||
+                           bool(factor.store) != (call.vazav[kOutOfCore] != 0);
   const Buffer<char> before = begins_anew ? nullptr : std::move(factor.values);
   factor.complete = false;
   factor.schur = c.n_trailing > 0 && wants_schur(call.vazav) ? int(call.vazav[kSchur]) : 0;
   if (!call.a) return kBadInput;
   factor.changed = nullptr;
   show_layout<I>(c);
-  if (!provide_factor<I>(c, steps.size)) return kNoMemory;
+  if (const int32_t error = make_room<I>(c, steps.size)) return error;
   factor.largest = steps.take_values(solver, call.a, factor);
   factor.outcome.multiplications = 0;
   factor.marks.clear();
@@ -358,7 +372,7 @@ int32_t run(void** handle, const Call<I>& call) {
     return kDone;
   }
   const Phases* const phases = find_phases(call.phase);
-  if (!phases || call.vazav[kOutOfCore] != 0) return kBadInput;
+  if (!phases) return kBadInput;
   if (phases->first == 1) {
     keep(nullptr);
     std::unique_ptr<Solver<I>> analysed;

@@ -65,4 +65,34 @@ double worst_residual(const SparseMatrix<T, I>& m, const std::vector<T>& x,
   return worst;
 }
 
+// Calls check(mtype, matrix) for matrices of every type, with both widths.
+template <class Check>
+void for_each_type(int64_t n, const Check& check) {
+  const auto with = [&](auto value, auto index) {
+    using T = decltype(value);
+    using M = SparseMatrix<T, decltype(index)>;
+    const auto make = [&](auto shape, int64_t negative) {
+      return dominant<T, decltype(index)>(n, shape, negative);
+    };
+    if constexpr (is_complex<T>) {
+      check(4, make(M::kHermitian, 0));
+      check(-4, make(M::kHermitian, 3));
+      check(6, make(M::kSymmetric, 0));
+      check(13, make(M::kWhole, 0));
+    } else {
+      check(2, make(M::kSymmetric, 0));
+      check(-2, make(M::kSymmetric, 3));
+      check(11, make(M::kWhole, 0));
+    }
+  };
+  const auto with_index = [&](auto index) {
+    with(float(), index);
+    with(double(), index);
+    with(std::complex<float>(), index);
+    with(std::complex<double>(), index);
+  };
+  with_index(int64_t());
+  with_index(int32_t());
+}
+
 }  // namespace test

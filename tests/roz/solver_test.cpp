@@ -42,36 +42,6 @@ std::vector<T> solve_densely(const SparseMatrix<T, I>& m, int operation, std::ve
 
 class SolverTest : public ThreadedTest {};
 
-// Calls check(mtype, matrix) for matrices of every type, with both widths.
-template <class Check>
-void for_each_type(int64_t n, const Check& check) {
-  const auto with = [&](auto value, auto index) {
-    using T = decltype(value);
-    using M = SparseMatrix<T, decltype(index)>;
-    const auto make = [&](auto shape, int64_t negative) {
-      return dominant<T, decltype(index)>(n, shape, negative);
-    };
-    if constexpr (is_complex<T>) {
-      check(4, make(M::kHermitian, 0));
-      check(-4, make(M::kHermitian, 3));
-      check(6, make(M::kSymmetric, 0));
-      check(13, make(M::kWhole, 0));
-    } else {
-      check(2, make(M::kSymmetric, 0));
-      check(-2, make(M::kSymmetric, 3));
-      check(11, make(M::kWhole, 0));
-    }
-  };
-  const auto with_index = [&](auto index) {
-    with(float(), index);
-    with(double(), index);
-    with(std::complex<float>(), index);
-    with(std::complex<double>(), index);
-  };
-  with_index(int64_t());
-  with_index(int32_t());
-}
-
 TEST_F(SolverTest, SolvesWithEveryTypeOfMatrix) {
   for_each_type(200, []<class T, class I>(int mtype, const SparseMatrix<T, I>& m) {
     for (const int operation : {0, 1, 2}) {
@@ -466,9 +436,6 @@ TEST_F(SolverTest, ReportsWhatItCannotSolve) {
   std::vector<double> x = b;
   EXPECT_EQ(solver.call(33, m, 1, x.data(), x.data()), -1);  // with none
   solver.vazav[30] = 0;
-  solver.vazav[59] = 2;
-  EXPECT_EQ(solver.phase(22, m), -1);
-  solver.vazav[59] = 0;
   EXPECT_TRUE(works());
 }
 
