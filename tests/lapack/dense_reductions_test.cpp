@@ -4,6 +4,7 @@
 #include <dod/lapack.h>
 
 #include "tests/kit/data.hpp"
+#include "tests/kit/guarded.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
 #include "tests/kit/types.hpp"
@@ -87,19 +88,20 @@ double tridiagonal_error(char uplo, int64_t n, bool packed) {
     matrix(j, j) = std::real(matrix(j, j));
     for (int64_t i = 0; i < j; ++i) matrix(i, j) = conjugate(matrix(j, i));
   }
-  const T nan(std::numeric_limits<Real<T>>::quiet_NaN());
-  std::vector<T> a(lda * n, nan), ap, tau(n), work(1);
-  std::vector<Real<T>> d(n), e(n);
+  Guarded<T> a(lda * (n - 1) + n), ap(n * (n + 1) / 2), tau(n - 1);
+  Guarded<Real<T>> d(n), e(n - 1);
+  std::vector<T> work(1);
+  auto next = ap.begin();
   for (int64_t j = 0; j < n; ++j) {
     for (int64_t i = upper ? 0 : j; i < (upper ? j + 1 : n); ++i) {
       a[i + j * lda] = matrix(i, j);
-      ap.push_back(matrix(i, j));
+      *next++ = matrix(i, j);
     }
   }
   int64_t info = -77, lwork = -1;
   if (packed) {
     Routines<T>::packed(&uplo, &n, ap.data(), d.data(), e.data(), tau.data(), &info);
-    auto next = ap.begin();
+    next = ap.begin();
     for (int64_t j = 0; j < n; ++j) {
       for (int64_t i = upper ? 0 : j; i < (upper ? j + 1 : n); ++i) a[i + j * lda] = *next++;
     }
@@ -143,8 +145,9 @@ double bidiagonal_error(int64_t m, int64_t n, bool least_work = false) {
   const int64_t lda = m + 3, steps = std::min(m, n);
   const bool upper = m >= n;
   Dense<T> matrix{m, n, random_vector<T>(m * n)};
-  std::vector<T> a(lda * n), tauq(steps), taup(steps), work(1);
-  std::vector<Real<T>> d(steps), e(steps);
+  Guarded<T> a(lda * (n - 1) + m), tauq(steps), taup(steps);
+  Guarded<Real<T>> d(steps), e(steps);
+  std::vector<T> work(1);
   for (int64_t j = 0; j < n; ++j) std::copy_n(&matrix(0, j), m, &a[j * lda]);
   int64_t info = -77, lwork = -1;
   const auto reduce = [&] {

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "tests/kit/data.hpp"
+#include "tests/kit/guarded.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
@@ -51,7 +52,7 @@ template <class T>
 struct Reflectors {
   int shape;
   int64_t order, count, rows, lda;
-  std::vector<T> a, tau;
+  Guarded<T> a, tau;
 
   // a has room for all vectors of Q that are asked for.
   Reflectors(int shape, int64_t order, int64_t count, int64_t vectors)
@@ -60,7 +61,8 @@ struct Reflectors {
         count(count),
         rows(by_columns() ? order : vectors),
         lda(rows + kPadding),
-        a(lda * (by_columns() ? vectors : order), T(std::numeric_limits<Real<T>>::quiet_NaN())) {
+        a(lda * ((by_columns() ? vectors : order) - 1) + rows),
+        tau(count) {
     const auto values = random_vector<T>(order * count, 7);
     for (int64_t i = 0; i < count; ++i) {
       double norm = 1;
@@ -72,7 +74,7 @@ struct Reflectors {
       // Every tau with |1 - tau v^H v| = 1 makes a reflection; zero is the one that does nothing.
       T turn(-1);
       if constexpr (is_complex<T>) turn = std::polar(Real<T>(1), Real<T>(i + 1));
-      tau.push_back(i % 7 == 3 ? T{} : (T(1) - turn) / Real<T>(norm));
+      tau[i] = i % 7 == 3 ? T{} : (T(1) - turn) / Real<T>(norm);
     }
   }
 
@@ -121,7 +123,7 @@ struct Product {
   Reflectors<T> q;
   char side, trans;
   int64_t m, n, ldc;
-  std::vector<T> c;
+  Guarded<T> c;
   std::vector<Wide<T>> expected;
 
   Product(int shape, const Sizes& sizes, char side, char trans)
@@ -131,7 +133,7 @@ struct Product {
         m(side == 'L' ? sizes.order : sizes.vectors),
         n(side == 'L' ? sizes.vectors : sizes.order),
         ldc(m + kPadding),
-        c(random_vector<T>(ldc * n, 3)),
+        c(guarded(random_vector<T>(ldc * (n - 1) + m, 3))),
         expected(c.begin(), c.end()) {
     const bool left = side == 'L', plain = trans == 'N';
     std::vector<Wide<T>> x(sizes.order);

@@ -9,6 +9,7 @@
 #include "core/lapack/qr_panel.hpp"
 #include "tests/kit/data.hpp"
 #include "tests/kit/gemm.hpp"
+#include "tests/kit/guarded.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
@@ -44,7 +45,8 @@ enum class Kind { kQr, kLq, kQl };
 template <class T>
 struct Factors {
   int64_t m, n, count = std::min(m, n), lda = m + 3;
-  std::vector<T> a = random_vector<T>(lda * n), tau = std::vector<T>(count), t{};
+  Guarded<T> a = guarded(random_vector<T>(lda * (n - 1) + m)), tau = Guarded<T>(count);
+  std::vector<T> t;
 
   // Far from singular, so that rounding errors stay small in all factors.
   Factors(int64_t m, int64_t n) : m(m), n(n) {

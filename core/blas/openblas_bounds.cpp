@@ -1,0 +1,85 @@
+// Keeps OpenBLAS's complex kernels within their operands: some read one element beyond a vector,
+// which is a whole column further on where the vector is a row of a matrix. Its BLAS and LAPACK
+// routines call them in many places, so the linker puts these functions before them. Every
+// processor has kernels of its own.
+#include "core/service/arithmetic.hpp"
+
+namespace dod {
+namespace {
+
+// y + alpha A x. Where two rows are left over from groups of four, the next element of x is read;
+// so the last column goes by itself, with an x that goes nowhere.
+template <class R, class Kernel>
+int multiply(Kernel* kernel, long m, long n, long unused, R alpha, R alpha_i, R* a, long lda, R* x,
+             long incx, R* y, long incy, R* buffer) {
+  if (m % 4 == 2 && n > 0) {
+    --n;
+    kernel(m, 1, unused, alpha, alpha_i, a + 2 * n * lda, lda, x + 2 * n * incx, 0, y, incy,
+           buffer);
+  }
+  return n > 0 ? kernel(m, n, unused, alpha, alpha_i, a, lda, x, incx, y, incy, buffer) : 0;
+}
+
+// A dot product reads on only where an increment isn't 1, which the last element can do without.
+template <class T, class Kernel>
+T dot(Kernel* kernel, long n, T* x, long incx, T* y, long incy) {
+  if (n <= 0 || (incx == 1 && incy == 1)) return kernel(n, x, incx, y, incy);
+  --n;
+  return kernel(n, x, incx, y, incy) + kernel(1, x + n * incx, 1, y + n * incy, 1);
+}
+
+// y + alpha A x, of which the upper triangle is stored, in its last `columns` columns. With an odd
+// number of rows the next element of y is read; so the last column goes by itself.
+template <class T, class Kernel>
+int multiply_upper(bool hermitian, Kernel* kernel, long n, long columns, double alpha,
+                   double alpha_i, T* a, long lda, T* x, long incx, T* y, long incy, T* buffer) {
+  if (n % 2 && columns > 0) {
+    --n, --columns;
+    const Conjugation<T> mirrored(hermitian);
+    const T factor(alpha, alpha_i), last = times(factor, x[n * incx]), *const column = a + n * lda;
+    T sum = 0;
+    for (long i = 0; i < n; ++i) {
+      y[i * incy] += times(column[i], last);
+      sum += times(mirrored(column[i]), x[i * incx]);
+    }
+    const T diagonal = hermitian ? column[n].real() : column[n];
+    y[n * incy] += times(factor, sum) + times(diagonal, last);
+  }
+  return columns > 0 ? kernel(n, columns, alpha, alpha_i, a, lda, x, incx, y, incy, buffer) : 0;
+}
+
+}  // namespace
+}  // namespace dod
+
+#define GEMV(R, kernel)                                                                           \
+  extern "C" int __real_##kernel(long, long, long, R, R, R*, long, R*, long, R*, long, R*);       \
+  extern "C" int __wrap_##kernel(long m, long n, long unused, R alpha, R alpha_i, R* a, long lda, \
+                                 R* x, long incx, R* y, long incy, R* buffer) {                   \
+    return dod::multiply(__real_##kernel, m, n, unused, alpha, alpha_i, a, lda, x, incx, y, incy, \
+                         buffer);                                                                 \
+  }
+#define DOT(T, kernel)                                                     \
+  extern "C" T __real_##kernel(long, T*, long, T*, long);                  \
+  extern "C" T __wrap_##kernel(long n, T* x, long incx, T* y, long incy) { \
+    return dod::dot(__real_##kernel, n, x, incx, y, incy);                 \
+  }
+#define UPPER(hermitian, kernel)                                                                  \
+  extern "C" int __real_##kernel(long, long, double, double, std::complex<double>*, long,         \
+                                 std::complex<double>*, long, std::complex<double>*, long,        \
+                                 std::complex<double>*);                                          \
+  extern "C" int __wrap_##kernel(long n, long columns, double alpha, double alpha_i,              \
+                                 std::complex<double>* a, long lda, std::complex<double>* x,      \
+                                 long incx, std::complex<double>* y, long incy,                   \
+                                 std::complex<double>* buffer) {                                  \
+    return dod::multiply_upper(hermitian, __real_##kernel, n, columns, alpha, alpha_i, a, lda, x, \
+                               incx, y, incy, buffer);                                            \
+  }
+
+// A line for each kernel that the archive has, for example cgemv(cgemv_n_HASWELL).
+#define cgemv(kernel) GEMV(float, kernel)
+#define zgemv(kernel) GEMV(double, kernel)
+#define cdot(kernel) DOT(std::complex<float>, kernel)
+#define zdot(kernel) DOT(std::complex<double>, kernel)
+#define zhemv(kernel) UPPER(true, kernel)
+#define zsymv(kernel) UPPER(false, kernel)
+#include "openblas_bounds.inc"
