@@ -3,6 +3,9 @@ include(CMakePackageConfigHelpers)
 install(TARGETS dod_core dod_corvane_thread EXPORT dod_corvane_thread
   LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
 install(TARGETS dod_metis LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR} NAMELINK_SKIP)
+if(MPI_C_FOUND)
+  install(TARGETS dod_mpi LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR} NAMELINK_SKIP)
+endif()
 install(DIRECTORY include/dod DESTINATION ${CMAKE_INSTALL_INCLUDEDIR} PATTERN core EXCLUDE)
 
 set(package_dir ${CMAKE_INSTALL_LIBDIR}/cmake/dod_corvane_thread)

@@ -1,0 +1,229 @@
+// A distributed solver as its steps and the exported functions see it. Every
+// process has one.
+//
+// All processes take the same steps. What can fail, such as getting memory,
+// stands in steps without messages (`together`, `provide`), after which all
+// know the worst error; nobody leaves while others wait for messages.
+#pragma once
+
+#include <dod/cpds.h>
+
+#include <cstdio>
+#include <memory>
+
+#include "core/cpds/distribution.hpp"
+#include "core/roz/entry_map.hpp"
+#include "src/roz/solver.hpp"
+
+namespace dod::cpds {
+
+using roz::Error;
+
+// ---- What the analysis finds
+
+// A supernode that a group of processes shares.
+template <class I>
+struct Front {
+  int team;  // among the solver's
+  Tiling tiling;
+  Holding holding;
+  Array<Child> children;
+  int64_t parent = -1;  // the front that takes its Schur complement; -1 for none
+
+  // This process's values of the matrix in the factor: their numbers among its
+  // values, and their places, from 1, negative where they come from the other
+  // triangle.
+  Array<I> entry;
+  Array<int64_t> position;
+  // How many values each process of the group gets from this one, and gives it,
+  // when the Schur complements of the children come here.
+  Array<int64_t> sent, received;
+
+  // Where its parts begin: the factor, the Schur complement, and its rows in
+  // vectors.
+  int64_t factor = 0, schur = 0, rows = 0;
+};
+
+// The Schur complement of one of this process's subtrees.
+struct Border {
+  int64_t column;   // where its copies of the rows above begin in `own`
+  int64_t rows;     // how many there are
+  Holding holding;  // behind the value with which that column begins
+};
+
+template <class I>
+struct Plan {
+  // This process's subtrees. Behind their columns stand, for each of them,
+  // copies of the rows above that it changes.
+  roz::Structure<I> own;
+  roz::EntryMap<I> entries;
+  int64_t columns = 0, supernodes = 0;  // without the copies
+  Array<Border> borders;
+
+  Array<Front<I>> fronts;  // of its groups, as they are eliminated
+  int64_t factor_values = 0, schur_values = 0, front_rows = 0;  // of all of them
+  int64_t highest = 0;                                          // rows of a front
+  int64_t exchanged = 0;                                        // values for one, to and fro
+
+  // The rows of this process: those of its subtrees, then the own ones of the
+  // fronts whose group it leads. And the values of the matrix that it gets.
+  Shares<I> rows, values;
+};
+
+// ---- The solver
+
+template <class I>
+struct Factor {
+  Buffer<char> l, u;    // of the subtrees
+  Buffer<char> fronts;  // the columns of the fronts
+  Buffer<I> ipiv;       // of the subtrees, but for Cholesky
+  bool complete = false;
+};
+
+template <class I>
+struct Solver {
+  roz::Context<I> context{};
+  const roz::MatrixType* type = nullptr;
+  bool single = false;
+
+  int32_t handle = -1;           // the program's communicator
+  Array<Team> teams;             // all processes, then this one's half, and so on, without
+                                 // single ones
+  Communicator all;              // unless there are teams
+  Array<Message> messages;       // for two with every process
+  Array<int64_t> memory_report;  // for `provide`
+
+  Array<I> ia, ja;  // on process 0: the pattern of the matrix, from 0
+  Plan<I> plan;
+  Array<Factor<I>> factors;
+  Buffer<char> schur;  // of the fronts, kept from one factorization to the next
+
+  const Communicator& everybody() const { return teams.empty() ? all : teams[0].all; }
+  roz::Kind kind(int64_t) const { return {type->factorization, type->hermitian}; }
+};
+
+template <class I>
+Solver<I>& solver_of(const roz::Context<I>& c) {
+  return *static_cast<Solver<I>*>(c.solver);
+}
+
+// ---- Steps that may fail
+
+// Runs a step of this process that sends nothing and returns an error. All
+// processes return the worst one.
+template <class Step>
+int32_t together(const Communicator& all, const Step& step) {
+  int32_t error = roz::kNoMemory;
+  try {
+    error = step();
+  } catch (const std::bad_alloc&) {
+  }
+  return all.least(error);
+}
+
+// Says which processes could not have memory, and what they have.
+template <class I>
+int32_t report_memory(Solver<I>& solver, int64_t bytes, bool failed) {
+  const Communicator& all = solver.everybody();
+  roz::Context<I>& c = solver.context;
+  Array<int64_t>& report = solver.memory_report;
+  std::fill(report.begin(), report.end(), 0);
+  int64_t* const own = &report[3 * all.rank()];
+  own[0] = failed;
+  own[1] = bytes;
+  own[2] = c.bytes_now;
+  all.sum(report.data(), int64_t(report.size()));
+  bool somebody = false;
+  for (int p = 0; p < all.size(); ++p) {
+    const int64_t* const of = &report[3 * p];
+    if (of[0] == 0) continue;
+    somebody = true;
+    if (!all.first() || c.msglvl == 0) continue;
+    std::printf(
+        "RANK #%3d failed to allocate %4.4f Gb (%lld). Memory already "
+        "allocated %4.4f Gb\n",
+        p, double(of[1]) * 0x1p-30, static_cast<long long>(of[1]), double(of[2]) * 0x1p-30);
+  }
+  return somebody ? roz::kNoMemory : roz::kDone;
+}
+
+// A buffer that needs so many bytes, unless it has them already.
+struct Wanted {
+  Buffer<char>* buffer;
+  int64_t bytes;
+};
+
+// Gives every process the memory that it wants or, where that is short on one,
+// an error to all.
+template <class I>
+int32_t provide(Solver<I>& solver, std::initializer_list<Wanted> wanted) {
+  int64_t bytes = 0;
+  uint64_t fresh = 0;
+  bool failed = false;
+  for (const Wanted& one : wanted) {
+    fresh = 2 * fresh + !*one.buffer;
+    if (*one.buffer || failed) continue;
+    *one.buffer = allocate<char>(one.bytes + 1);
+    failed = !*one.buffer;
+    bytes += one.bytes;
+  }
+  if (const int32_t error = report_memory(solver, bytes, failed)) {
+    for (const Wanted* one = wanted.end(); one-- != wanted.begin(); fresh /= 2) {
+      if (fresh % 2 == 1) one->buffer->reset();
+    }
+    return error;
+  }
+  solver.context.bytes_now += bytes;
+  solver.context.bytes_peak = std::max(solver.context.bytes_peak, solver.context.bytes_now);
+  return roz::kDone;
+}
+
+// The threads of this process. They never call MPI, so that the processes of a
+// node share its cores whatever the program has told MPI about threads.
+int thread_count();
+
+// ---- The steps, which all processes take together. They return the same error
+// to all. Those with an element type are compiled for every one, all for both
+// widths of integers.
+
+// input.cpp: A call as if process 0 had brought all that belongs to it.
+template <class I>
+struct Gathered {
+  roz::Call<I> call;
+  Buffer<char> memory;
+};
+template <class I>
+int32_t gather(const roz::Call<I>& call, Solver<I>& solver, Gathered<I>& whole);
+// Gives the solution to those who want it.
+template <class I>
+int32_t distribute(const Gathered<I>& whole, Solver<I>& solver, const roz::Call<I>& call);
+
+// order.cpp: The order in which the rows of a graph on process 0 are
+// eliminated, for everybody. `perm` has room for it.
+template <class I>
+int32_t order_rows(const Communicator& all, const roz::Graph<I>& graph, Array<I>& perm);
+
+// analysis.cpp: Fills a new solver, which has its processes already.
+template <class I>
+int32_t analyse(const roz::Call<I>& call, Solver<I>& solver);
+
+// factorize.cpp
+template <class T, class I>
+int32_t factorize(const roz::Call<I>& call, Solver<I>& solver);
+
+// solve.cpp: Solves with columns that process 0 has in `b`; x gets the
+// solution, and may be b.
+template <class T, class I>
+int32_t solve(Solver<I>& solver, int64_t matrix, const Matrix<const T>& b, const Matrix<T>& x);
+
+// product.cpp: r = b - A x on process 0, with the values of `call`.
+template <class T, class I>
+void find_residual(const Solver<I>& solver, const T* a, const Matrix<const T>& b,
+                   const Matrix<const T>& x, const Matrix<T>& r);
+
+// refine.cpp: Improves a solution as long as the caller allows and it helps.
+template <class T, class I>
+int32_t refine(const roz::Call<I>& call, Solver<I>& solver, const Matrix<const T>& b,
+               const Matrix<T>& x);
+
+}  // namespace dod::cpds

@@ -1,0 +1,237 @@
+// The distributed solver from a matrix on process 0 to its solution, on as many processes as run
+// this program.
+#include <dod/cpds.h>
+
+#include "tests/cpds/processes.hpp"
+#include "tests/kit/kernels.hpp"
+#include "tests/kit/memory.hpp"
+#include "tests/kit/process.hpp"
+#include "tests/kit/threaded.hpp"
+#include "tests/roz/matrix.hpp"
+
+namespace {
+
+using namespace test;
+
+template <class I>
+constexpr auto zazive = dod_cpds_zazive;
+template <>
+constexpr auto zazive<int32_t> = dod_cpds_lp64_zazive;
+
+template <class T, class I = int64_t>
+struct Solver {
+  using Matrix = SparseMatrix<T, I>;
+
+  void* handle[64] = {};
+  I vazav[64] = {};
+  I mtype, maxfct = 1, mnum = 1;
+  int32_t comm = MPI_Comm_c2f(MPI_COMM_WORLD);
+
+  explicit Solver(int mtype = is_complex<T> ? 4 : 2) : mtype(I(mtype)) {
+    vazav[27] = sizeof(Real<T>) == 4;
+  }
+  ~Solver() { call(-1, {}, 1, nullptr, nullptr); }
+  Solver(const Solver&) = delete;
+
+  // Only process 0 has the arrays.
+  int call(int phase, const Matrix& m, int nrhs, T* b, T* x) {
+    const bool has = comm == -1 || process() == 0;
+    const I quiet = 0, n = I(m.n), of_phase = I(phase), sides = I(nrhs);
+    I error = -77;
+    const auto only = [&](auto* data) { return has ? data : nullptr; };
+    zazive<I>(handle, &maxfct, &mnum, &mtype, &of_phase, &n, only(m.a.data()), only(m.ia.data()),
+              only(m.ja.data()), nullptr, &sides, vazav, &quiet, only(b), only(x), &error, &comm);
+    return int(error);
+  }
+  int phase(int phase, const Matrix& m) { return call(phase, m, 1, nullptr, nullptr); }
+};
+
+// Whether the solution with some phases is right where it belongs.
+template <class T, class I>
+void expect_solution(Solver<T, I>& solver, int phase, const SparseMatrix<T, I>& m, int nrhs) {
+  const auto b = random_vector<T>(m.n * nrhs);
+  std::vector<T> sides = b, x(b.size(), T(NAN));
+  ASSERT_EQ(solver.call(phase, m, nrhs, sides.data(), x.data()), 0) << "phase " << phase;
+  if (process() != 0 && solver.comm != -1) return;
+  EXPECT_EQ(sides, b);
+  for (int64_t at = 0; at < int64_t(b.size()); at += m.n) {
+    EXPECT_LE(m.residual(&x[at], &b[at]), 30) << "column " << at / m.n;
+  }
+}
+
+class DistributedSolverTest : public TeamTest<2> {};
+
+TEST_F(DistributedSolverTest, SolvesWithMatricesOfAllSizes) {
+  const auto check = [](auto value, auto index) {
+    using T = decltype(value);
+    using I = decltype(index);
+    const SparseMatrix<T, I> matrices[] = {
+        laplacian<T, I>(1, 1),                           // one row for all processes
+        laplacian<T, I>(300, 1),                         // too little to share
+        laplacian<T, I>(90, 2), laplacian<T, I>(18, 3),  // fronts of several tiles
+        dominant<T, I>(
+            2000, is_complex<T> ? SparseMatrix<T, I>::kHermitian : SparseMatrix<T, I>::kSymmetric)};
+    for (const auto& m : matrices) {
+      SCOPED_TRACE(testing::Message() << m.n << " rows, " << sizeof(T) << " bytes");
+      Solver<T, I> solver, by_phases;
+      expect_solution(solver, 13, m, 3);
+      EXPECT_EQ(solver.vazav[21], m.n);
+      EXPECT_EQ(by_phases.phase(11, m), 0);
+      EXPECT_EQ(by_phases.phase(22, m), 0);
+      expect_solution(by_phases, 33, m, 1);
+      expect_solution(by_phases, 33, m, 67);  // more than are solved at a time
+    }
+  };
+  check(double(), int64_t());
+  check(float(), int32_t());
+  check(std::complex<double>(), int32_t());
+}
+
+// A matrix without any zeros is one front for all processes.
+TEST_F(DistributedSolverTest, SharesADenseMatrix) {
+  const int64_t n = 900;
+  SparseMatrix<double> m;
+  m.n = n;
+  m.shape = m.kSymmetric;
+  std::mt19937_64 random(n);
+  for (int64_t i = 0; i < n; ++i) {
+    m.ia.push_back(int64_t(m.a.size()) + 1);
+    for (int64_t j = i; j < n; ++j) {
+      m.ja.push_back(j + 1);
+      m.a.push_back(i == j ? 2 * n : random_value<double>(random));
+    }
+  }
+  m.ia.push_back(int64_t(m.a.size()) + 1);
+  Solver<double> solver;
+  expect_solution(solver, 13, m, 2);
+}
+
+TEST_F(DistributedSolverTest, FactorizesAgainAndKeepsSeveralFactors) {
+  const auto first = laplacian<double>(16, 3);
+  auto second = first;
+  for (size_t k = 0; k < second.a.size(); ++k) second.a[k] *= second.a[k] > 0 ? 7 : 3;
+  Solver<double> solver;
+  solver.maxfct = 2;
+  ASSERT_EQ(solver.phase(12, first), 0);
+  solver.mnum = 2;
+  EXPECT_EQ(solver.phase(33, first), -1);  // has no factor yet
+  expect_solution(solver, 23, second, 2);
+  solver.mnum = 1;
+  expect_solution(solver, 33, first, 2);
+  expect_solution(solver, 23, second, 2);
+}
+
+TEST_F(DistributedSolverTest, RefinesWithTheMatrixOfTheCall) {
+  const auto factorized = laplacian<double>(14, 3);
+  auto m = factorized;
+  for (double& value : m.a) value *= value > 0 ? 1.002 : 1;
+  Solver<double> solver;
+  ASSERT_EQ(solver.phase(12, factorized), 0);
+  solver.vazav[7] = 40;
+  expect_solution(solver, 33, m, 2);
+  EXPECT_GT(solver.vazav[6], 1);
+  EXPECT_LT(solver.vazav[6], 40);
+}
+
+TEST_F(DistributedSolverTest, GivesAllProcessesTheSameError) {
+  const auto good = laplacian<double>(16, 3);
+  const auto all = [](int error) { return std::vector<int>(process_count(), error); };
+  Solver<double> solver;
+  ASSERT_EQ(solver.phase(11, good), 0);
+  // Wherever the bad pivot is, only some processes meet it.
+  for (const int64_t row : {int64_t(0), good.n / 3, good.n / 2, good.n - 1}) {
+    auto bad = good;
+    bad.a[bad.ia[row] - 1] = -1;
+    EXPECT_EQ(from_all(solver.phase(22, bad)), all(-4)) << "row " << row;
+    EXPECT_EQ(from_all(solver.phase(33, bad)), all(-1));
+  }
+  expect_solution(solver, 23, good, 1);
+
+  if (process_count() == 1) return;
+  auto other = good;
+  other.n -= process() == 1;
+  EXPECT_EQ(from_all(solver.phase(22, other)), all(-1));
+  EXPECT_EQ(from_all(solver.phase(process() == 1 ? 22 : 33, good)), all(-1));
+  expect_solution(solver, 23, good, 1);
+}
+
+TEST_F(DistributedSolverTest, SurvivesFailedAllocations) {
+  const auto m = laplacian<double>(16, 3);
+  const auto b = random_vector<double>(m.n);
+  std::vector<double> sides = b, x(m.n);
+  Solver<double> solver;
+  for (const int failing : {0, process_count() - 1}) {
+    int refused = 0;
+    // The steps grow, because the analysis on process 0 has thousands of allocations.
+    for (int turn = 1, again = 1; again; turn += 1 + turn / 3) {
+      int error, failed = 0;
+      if (process() == failing) {
+        const FailingAllocation allocation(turn);
+        error = solver.call(13, m, 1, sides.data(), x.data());
+        failed = allocation.failed();
+      } else {
+        error = solver.call(13, m, 1, sides.data(), x.data());
+      }
+      const std::vector<int> errors = from_all(error);
+      EXPECT_EQ(errors, std::vector<int>(errors.size(), errors[0])) << "allocation " << turn;
+      again = from_all(failed)[failing];
+      refused += errors[0] == -2;
+      EXPECT_TRUE(errors[0] == 0 || (again && errors[0] == -2)) << "allocation " << turn;
+    }
+    EXPECT_GT(refused, 5);
+    expect_solution(solver, 13, m, 1);
+  }
+}
+
+TEST_F(DistributedSolverTest, WorksWithoutMpi) {
+  Solver<double> solver;
+  solver.comm = -1;
+  expect_solution(solver, 13, laplacian<double>(10 + process(), 3), 2);
+}
+
+// Only some of the processes solve, while the others do something else.
+TEST_F(DistributedSolverTest, TakesPartsOfTheProcesses) {
+  MPI_Comm part;
+  MPI_Comm_split(MPI_COMM_WORLD, process() % 2, -process(), &part);
+  int rank;
+  MPI_Comm_rank(part, &rank);
+  const auto m = laplacian<double>(12 + process() % 2, 3);
+  const auto b = random_vector<double>(m.n);
+  std::vector<double> x(m.n);
+  void* handle[64] = {};
+  int64_t vazav[64] = {}, error = -77;
+  const int64_t one = 1, mtype = 2, quiet = 0;
+  const int32_t comm = MPI_Comm_c2f(part);
+  for (const int64_t phase : {13, -1}) {
+    dod_cpds_zazive(handle, &one, &one, &mtype, &phase, &m.n, m.a.data(), m.ia.data(), m.ja.data(),
+                    nullptr, &one, vazav, &quiet, const_cast<double*>(b.data()), x.data(), &error,
+                    &comm);
+    EXPECT_EQ(error, 0);
+  }
+  if (rank == 0) EXPECT_LE(m.residual(x.data(), b.data()), 30);
+  MPI_Comm_free(&part);
+}
+
+TEST_F(DistributedSolverTest, FactorizesOnSeveralThreads) {
+  const auto m = laplacian<double>(20, 3);
+  Solver<double> solver;
+  ASSERT_EQ(solver.phase(11, m), 0);
+  EXPECT_TRUE(is_shared("dgemm", [&] { EXPECT_EQ(solver.phase(22, m), 0); }));
+}
+
+// A program that has not started MPI brings a communicator.
+FRESH_CASE(without_mpi) {
+  const auto m = laplacian<double>(5, 1);
+  void* handle[64] = {};
+  int64_t vazav[64] = {}, error = -77;
+  const int64_t one = 1, mtype = 2, phase = 11, quiet = 0;
+  const int32_t comm = 0;
+  dod_cpds_zazive(handle, &one, &one, &mtype, &phase, &m.n, m.a.data(), m.ia.data(), m.ja.data(),
+                  nullptr, &one, vazav, &quiet, nullptr, nullptr, &error, &comm);
+  std::printf("error %d", int(error));
+}
+TEST_F(DistributedSolverTest, RefusesACommunicatorWithoutMpi) {
+  if (process() == 0) EXPECT_EQ(run_fresh("without_mpi").output, "error -1");
+}
+
+}  // namespace
