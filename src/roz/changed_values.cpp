@@ -32,6 +32,32 @@ Array<char> find_changes(const Layout<I>& layout, Pattern<I> pattern, const char
   return changed;
 }
 
+namespace {
+
+// The multiplications of a supernode's columns, and of those before it that bring it up to date but
+// aren't factorized themselves.
+template <class T, class I>
+double multiplications_of(const FactorizationTask<T, I>& task, int64_t s,
+                          const Array<char>& changed) {
+  const Supernodes<T, I>& f = task.factor;
+  const double height = double(f.row_count(s));
+  double sum = 0;
+  for (int64_t j = 0; j < f.columns(s).length; ++j) {
+    sum += (height - double(j)) * (height - double(j)) / 2;
+  }
+  for (int64_t u = task.updates.xupd[s]; u < task.updates.xupd[s + 1]; ++u) {
+    const int64_t source = task.updates.updsn[u] - 1, length = task.updates.updlen[u];
+    if (changed[source]) continue;
+    const I *const end = f.rows(source) + f.row_count(source), *const begin = end - length;
+    const int64_t columns = std::lower_bound(begin, end, f.xsuper[s + 1]) - begin;
+    const double rows = double(length) - double(columns) / 2;
+    sum += double(f.columns(source).length) * double(columns) * rows;
+  }
+  return sum;
+}
+
+}  // namespace
+
 template <class T, class I>
 FactorizationResult factorize_changes(FactorizationTask<T, I>& task, Array<char>& changed,
                                       Outcome& outcome) try {
@@ -47,12 +73,9 @@ FactorizationResult factorize_changes(FactorizationTask<T, I>& task, Array<char>
         least == outcome.least_pivot || (pivots.replaced == 0 && pivots.smallest >= least);
     if (!stands) changed[s] = 1;
     if (changed[s] == 0) continue;
-    const double height = double(f.row_count(s));
-    const int64_t width = f.columns(s).length;
-    for (int64_t j = 0; j < width; ++j) {
-      outcome.multiplications += (height - double(j)) * (height - double(j)) / 2;
-    }
+    outcome.multiplications += multiplications_of(task, s, changed);
     // The first supernode that it changes does the same to the others.
+    const int64_t width = f.columns(s).length;
     if (f.row_count(s) > width) {
       const I* const end = f.xsuper + f.nsuper;
       changed[std::upper_bound(f.xsuper + s, end, f.rows(s)[width]) - f.xsuper - 1] = 1;
