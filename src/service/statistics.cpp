@@ -31,10 +31,11 @@ struct Turn {
 };
 thread_local Turn turn = {};
 
-// Runs work once all earlier iterations have had their turn; at once outside such a loop.
+// Runs work once all earlier iterations have had their turn; at once outside such a loop, or when
+// this iteration has had its own.
 template <class Work>
 void take_turn(Work work) {
-  if (!turn.next) return work();
+  if (!turn.next || turn.next->load(std::memory_order_acquire) > turn.iteration) return work();
   spin_until([] { return turn.next->load(std::memory_order_acquire) >= turn.iteration; });
   work();
   turn.next->store(turn.iteration + 1, std::memory_order_release);

@@ -1,11 +1,12 @@
-// The loops of the statistics and data-fitting routines: every iteration once, in blocks by thread; ordered
-// parts in order; sections once on every thread.
+// The loops of the statistics and data-fitting routines: every iteration once, in blocks by thread;
+// ordered parts in order; sections once on every thread.
 #include <dod/serv.h>
 #include <dod/statistics.h>
 #include <gtest/gtest.h>
 
 #include <atomic>
 #include <mutex>
+#include <thread>
 #include <vector>
 
 namespace {
@@ -17,6 +18,7 @@ struct Context {
   std::mutex lock;
   std::vector<Call> calls;
   std::vector<int64_t> ordered;
+  std::atomic<int64_t> turns = 0;
 };
 
 void note(int64_t item, int64_t thread, int64_t threads, int64_t context) {
@@ -31,8 +33,9 @@ struct Family {
   decltype(&dod_qst_serv_threader_ordered) ordered;
   decltype(&dod_qst_serv_threader_get_num_threads_limit) limit;
 };
-#define FAMILY(prefix) \
-  {prefix##for, prefix##for_ordered, prefix##sections, prefix##ordered, prefix##get_num_threads_limit}
+#define FAMILY(prefix)                                                                                \
+  {prefix##for, prefix##for_ordered, prefix##sections, prefix##ordered, prefix##get_num_threads_limit \
+  }
 const Family kFamilies[] = {FAMILY(dod_qst_serv_threader_), FAMILY(dod_df_serv_threader_)};
 
 class Statistics : public testing::TestWithParam<Family> {
@@ -66,7 +69,9 @@ TEST_P(Statistics, LoopsRunEachIterationOnceInBlocks) {
 
 // What a callback of an ordered loop does in its turn.
 void append(int64_t item, int64_t, int64_t, int64_t context) {
-  reinterpret_cast<Context*>(context)->ordered.push_back(item);
+  auto* const to = reinterpret_cast<Context*>(context);
+  to->ordered.push_back(item);
+  ++to->turns;
 }
 
 template <int kFamily>
@@ -74,8 +79,19 @@ void append_in_order(int64_t item, int64_t thread, int64_t threads, int64_t cont
   kFamilies[kFamily].ordered(item, thread, threads, context, append);
 }
 
+// The last iteration of a thread's block goes on until the next thread has had some turns.
+template <int kFamily>
+void append_and_stay(int64_t item, int64_t thread, int64_t threads, int64_t context) {
+  append_in_order<kFamily>(item, thread, threads, context);
+  const bool last = item == 1000 * (thread + 1) / threads - 1;
+  while (last && thread < threads - 1 && reinterpret_cast<Context*>(context)->turns < item + 5) {
+    std::this_thread::yield();
+  }
+}
+
 TEST_P(Statistics, OrderedPartsRunInOrder) {
-  const auto callback = GetParam().loop == kFamilies[0].loop ? append_in_order<0> : append_in_order<1>;
+  const auto callback =
+      GetParam().loop == kFamilies[0].loop ? append_and_stay<0> : append_and_stay<1>;
   for (int threads : {1, 4}) {
     Context context;
     GetParam().ordered_loop(1000, threads, reinterpret_cast<int64_t>(&context), callback);
