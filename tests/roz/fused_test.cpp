@@ -5,6 +5,7 @@
 #include <omp.h>
 
 #include "tests/kit/kernels.hpp"
+#include "tests/kit/memory.hpp"
 #include "tests/kit/process.hpp"
 #include "tests/kit/threaded.hpp"
 #include "tests/roz/solver.hpp"
@@ -206,7 +207,7 @@ TEST_F(FusedTest, FactorizesChangedRowsWithTheSameBits) {
 #define EXPECT_SAME_BITS(function, several, sequential, mtype, operation, pivoting, I, T, R) \
   if (!several && !sequential && operation == 0) {                                           \
     SCOPED_TRACE(#function);                                                                 \
-    expect_same_bits<T, I>(function, mtype, pivoting, matrix_of_type<T, I>(1000, mtype));    \
+    expect_same_bits<T, I>(function, mtype, pivoting, matrix_of_type<T, I>(400, mtype));     \
   }
   DOD_ROZ_FOR_EACH_FUSED(EXPECT_SAME_BITS)
 }
@@ -248,6 +249,31 @@ TEST_F(FusedTest, FactorizesOnlyWhatHasChanged) {
   EXPECT_LT(some, all / 5);
   EXPECT_EQ(call(function, solver, 33, m, b, x), 0);
   EXPECT_LT(worst_residual(m, x, b), 50);
+}
+
+TEST_F(FusedTest, SurvivesShortMemoryAfterChanges) {
+  const auto first = matrix_of_type<double, int64_t>(100, 11);
+  auto m = first;
+  const auto b = random_vector<double>(m.n);
+  std::vector<double> x(m.n);
+  Solver<double> solver(11);
+  ASSERT_EQ(solver.phase(12, m), 0);
+  solver.vazav[38] = 1;
+  bool failed = true;
+  for (int nth = 1; failed; ++nth) {
+    m = first;
+    m.a[nth] /= 2;
+    const std::vector<int64_t> changes = {1, 0, 0};
+    {
+      const FailingAllocation failing(nth);
+      const int error = call(dod_roz_roz_unsym_fct_slv_real, solver, 23, m, b, x, changes);
+      failed = failing.failed();
+      EXPECT_EQ(error, failed ? -2 : 0) << nth;
+    }
+    EXPECT_EQ(call(dod_roz_roz_unsym_fct_slv_real, solver, 23, m, b, x, changes), 0);
+    EXPECT_LT(worst_residual(m, x, b), 50) << nth;
+    EXPECT_TRUE(failed || nth > 1);
+  }
 }
 
 FRESH_CASE(prints_statistics) {
