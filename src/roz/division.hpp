@@ -81,10 +81,18 @@ struct Division {
   }
 
  private:
+  // The first of some ascending numbers that is not below this one. Mostly it is near.
+  template <class I>
+  static const I* first_from(const I* start, const I* end, I number) {
+    int64_t reach = 1;
+    while (reach < end - start && start[reach] < number) reach *= 2;
+    return std::lower_bound(start + reach / 2, std::min(start + reach, end), number);
+  }
+
   // The later supernode whose column this is, from 1.
   template <class T, class I>
   static int64_t owner(const Supernodes<T, I>& f, int64_t s, I column) {
-    return std::upper_bound(f.xsuper + s + 1, f.xsuper + f.nsuper, column) - f.xsuper - 1;
+    return first_from(f.xsuper + s + 1, f.xsuper + f.nsuper, I(column + 1)) - f.xsuper - 1;
   }
 
   template <class T, class I>
@@ -94,7 +102,7 @@ struct Division {
       const I *const rows = f.rows(s), *const end = rows + f.row_count(s);
       for (const I* row = rows + f.columns(s).length; row < end;) {
         const int64_t to = owner(f, s, *row);
-        const I* const next = std::lower_bound(row, end, f.xsuper[to + 1]);
+        const I* const next = first_from(row, end, f.xsuper[to + 1]);
         links.push_back({s, to, {row - rows, next - row}});
         row = next;
       }

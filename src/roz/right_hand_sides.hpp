@@ -5,6 +5,7 @@
 
 #include "core/blas/matrix.hpp"
 #include "core/service/arithmetic.hpp"
+#include "core/service/buffer.hpp"
 #include "src/service/team.hpp"
 
 namespace dod::roz {
@@ -77,13 +78,25 @@ void scatter(const RowOrder<T, I>& order, int64_t first, int64_t threads, const 
   const auto take = [&](const T& inside, T& outside, int64_t row) {
     outside = order.scaled(inside, row);
   };
+  if (b) {
+    return share_places(x, first, threads, [&](Range places, Member) {
+      order.each(places, x, Matrix<T>{b, x.rows, x.columns, x.rows}, take);
+    });
+  }
+  // Threads wait for each other at every copy, so that short columns are better copied together.
+  constexpr int64_t kElements = 1 << 19;
+  const int64_t together = std::clamp<int64_t>(kElements / (x.rows + 1), 1, x.columns + 1);
+  const Buffer<T> more = together > 1 ? allocate<T>(together * x.rows) : nullptr;
+  const Matrix<T> copy{more ? more.get() : column, x.rows, more ? together : 1, x.rows};
   share_places(x, first, threads, [&](Range places, Member me) {
-    if (b) return order.each(places, x, Matrix<T>{b, x.rows, x.columns, x.rows}, take);
-    for (int64_t j = 0; j < x.columns; ++j) {
-      const Matrix<T> in_place = x.columns_of({j, 1});
-      std::copy_n(in_place.at(places.start, 0), places.length, column + places.start);
+    for (int64_t start = 0; start < x.columns; start += copy.columns) {
+      const Matrix<T> in_place = x.columns_of({start, std::min(copy.columns, x.columns - start)});
+      const Matrix<T> some = copy.columns_of({0, in_place.columns});
+      for (int64_t j = 0; j < some.columns; ++j) {
+        std::copy_n(in_place.at(places.start, j), places.length, some.at(places.start, j));
+      }
       me.meet();
-      order.each(places, Matrix<T>{column, x.rows, 1, x.rows}, in_place, take);
+      order.each(places, some, in_place, take);
       me.meet();
     }
   });
