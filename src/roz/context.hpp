@@ -132,6 +132,7 @@ struct Solver : Layout<I> {
   Array<Factor<I>> factors;
   Array<void*> l_values, u_values;  // what the context's tables show of them
   Array<I*> ipiv;
+  FileRecord record{};  // for functions that work on factors in files
   // Those of the last call of dod_roz_zazive, for functions that aren't told their number.
   std::atomic<I> right_hand_sides{0};
 

@@ -6,6 +6,8 @@
 // keep their distance modulo that: a factor in a file gives the same bits as one in memory.
 #pragma once
 
+#include <cstddef>
+
 #include "core/roz/array.hpp"
 #include "core/roz/pivots.hpp"
 #include "core/roz/symbolic.hpp"
@@ -30,6 +32,23 @@ int64_t panel_memory();
 
 // What some work needs of a panel: everything; L with the diagonal block; or U with it.
 enum class PanelPart { kAll, kLower, kUpper };
+
+// What exported functions take that work on a factor in a file: words of which callers know some.
+struct FileRecord {
+  int64_t unused0[10];
+  int64_t error;  // becomes -11 when the file could not be written or read
+  int64_t unused1[23];
+  int64_t phase;  // of the last call of dod_roz_zazive; in 13 and 23 the factorization begins
+                  // to solve with a single right-hand side
+  int64_t solves_later;  // other than 0: but not that
+  int64_t unused2[10];
+  int64_t mode;  // 0, 2 and 3 factorize, others do nothing
+  int64_t unused3[21];
+  void* solver;  // the Solver of context.hpp
+};
+static_assert(offsetof(FileRecord, phase) == 34 * sizeof(int64_t) &&
+              offsetof(FileRecord, mode) == 46 * sizeof(int64_t) &&
+              offsetof(FileRecord, solver) == 68 * sizeof(int64_t));
 
 class PanelStore {
  public:

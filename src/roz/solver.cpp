@@ -161,7 +161,8 @@ int64_t move_marked_rows(const I* marks, Array<I>& perm, Graph<I>& graph) {
 template <class I>
 void fill_context(Solver<I>& solver) {
   Context<I>& c = solver.context;
-  c.solver = &solver;
+  c.solver = solver.record.solver = &solver;
+  c.ooc_record = &solver.record;
   c.order = solver.structure.n;
   c.n = c.n_expanded = I(c.order);
   c.comm = -1;
@@ -384,6 +385,7 @@ int32_t run(void** handle, const Call<I>& call) {
     return kBadInput;
   }
   solver->right_hand_sides = call.nrhs;
+  solver->record.phase = call.phase;
   // A Schur complement takes the place of the solution.
   if (phases->factorizes() && phases->solves() && wants_schur(call.vazav)) return kBadInput;
   if (phases->factorizes()) {
