@@ -1,5 +1,5 @@
 // Real lines through complex ones: two neighbouring numbers of a line of even length make one
-// complex number, and so do two lines of an odd length. Waves go through real lines.
+// complex number; each number of an odd line makes one. Waves go through real lines.
 #include "core/dft/real_lines.hpp"
 
 #include <algorithm>
@@ -64,7 +64,7 @@ class RealPlan : public Plan {
 
   int32_t from_real(R scale, int64_t count, Lines<const R> from, Lines<T> to) const {
     return each_block(count, to.distance, to.stride, [&](int64_t lines, Lines<T> work) {
-      const int32_t status = n_ % 2 ? pairs_from(scale, lines, from, to, work)
+      const int32_t status = n_ % 2 ? whole_from(scale, lines, from, to, work)
                                     : halves_from(scale, lines, from, to, work);
       from.first += lines * from.distance;
       to.first += lines * to.distance;
@@ -82,7 +82,7 @@ class RealPlan : public Plan {
   int32_t to_real(R scale, int64_t count, Lines<const T> from, Lines<R> to) const {
     return each_block(count, from.distance, from.stride, [&](int64_t lines, Lines<T> work) {
       const int32_t status =
-          n_ % 2 ? pairs_to(scale, lines, from, to, work) : halves_to(scale, lines, from, to, work);
+          n_ % 2 ? whole_to(scale, lines, from, to, work) : halves_to(scale, lines, from, to, work);
       from.first += lines * from.distance;
       to.first += lines * to.distance;
       return status;
@@ -105,9 +105,8 @@ class RealPlan : public Plan {
     T* const room = allocated ? allocated.get() : reinterpret_cast<T*>(at_hand);
     for (int64_t done = 0; done < count; done += most) {
       const int64_t lines = std::min(most, count - done);
-      const Lines<T> place = std::abs(distance) < std::abs(stride)
-                                 ? Lines<T>{room, lines, 1}
-                                 : Lines<T>{room, 1, elements};
+      const Lines<T> place = std::abs(distance) < std::abs(stride) ? Lines<T>{room, lines, 1}
+                                                                   : Lines<T>{room, 1, elements};
       if (const int32_t status = work(lines, place)) return status;
     }
     return 0;
@@ -215,42 +214,28 @@ class RealPlan : public Plan {
     return 0;
   }
 
-  // A line without another one is its own partner.
-  int32_t pairs_from(R scale, int64_t lines, Lines<const R> from, Lines<T> to,
+  // Two lines in one would take half the time, but a large one would leave its rounding errors, or
+  // its NaN, in the other.
+  int32_t whole_from(R scale, int64_t lines, Lines<const R> from, Lines<T> to,
                      Lines<T> work) const {
-    const int64_t n = n_, pairs = (lines + 1) / 2;
-    each_element(work.distance == 1, pairs, {0, n}, [=](int64_t p, int64_t j) DOD_INLINED {
-      at(work, p, j) = {at(from, 2 * p, j), at(from, std::min(2 * p + 1, lines - 1), j)};
-    });
-    if (core::transform(*complex_, kForward, scale, pairs, constant(work), work)) return 1;
-    run_on_processor([=](auto) DOD_INLINED {
-      each_element(work.distance == 1, pairs, {0, n / 2 + 1},
-                   [=](int64_t p, int64_t k) DOD_INLINED {
-                     const T a = at(work, p, k), b = std::conj(at(work, p, k ? n - k : 0));
-                     at(to, 2 * p, k) = R(0.5) * (a + b);
-                     at(to, std::min(2 * p + 1, lines - 1), k) = times_i(R(-0.5) * (a - b));
-                   });
-    });
+    each_element(work.distance == 1, lines, {0, n_},
+                 [=](int64_t l, int64_t j) DOD_INLINED { at(work, l, j) = at(from, l, j); });
+    if (core::transform(*complex_, kForward, scale, lines, constant(work), work)) return 1;
+    each_element(to.distance == 1, lines, {0, n_ / 2 + 1},
+                 [=](int64_t l, int64_t k) DOD_INLINED { at(to, l, k) = at(work, l, k); });
     return 0;
   }
 
-  int32_t pairs_to(R scale, int64_t lines, Lines<const T> from, Lines<R> to, Lines<T> work) const {
-    const int64_t n = n_, pairs = (lines + 1) / 2;
-    run_on_processor([=](auto) DOD_INLINED {
-      each_element(work.distance == 1, pairs, {0, n / 2 + 1},
-                   [=](int64_t p, int64_t k) DOD_INLINED {
-                     T a = at(from, 2 * p, k), b = at(from, std::min(2 * p + 1, lines - 1), k);
-                     if (k == 0) a = a.real(), b = b.real();
-                     if (k) at(work, p, n - k) = std::conj(a) + times_i(std::conj(b));
-                     at(work, p, k) = a + times_i(b);
-                   });
+  int32_t whole_to(R scale, int64_t lines, Lines<const T> from, Lines<R> to, Lines<T> work) const {
+    const int64_t n = n_;
+    for (int64_t l = 0; l < lines; ++l) at(work, l, 0) = at(from, l, 0).real();
+    each_element(work.distance == 1, lines, {1, n / 2}, [=](int64_t l, int64_t k) DOD_INLINED {
+      at(work, l, k) = at(from, l, k);
+      at(work, l, n - k) = std::conj(at(from, l, k));
     });
-    if (core::transform(*complex_, kBackward, scale, pairs, constant(work), work)) return 1;
-    each_element(work.distance == 1, pairs, {0, n}, [=](int64_t p, int64_t j) DOD_INLINED {
-      const T pair = at(work, p, j);
-      at(to, 2 * p, j) = pair.real();
-      at(to, std::min(2 * p + 1, lines - 1), j) = pair.imag();
-    });
+    if (core::transform(*complex_, kBackward, scale, lines, constant(work), work)) return 1;
+    each_element(work.distance == 1, lines, {0, n},
+                 [=](int64_t l, int64_t j) DOD_INLINED { at(to, l, j) = at(work, l, j).real(); });
     return 0;
   }
 

@@ -23,7 +23,10 @@ TYPED_TEST(DftRealLines, AgreeWithSums) {
     const dod::PlanPointer plan = dod::plan_real_lines<R>(n);
     const int64_t half = n / 2 + 1;
     for (const int64_t lines : {1, 19}) {
-      const std::vector<R> x = test::random_vector<R>(lines * n, n);
+      // Each line is 1000 times as large as the one before it, up to the largest.
+      std::vector<R> x = test::random_vector<R>(lines * n, n);
+      const auto size = [](int64_t l) { return std::pow(R(1000), R(l % 5)); };
+      for (int64_t i = 0; i < lines * n; ++i) x[i] *= size(i / n);
       std::vector<T> expected(x.begin(), x.end());
       for (int64_t l = 0; l < lines; ++l) test::transform_line(&expected[l * n], {n, 1}, -1);
       struct {
@@ -43,9 +46,10 @@ TYPED_TEST(DftRealLines, AgreeWithSums) {
         for (int64_t l = 0; l < lines; ++l) {
           for (int64_t k = 0; k < half; ++k) {
             T& wave = waves[l * at.complex_distance + k * at.complex_stride];
-            worst = std::max(worst, double(std::abs(wave - R(0.5) * expected[l * n + k])));
+            worst =
+                std::max(worst, double(std::abs(wave - R(0.5) * expected[l * n + k]) / size(l)));
             // What a real line cannot have must not count on the way back.
-            if (k == 0 || 2 * k == n) wave += T(0, 7);
+            if (k == 0 || 2 * k == n) wave += T(0, 7 * size(l));
           }
         }
         std::fill(real.begin(), real.end(), R(0));
@@ -56,7 +60,7 @@ TYPED_TEST(DftRealLines, AgreeWithSums) {
         for (int64_t l = 0; l < lines; ++l) {
           for (int64_t j = 0; j < n; ++j) {
             const R back = real[l * at.distance + j * at.stride];
-            worst = std::max(worst, double(std::abs(back - x[l * n + j])));
+            worst = std::max(worst, double(std::abs(back - x[l * n + j]) / size(l)));
           }
         }
         EXPECT_LT(worst, test::tolerance<R>(n)) << n << ", " << lines << " lines " << at.stride;
