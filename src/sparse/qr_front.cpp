@@ -39,40 +39,36 @@ struct Room {
   int64_t row;      // reflectors so far; the next one begins here
   int64_t panel;    // panels so far
 
-  Buffer<int64_t>
-      reach;  // for each column: the row behind the last one that begins there or before
-  Buffer<int64_t> filled;   // for each column: its rows in R
-  Buffer<I> sources;        // as in FactoredFront
-  Buffer<I> row_places;     // of the matrix's rows, and then of those from below
-  Buffer<I> column_places;  // of the matrix's columns
+  int64_t* reach;    // for each column: the row behind the last one that begins there or before
+  int64_t* filled;   // for each column: its rows in R
+  I* sources;        // as in FactoredFront
+  I* row_places;     // of the matrix's rows, and then of those from below
+  I* column_places;  // of the matrix's columns
 
-  Buffer<int64_t> column_of, end, offset;  // of each reflector; where its packed vector begins
-  Buffer<T> tau, factors;
-  Buffer<Panel> panels;
-  Buffer<int64_t> first_panel;  // of each block of columns
+  int64_t *column_of, *end, *offset;  // of each reflector; where its packed vector begins
+  T* tau;
+  T *factors, *corners;  // of the panels: their T, and what lies under the vectors' ones and zeros
+  Panel* panels;
+  int64_t* first_panel;  // of each block of columns
 
-  Buffer<T> elements, products, vectors;
-  Buffer<T> left;  // what fronts below have left and nobody has fetched yet, from the oldest on
-  T* next_left = nullptr;
+  T *elements, *products, *vectors;
+  T* next_left;  // behind what fronts below have left and nobody has fetched yet
   PackedMemory::End packed;
 
   // `widest` is the widest front to which this thread applies reflectors. False without memory.
-  bool allocate(const RoomSize& size, int64_t columns, int64_t widest) {
-    const auto get = [](int64_t count, auto&... buffers) {
-      const auto make = [&]<class E>(Buffer<E>& buffer) {
-        return (buffer = dod::allocate<E>(std::max<int64_t>(count, 1))) != nullptr;
+  bool allocate(const RoomSize& size, int64_t columns, int64_t widest, PackedMemory& memory) {
+    const auto get = [&](int64_t count, auto*&... arrays) {
+      const auto make = [&]<class E>(E*& array) {
+        return (array = memory.take<E>(packed, count + 1)) != nullptr;
       };
-      return (make(buffers) && ...);
+      return (make(arrays) && ...);
     };
     const int64_t width = size.width;
-    if (!get(width + 1, reach, filled, column_of, end, offset, tau, panels, first_panel) ||
-        !get(size.rows, sources, row_places) || !get(columns, column_places) ||
-        !get(kPanel * width, factors) || !get(size.elements, elements) || !get(size.left, left) ||
-        !get(kPanel * std::max(widest, kPanel), products) || !get(kPanel * size.rows, vectors)) {
-      return false;
-    }
-    next_left = left.get();
-    return true;
+    return get(width, reach, filled, column_of, end, offset, tau, panels, first_panel) &&
+           get(size.rows, sources, row_places) && get(columns, column_places) &&
+           get(kPanel * width, factors, corners) && get(size.elements, elements) &&
+           get(size.left, next_left) && get(2 * kPanel * std::max(widest, kPanel), products) &&
+           get(kPanel * size.rows, vectors);
   }
 };
 
@@ -81,24 +77,38 @@ class Elimination {
  public:
   Elimination(const FrontTree<I>& tree, const Csr<T, I>& a, const T* tolerances,
               QrFactor<T, I>& factor)
-      : tree_(tree), a_(a), tolerances_(tolerances), factor_(factor), left_(tree.fronts.size()) {}
+      : tree_(tree),
+        a_(a),
+        tolerances_(tolerances),
+        factor_(factor),
+        done_(tree.fronts.size(), 0),
+        left_(tree.fronts.size()) {}
 
   bool run() {
     const int threads = threads_for({.multiplications = tree_.work});
+    // Branches that are larger than a thread's share keep the others waiting in the end.
+    for (const int64_t f : tree_.top) {
+      (tree_.fronts[f].whole * threads > tree_.work ? shared_ : single_).push_back(f);
+    }
     if (!make_rooms(threads)) return false;
     run_team(threads, [&](Member me) {
       Room<T, I>& own = rooms_[me.index];
       Meeting meeting;
       const Member alone(0, 1, meeting);
-      for (size_t i; !failed_ && (i = me.next_part()) < tree_.subtrees.size();) {
-        const Range subtree = tree_.subtrees[i];
-        for (int64_t f = subtree.start; f < subtree.end() && !failed_; ++f) {
-          eliminate(f, f + 1 == subtree.end(), alone, own, own);
+      const int64_t subtrees = int64_t(tree_.subtrees.size());
+      const int64_t parts = subtrees + int64_t(single_.size());
+      for (int64_t i; !failed_ && (i = me.next_part()) < parts;) {
+        const Range some = i < subtrees ? tree_.subtrees[i] : Range{single_[i - subtrees], 1};
+        if (i >= subtrees) await_below(some.start);
+        for (int64_t f = some.start; f < some.end() && !failed_; ++f) {
+          eliminate(f, f + 1 == some.end(), alone, own, own);
         }
+        std::atomic_ref(done_[some.end() - 1]).store(true, std::memory_order_release);
       }
       me.meet();
-      for (const int64_t f : tree_.top) {
-        if (tree_.fronts[f].is_shared()) {
+      for (const int64_t f : shared_) {
+        constexpr double kWorthSharing = 2e6;
+        if (tree_.fronts[f].work > kWorthSharing) {
           eliminate(f, true, me, top_, own);
         } else if (me.index == 0) {
           eliminate(f, true, alone, top_, own);
@@ -113,7 +123,7 @@ class Elimination {
   struct Left {
     int64_t rows = 0;
     T* values = nullptr;
-    Buffer<T> memory;  // unless they lie in the room of a thread
+    bool apart = false;  // from the room of a thread
   };
   static int64_t elements_before(int64_t column, int64_t rows) {
     const int64_t growing = std::min(column, rows);
@@ -134,18 +144,26 @@ class Elimination {
         single.left = std::max(single.left, waiting);
       }
     }
-    for (const int64_t f : tree_.top) top.include(tree_.fronts[f]);
+    for (const int64_t f : single_) single.include(tree_.fronts[f]);
+    for (const int64_t f : shared_) top.include(tree_.fronts[f]);
     rooms_ = Array<Room<T, I>>(threads);
     const int64_t widest = std::max(single.width, top.width);
     for (Room<T, I>& room : rooms_) {
-      if (!room.allocate(single, a_.columns, widest)) return false;
+      if (!room.allocate(single, a_.columns, widest, factor_.memory)) return false;
     }
-    return tree_.top.empty() || top_.allocate(top, a_.columns, widest);
+    return shared_.empty() || top_.allocate(top, a_.columns, widest, factor_.memory);
   }
 
   template <class Work>
   void each_below(const Front& front, const Work& work) const {
     for (int64_t c = front.child; c >= 0; c = tree_.fronts[c].sibling) work(c);
+  }
+
+  void await_below(int64_t f) {
+    each_below(tree_.fronts[f], [&](int64_t c) {
+      spin_until(
+          [&] { return std::atomic_ref(done_[c]).load(std::memory_order_acquire) || failed_; });
+    });
   }
 
   // Every member of a team calls this, with the room that they share and its own one. What the
@@ -178,7 +196,7 @@ class Elimination {
   // Finds the place of each row.
   void arrange(const Front& front, int threads, Room<T, I>& room) {
     const I* const first_row = tree_.first_row.data() + front.own.start;
-    int64_t* const next = room.reach.get();
+    int64_t* const next = room.reach;
     std::fill_n(next, front.width, int64_t{0});
     for (int64_t j = 0; j < front.own.length; ++j) next[j] = first_row[j + 1] - first_row[j];
     each_below(front, [&](int64_t c) {
@@ -188,7 +206,7 @@ class Elimination {
     int64_t rows = 0;
     for (int64_t j = 0; j < front.width; ++j) rows += std::exchange(next[j], rows);
 
-    I* place = room.row_places.get();
+    I* place = room.row_places;
     const auto put = [&](int64_t column, I source) {
       room.sources[next[column]] = source;
       *place++ = I(next[column]++);
@@ -204,7 +222,7 @@ class Elimination {
     const I* const columns = tree_.columns_of(front);
     for (int64_t j = 0; j < front.width; ++j) room.column_places[columns[j]] = I(j);
 
-    room.front = {room.elements.get(), rows, front.width, std::max<int64_t>(rows, 1)};
+    room.front = {room.elements, rows, front.width, std::max<int64_t>(rows, 1)};
     room.row = room.panel = 0;
     if (threads > 1) {
       blocks_.emplace(front.width, front.width, kPanel, 2 * kPanel, threads);
@@ -222,7 +240,7 @@ class Elimination {
     for (int64_t j = mine.start; j < mine.end(); ++j) {
       std::fill_n(f.at(0, j), reach(room, j + kPanel - 1), T(0));
     }
-    const I* row = room.row_places.get();
+    const I* row = room.row_places;
     const int64_t end = tree_.first_row[front.own.end()];
     for (int64_t k = tree_.first_row[front.own.start]; k < end; ++k, ++row) {
       for (int64_t e = a_.begin(tree_.rows[k]); e < a_.end(tree_.rows[k]); ++e) {
@@ -337,6 +355,7 @@ class Elimination {
       for (int64_t k = 0; k < done; ++k) room.filled[j + k] = i + std::min(k + 1, count);
       if (count > 0) {
         room.panels[room.panel++] = made;
+        complete_vectors(made, room);
         apply(made, {j + wide, columns.end() - j - wide}, room, products);
       }
       j += done;
@@ -348,7 +367,7 @@ class Elimination {
                    T* products) {
     if (some.length == 0) return;
     const Range below{some.start, panel.rows - some.start};
-    const Matrix<T> v{room.vectors.get(), below.length, some.length, below.length};
+    const Matrix<T> v{room.vectors, below.length, some.length, below.length};
     for (int64_t k = 0; k < some.length; ++k) {
       T* const column = panel.at(some.start, some.start + k);
       std::copy_n(column, below.length, v.at(0, k));
@@ -361,30 +380,58 @@ class Elimination {
                panel.block({some.end(), panel.rows - some.end()}, columns), products);
   }
 
+  static Matrix<T> vectors_of(const Panel& panel, const Room<T, I>& room) {
+    return room.front.block({panel.row, panel.end - panel.row}, {panel.column, panel.count});
+  }
+  static Matrix<T> square_of(const Panel& panel, T* squares) {
+    return {squares + panel.row * kPanel, panel.count, panel.count, kPanel};
+  }
+
+  // Writes out the ones and zeros of the vectors, and the zeros of T, so that plain products do.
+  static void complete_vectors(const Panel& panel, Room<T, I>& room) {
+    const Matrix<T> v = vectors_of(panel, room), t = square_of(panel, room.factors),
+                    corner = square_of(panel, room.corners);
+    for (int64_t j = 0; j < panel.count; ++j) {
+      std::copy_n(v.at(0, j), j + 1, corner.at(0, j));
+      std::fill_n(v.at(0, j), j, T(0));
+      v(j, j) = 1;
+      std::fill(t.at(j + 1, j), t.at(panel.count, j), T(0));
+    }
+  }
+  static void restore_corners(Room<T, I>& room) {
+    for (int64_t p = 0; p < room.panel; ++p) {
+      const Panel& panel = room.panels[p];
+      const Matrix<T> v = vectors_of(panel, room), corner = square_of(panel, room.corners);
+      for (int64_t j = 0; j < panel.count; ++j) std::copy_n(corner.at(0, j), j + 1, v.at(0, j));
+    }
+  }
+
+  // C = C - V T^T V^T C for some columns.
   static void apply(const Panel& panel, Range columns, Room<T, I>& room, T* products) {
     if (columns.length <= 0) return;
-    const Matrix<T>& f = room.front;
-    const Range units{panel.row, panel.count}, rest{units.end(), panel.end - units.end()};
-    const Matrix<T> v = f.block({panel.row, panel.end - panel.row}, {panel.column, panel.count});
-    Reflectors<T>{Direction::kForward, Storage::kByColumns, v, nullptr}
-        .together(&room.factors[panel.row * kPanel], kPanel)
-        .apply(Side::kLeft, kAdjoint<T>, f.block(units, columns), f.block(rest, columns), products);
+    const Matrix<T> v = vectors_of(panel, room);
+    const Matrix<T> c = room.front.block({panel.row, v.rows}, columns);
+    const Matrix<T> first{products, panel.count, columns.length, panel.count};
+    const Matrix<T> second{products + panel.count * columns.length, panel.count, columns.length,
+                           panel.count};
+    OneThread::gemm(T(1), transposed(v), c, T(0), first);
+    OneThread::gemm(T(1), transposed(square_of(panel, room.factors)), first, T(0), second);
+    OneThread::gemm(T(-1), v, second, T(1), c);
   }
 
   void factor_alone(const Front& front, Room<T, I>& room) const {
     for (int64_t j = 0; j < front.width; j += kPanel) {
       const Range columns{j, std::min(kPanel, front.width - j)};
       const int64_t first = room.panel;
-      factor_columns(front, columns, room, room.products.get());
+      factor_columns(front, columns, room, room.products);
       for (int64_t p = first; p < room.panel; ++p) {
-        apply(room.panels[p], {columns.end(), front.width - columns.end()}, room,
-              room.products.get());
+        apply(room.panels[p], {columns.end(), front.width - columns.end()}, room, room.products);
       }
     }
   }
 
   void factor_together(const Front& front, Member me, Room<T, I>& room, Room<T, I>& own) {
-    T* const products = own.products.get();
+    T* const products = own.products;
     blocks_->run(
         me,
         [&](int64_t from, int64_t to) {
@@ -406,6 +453,7 @@ class Elimination {
   void reserve(int64_t f, bool apart, Room<T, I>& room, PackedMemory::End& end) {
     const Front& front = tree_.fronts[f];
     FactoredFront<T, I>& made = factor_.fronts[f];
+    restore_corners(room);
     made.rows = room.front.rows;
     made.width = front.width;
     made.own = front.own.length;
@@ -419,26 +467,19 @@ class Elimination {
     const bool in_order = made.rank == made.own;
     const int64_t values = round_up(made.rank * made.width + made.reflectors + vectors, 8);
     const int64_t numbers = made.rows + made.reflectors + (in_order ? 0 : made.width);
-    char* const memory =
-        factor_.memory.take(end, values * int64_t(sizeof(T)) + numbers * int64_t(sizeof(I)));
+    char* const memory = factor_.memory.template take<char>(
+        end, values * int64_t(sizeof(T)) + numbers * int64_t(sizeof(I)));
 
     // What came from below isn't needed any more.
     each_below(front, [&](int64_t c) {
-      if (left_[c].memory) {
-        left_[c].memory = nullptr;
-      } else {
-        room.next_left = left_[c].values;
-      }
+      if (!left_[c].apart) room.next_left = left_[c].values;
     });
     Left& left = left_[f];
     left.rows = made.reflectors - made.rank;
+    left.apart = apart;
     const int64_t elements = elements_before(front.left_columns(), left.rows);
-    if (apart) {
-      left.memory = allocate<T>(std::max<int64_t>(elements, 1));
-      left.values = left.memory.get();
-    } else {
-      left.values = std::exchange(room.next_left, room.next_left + elements);
-    }
+    left.values = apart ? factor_.memory.template take<T>(end, elements)
+                        : std::exchange(room.next_left, room.next_left + elements);
     if (!memory || !left.values) {
       failed_ = true;
       return;
@@ -487,13 +528,15 @@ class Elimination {
       made.ends[i] = I(end);
       std::copy_n(from.at(i + 1, room.column_of[i]), end - i - 1, made.vectors + room.offset[i]);
     }
-    if (me.index == 0) std::copy_n(room.sources.get(), made.rows, made.sources);
+    if (me.index == 0) std::copy_n(room.sources, made.rows, made.sources);
   }
 
   const FrontTree<I>& tree_;
   const Csr<T, I>& a_;
   const T* tolerances_;
   QrFactor<T, I>& factor_;
+  Array<int64_t> single_, shared_;  // the fronts of the top that one thread takes, and the others
+  Array<char> done_;                // fronts of which others have to know
   Array<Left> left_;
   Array<Room<T, I>> rooms_;  // of the threads
   Room<T, I> top_;           // that they share

@@ -11,12 +11,14 @@
 
 namespace dod::sparse {
 
-// Memory that threads fill piece by piece. It is kept for the next factorization.
+// Memory that threads fill piece by piece. All of it is kept for the next factorization: the system
+// would take long to give it anew.
 class PackedMemory {
  public:
   // Where a thread goes on.
   struct End {
     char *next = nullptr, *last = nullptr;
+    int64_t bytes() const { return last - next; }
   };
 
   // Everything is free again.
@@ -28,17 +30,21 @@ class PackedMemory {
     return sum;
   }
 
-  // Null without memory.
-  char* take(End& end, int64_t bytes) {
-    bytes = (bytes + 63) / 64 * 64;
-    if (end.last - end.next < bytes) {
-      const Block* const block = next_block(bytes);
-      if (!block) return nullptr;
+  // Room for so many elements, or null.
+  template <class E>
+  E* take(End& end, int64_t count) {
+    const int64_t bytes = (count * int64_t(sizeof(E)) + 63) / 64 * 64;
+    char* place = end.next;
+    if (bytes > end.bytes()) {
+      const End block = next_block(bytes);
+      if (!block.next) return nullptr;
+      place = block.next;
       // A large piece leaves the rest of the block before it to smaller ones.
-      if (block->bytes - bytes < end.last - end.next) return block->memory.get();
-      end = {block->memory.get(), block->memory.get() + block->bytes};
+      if (block.bytes() - bytes < end.bytes()) return reinterpret_cast<E*>(place);
+      end.last = block.last;
     }
-    return std::exchange(end.next, end.next + bytes);
+    end.next = place + bytes;
+    return reinterpret_cast<E*>(place);
   }
 
  private:
@@ -47,26 +53,28 @@ class PackedMemory {
     int64_t bytes = 0;
   };
 
-  const Block* next_block(int64_t bytes) {
+  End next_block(int64_t bytes) {
     const LockGuard guard(lock_);
+    size_t best = blocks_.size();
     for (size_t i = taken_; i < blocks_.size(); ++i) {
-      if (blocks_[i].bytes < bytes) continue;
-      std::swap(blocks_[i], blocks_[taken_]);
-      return &blocks_[taken_++];
+      const bool fits = blocks_[i].bytes >= bytes;
+      if (fits && (best == blocks_.size() || blocks_[i].bytes < blocks_[best].bytes)) best = i;
     }
-    try {
-      blocks_.reserve(blocks_.size() + 1);
-    } catch (const std::bad_alloc&) {
-      return nullptr;
+    if (best == blocks_.size()) {
+      // Blocks grow with the factor, up to a size that has large pages.
+      constexpr int64_t kLeast = 64 << 10, kMost = 16 << 20;
+      const int64_t size = std::max(bytes, std::clamp(this->bytes() / 4, kLeast, kMost));
+      Buffer<char> memory = allocate<char>(size);
+      if (!memory) return {};
+      try {
+        blocks_.push_back({std::move(memory), size});
+      } catch (const std::bad_alloc&) {
+        return {};
+      }
     }
-    // The blocks grow with the factor, up to a size that has large pages.
-    constexpr int64_t kLeast = 64 << 10, kMost = 16 << 20;
-    Block made{nullptr, std::max(bytes, std::clamp(this->bytes() / 4, kLeast, kMost))};
-    made.memory = allocate<char>(made.bytes);
-    if (!made.memory) return nullptr;
-    blocks_.push_back(std::move(made));
-    std::swap(blocks_.back(), blocks_[taken_]);
-    return &blocks_[taken_++];
+    std::swap(blocks_[best], blocks_[taken_]);
+    const Block& block = blocks_[taken_++];
+    return {block.memory.get(), block.memory.get() + block.bytes};
   }
 
   Array<Block> blocks_;

@@ -188,35 +188,32 @@ template <class I>
 void divide(FrontTree<I>& tree) {
   constexpr double kParts = 64, kLeast = 1e6;  // less isn't worth another thread
   const int64_t size = int64_t(tree.fronts.size());
-  struct Tree {
-    int64_t first;
-    double work;
-  };
-  Array<Tree> trees(size);
+  Array<int64_t> first(size);  // front of each one's tree
   for (int64_t f = 0; f < size; ++f) {
     Front& front = tree.fronts[f];
     constexpr double kBegin = 300;
-    front.work =
-        kBegin + double(front.rows * front.width) * double(std::min(front.rows, front.width));
     tree.most_rows = std::max(tree.most_rows, front.rows);
     tree.most_columns = std::max(tree.most_columns, front.width);
-    trees[f] = {f, front.work};
+    front.whole = front.work =
+        kBegin + double(front.rows * front.width) * double(std::min(front.rows, front.width));
+    first[f] = f;
     for (int64_t c = front.child; c >= 0; c = tree.fronts[c].sibling) {
-      trees[f] = {std::min(trees[f].first, trees[c].first), trees[f].work + trees[c].work};
+      first[f] = std::min(first[f], first[c]);
+      front.whole += tree.fronts[c].whole;
     }
-    if (front.up < 0) tree.work += trees[f].work;
+    if (front.up < 0) tree.work += front.whole;
   }
   const double most = std::max(tree.work / kParts, kLeast);
   for (int64_t f = size - 1; f >= 0; --f) {
-    if (trees[f].work > most) {
+    if (tree.fronts[f].whole > most) {
       tree.top.push_back(f);
     } else {
-      tree.subtrees.push_back({trees[f].first, f + 1 - trees[f].first});
-      f = trees[f].first;
+      tree.subtrees.push_back({first[f], f + 1 - first[f]});
+      f = first[f];
     }
   }
   std::reverse(tree.top.begin(), tree.top.end());
-  const auto work_of = [&](const Range& subtree) { return trees[subtree.end() - 1].work; };
+  const auto work_of = [&](const Range& subtree) { return tree.fronts[subtree.end() - 1].whole; };
   std::sort(tree.subtrees.begin(), tree.subtrees.end(), [&](const Range& a, const Range& b) {
     return work_of(a) != work_of(b) ? work_of(a) > work_of(b) : a.start < b.start;
   });

@@ -23,13 +23,12 @@ struct Front {
   int64_t child = -1;    // the last one below
   int64_t sibling = -1;  // the one before it below the same front
   double work = 0;       // multiplications, more or less
+  double whole = 0;      // with all that is below
 
   int64_t left_columns() const { return width - own.length; }
   // At most. Where columns turn out to depend on others, their rows are left, too.
   int64_t left_rows() const { return std::min(rows, left_columns()); }
   bool is_small() const { return rows * width < 2000; }
-  // Whether several threads get through it faster than one.
-  bool is_shared() const { return work > 2e6; }
 };
 
 template <class I>
@@ -42,7 +41,7 @@ struct FrontTree {
   // Rows with so many entries that they would fill the factor. They stay out of it.
   Array<I> full_rows;
 
-  // Fronts that threads take one after the other, with all that is below; what is left is shared.
+  // Parts of the trees that don't concern each other, the largest first; and the fronts above them.
   Array<Range> subtrees;
   Array<int64_t> top;
   double work = 0;
