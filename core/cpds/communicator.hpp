@@ -1,6 +1,5 @@
-// The processes that solve one system together, and what they tell each other.
-// Everything here is called by one thread of each of them; what isn't a message
-// between two is called by all.
+// The processes that solve one system together, and what they tell each other. Everything here is
+// called by one thread of each of them; what isn't a message between two is called by all.
 #pragma once
 
 #include <algorithm>
@@ -57,8 +56,8 @@ class Communicator {
     return {*mpi_, mpi_->split(handle_, color, rank_), true};
   }
 
-  // Begins to send and receive. Between two processes, messages keep their
-  // order. They must stay where they are until `finish` has returned.
+  // Begins to send and receive. Between two processes, messages keep their order. They must stay
+  // where they are until `finish` has returned.
   void start(Message* messages, int64_t count) const {
     if (count > 0) mpi_->start(handle_, messages, count);
   }

@@ -1,10 +1,9 @@
 // Who holds what of a distributed factor.
 //
-// The processes are halved again and again, and the subtrees of the elimination
-// tree with them. What lies in one process's part, it factorizes by itself. The
-// supernodes above, which the processes of a group share, are dense matrices:
-// fronts, whose tiles are dealt out over a grid of the group. Rows, columns,
-// tiles and processes count from 0.
+// The processes are halved again and again, and the subtrees of the elimination tree with them.
+// What lies in one process's part, it factorizes by itself. The supernodes above, which the
+// processes of a group share, are dense matrices: fronts, whose tiles are dealt out over a grid of
+// the group. Rows, columns, tiles and processes count from 0.
 #pragma once
 
 #include <algorithm>
@@ -33,8 +32,8 @@ struct Group {
   bool operator==(const Group&) const = default;
 };
 
-// A group as a grid, as nearly square as its number allows. Processes count
-// within the group, row by row.
+// A group as a grid, as nearly square as its number allows. Processes count within the group, row
+// by row.
 struct Grid {
   int rows = 1, columns = 1;
 
@@ -70,9 +69,8 @@ struct Team {
 
 constexpr int64_t kTile = 128;
 
-// The rows of a front, cut into tiles: first its own columns, which are
-// eliminated, then the border that its Schur complement has. No tile holds some
-// of both.
+// The rows of a front, cut into tiles: first its own columns, which are eliminated, then the border
+// that its Schur complement has. No tile holds some of both.
 struct Tiling {
   int64_t own, rows;
 
@@ -90,11 +88,10 @@ struct Tiling {
   }
 };
 
-// What a process holds of the lower triangle of a front: the tiles in its row
-// and its column of the grid. Those of one tile column lie together as one
-// matrix, and the matrices one after the other: the factor's in one place, the
-// Schur complement's in another. A subtree's Schur complement lies behind its
-// supernodes in the same way, on a grid of one process.
+// What a process holds of the lower triangle of a front: the tiles in its row and its column of the
+// grid. Those of one tile column lie together as one matrix, and the matrices one after the other:
+// the factor's in one place, the Schur complement's in another. A subtree's Schur complement lies
+// behind its supernodes in the same way, on a grid of one process.
 class Holding {
  public:
   Holding(const Tiling& tiling, const Grid& grid, int process)
@@ -115,15 +112,14 @@ class Holding {
   bool has_column(int64_t tile) const { return tile % grid_.columns == column_; }
   // Its rows from a tile on.
   int64_t rows_from(int64_t tile) const { return first_row_.back() - first_row_[tile]; }
-  // A row of the front among those, or the first behind it that this process
-  // has.
+  // A row of the front among those, or the first behind it that this process has.
   int64_t place(int64_t row, int64_t tile) const {
     const int64_t own = tiling_.tile_of(row);
     return first_row_[own] - first_row_[tile] + (has_row(own) ? row - tiling_.start(own) : 0);
   }
 
-  // The tiles of a column, from the diagonal one on. `values` begins with the
-  // factor's or with the Schur complement's, whichever the tile belongs to.
+  // The tiles of a column, from the diagonal one on. `values` begins with the factor's or with the
+  // Schur complement's, whichever the tile belongs to.
   template <class T>
   Matrix<T> column(T* values, int64_t tile) const {
     const int64_t rows = rows_from(tile);
@@ -151,8 +147,8 @@ struct Run {
   int64_t from, to, length;
 };
 
-// The runs by the lines of the child's and of the parent's grid that hold them:
-// rows of the grids, or columns.
+// The runs by the lines of the child's and of the parent's grid that hold them: rows of the grids,
+// or columns.
 class Crossings {
  public:
   Crossings() = default;
@@ -196,8 +192,8 @@ class Crossings {
   Array<int64_t> start_;
 };
 
-// The Schur complement of a subtree or of a front, on its way to the front
-// above. All processes of the latter know it.
+// The Schur complement of a subtree or of a front, on its way to the front above. All processes of
+// the latter know it.
 struct Child {
   Group group;  // who has it
   Grid grid;
@@ -206,9 +202,8 @@ struct Child {
                    // if it has none
   Crossings rows, columns;
 
-  // Calls run(row and column of the child, row and column of the parent,
-  // length) for the runs down its columns that go from one process of its group
-  // to one of the parent's.
+  // Calls run(row and column of the child, row and column of the parent, length) for the runs down
+  // its columns that go from one process of its group to one of the parent's.
   template <class Stretch>
   void each_stretch(int from, const Grid& parent, int to, const Stretch& stretch) const {
     const int of_row = grid.row(from), to_row = parent.row(to);
@@ -230,9 +225,8 @@ struct Child {
 
 // ---- The tree
 
-// Gives every node of a tree, whose parents come later, to a group: subtrees to
-// single processes, and to larger groups what is left above them. `work` counts
-// multiplications.
+// Gives every node of a tree, whose parents come later, to a group: subtrees to single processes,
+// and to larger groups what is left above them. `work` counts multiplications.
 template <class I>
 Array<Group> divide_tree(const Array<I>& parent, const Array<double>& work, int processes) {
   // The busier half may have so much more than an even share. To share one more front, its group
@@ -313,8 +307,7 @@ Array<Group> divide_tree(const Array<I>& parent, const Array<double>& work, int 
 
 // ---- What process 0 has whole
 
-// Elements of an array of which every process has some, such as the rows of a
-// right-hand side.
+// Elements of an array of which every process has some, such as the rows of a right-hand side.
 template <class I>
 struct Shares {
   int64_t own = 0;       // how many this process has
@@ -322,8 +315,8 @@ struct Shares {
   Array<int64_t> start;  // and where those of each begin
   mutable Array<Message> messages;
 
-  // Gives each its elements of every column, which `part` takes one column
-  // after the other. On process 0, `room` holds them all.
+  // Gives each its elements of every column, which `part` takes one column after the other. On
+  // process 0, `room` holds them all.
   template <class T>
   void deal(const Communicator& all, const Matrix<const T>& whole, T* room, T* part) const {
     if (!all.first()) {

@@ -23,17 +23,15 @@ typedef enum { DOD_MPI_SUM, DOD_MPI_MIN } dod_mpi_operation;
 typedef struct {
   /* Whether the program has started this MPI and not ended it. */
   int32_t (*running)(void);
-  /* The library's own copy of a program's communicator, which lives as long as
-     that; -1 if it is none. The processes must make the first call for a
-     communicator together. */
+  /* The library's own copy of a program's communicator, which lives as long as that; -1 if it is
+     none. The processes must make the first call for a communicator together. */
   int32_t (*copy)(int32_t comm);
   /* Those of the same color, in the order of their places. */
   int32_t (*split)(int32_t comm, int32_t color, int32_t place);
   void (*release)(int32_t comm);
   int32_t (*rank)(int32_t comm);
   int32_t (*size)(int32_t comm);
-  /* Begins to send and receive. The messages stay where they are until `finish`
-   * has returned. */
+  /* Begins to send and receive. The messages stay where they are until `finish` has returned. */
   void (*start)(int32_t comm, dod_mpi_message* messages, int64_t count);
   void (*finish)(dod_mpi_message* messages, int64_t count);
   void (*broadcast)(int32_t comm, void* data, int64_t bytes, int32_t root);

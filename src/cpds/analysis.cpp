@@ -7,8 +7,8 @@
 namespace dod::cpds {
 namespace {
 
-// Copies the pattern, counting from 0. An error if a row isn't sorted, or if
-// nothing stands in a row or a column.
+// Copies the pattern, counting from 0. An error if a row isn't sorted, or if nothing stands in a
+// row or a column.
 template <class I>
 int32_t take_pattern(const roz::Call<I>& call, bool triangle, Solver<I>& solver) {
   const int64_t base = call.vazav[roz::kFromZero] == 1 ? 0 : 1;
@@ -79,8 +79,7 @@ class Planner {
         number_(tree_.size(), -1),
         place_(f.n) {}
 
-  // Leaves the numbers of the matrix's rows and values that this process gets
-  // in the last two.
+  // Leaves the numbers of the matrix's rows and values that this process gets in the last two.
   void run(const roz::Pattern<I>& a, Array<I>& rows, Array<I>& values) {
     take_subtrees(rows);
     take_fronts(rows);
@@ -203,8 +202,7 @@ class Planner {
     Front<I>& front = plan_.fronts[number_[parent]];
     const Grid& to = solver_.teams[front.team].grid;
     const Group group = owner_[node];
-    // A subtree's copies of the rows above have no columns of its own before
-    // them.
+    // A subtree's copies of the rows above have no columns of its own before them.
     const Tiling size = tiling(node),
                  tiles{group.size > 1 ? size.own : 0, group.size > 1 ? size.rows : size.border()};
     const I *const above = rows(node) + size.own, *const list = rows(parent);
@@ -243,9 +241,8 @@ class Planner {
     plan_.exchanged = std::max(plan_.exchanged, all);
   }
 
-  // A Schur complement is needed until the next front above has it. So those of
-  // even and of odd depths stand on two stacks: a front's own one never lies on
-  // those that it takes up.
+  // A Schur complement is needed until the next front above has it. So those of even and of odd
+  // depths stand on two stacks: a front's own one never lies on those that it takes up.
   void place_schur_complements() {
     Array<Front<I>>& fronts = plan_.fronts;
     Array<char> odd(fronts.size(), 0);

@@ -1,5 +1,5 @@
-// The numerical factorization: every process its subtrees by itself, then the
-// fronts above with the others.
+// The numerical factorization: every process its subtrees by itself, then the fronts above with the
+// others.
 #include "src/roz/factorize.hpp"
 
 #include "src/cpds/fronts.hpp"

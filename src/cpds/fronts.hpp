@@ -72,8 +72,8 @@ class FrontFactorizer {
     team_.all.finish(to, sent);
   }
 
-  // Eliminates the own columns, a tile at a time. Returns an error of this
-  // process; the others go on with what they get.
+  // Eliminates the own columns, a tile at a time. Returns an error of this process; the others go
+  // on with what they get.
   int32_t factorize(roz::Pivots& pivots) const {
     int32_t error = roz::kDone;
     for (int64_t k = 0; k < tiling_.own_count(); ++k) {
@@ -129,9 +129,8 @@ class FrontFactorizer {
     }
   }
 
-  // Adds what a process of this group has of a child: the next of these values
-  // or, from this process itself, those that lie there. Returns the values
-  // behind them.
+  // Adds what a process of this group has of a child: the next of these values or, from this
+  // process itself, those that lie there. Returns the values behind them.
   const T* take(const Child& child, int from, const T* values) const {
     const int holder = team_.group.first + from;
     if (!child.group.has(holder)) return values;
@@ -170,9 +169,8 @@ class FrontFactorizer {
     });
   }
 
-  // Subtracts what the columns of a tile change in later ones. Each process
-  // gets the rows that stand in its row of the grid and those that belong to
-  // its columns.
+  // Subtracts what the columns of a tile change in later ones. Each process gets the rows that
+  // stand in its row of the grid and those that belong to its columns.
   void update(int64_t k) const {
     const int64_t width = tiling_[k].length, height = held_.rows_from(k + 1),
                   count = tiling_.count();

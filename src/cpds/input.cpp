@@ -1,5 +1,5 @@
-// The ways between the processes that a program's data lie on and process 0,
-// where the solver takes them and leaves its results.
+// The ways between the processes that a program's data lie on and process 0, where the solver takes
+// them and leaves its results.
 #include "src/cpds/solver.hpp"
 
 namespace dod::cpds {

@@ -1,6 +1,5 @@
 #include "src/cpds/mpi.hpp"
 
-#include <dlfcn.h>
 #include <dod/core/serv.h>
 
 #include "src/service/system.hpp"
@@ -8,19 +7,12 @@
 namespace dod::cpds {
 namespace {
 
-// It must find its own MPI before a different one that the program may have.
-// Sanitizers refuse to open a library in this way.
-#if __has_feature(address_sanitizer) || __has_feature(thread_sanitizer)
-constexpr int kMode = RTLD_NOW | RTLD_LOCAL;
-#else
-constexpr int kMode = RTLD_NOW | RTLD_LOCAL | RTLD_DEEPBIND;
-#endif
-
-// It stays open: MPI may call it when the program ends.
+// The library must find its own MPI before a different one that the program may have. It stays
+// open, because MPI may call it when the program ends.
 const dod_mpi* open() {
   char named[4096];
   const bool other = dod_serv_getenv("DOD_MPI_LIBRARY", named, sizeof named) > 0;
-  void* const library = dlopen(other ? named : "libdod_mpi.so.2", kMode | RTLD_NODELETE);
+  void* const library = open_apart(other ? named : "libdod_mpi.so.2");
   if (!library) return nullptr;
   const auto functions =
       reinterpret_cast<decltype(&dod_mpi_functions)>(module_function(library, "dod_mpi_functions"));

@@ -1,5 +1,4 @@
-// Iterative refinement: solves for what a solution leaves of the right-hand
-// sides.
+// Iterative refinement: solves for what a solution leaves of the right-hand sides.
 #include <cmath>
 
 #include "src/cpds/solver.hpp"

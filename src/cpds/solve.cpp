@@ -1,8 +1,8 @@
 // The solve with a distributed factor.
 //
-// Forward, every process solves with its subtrees. What these owe to the rows
-// above, the processes of a front add up before they solve with it; backward,
-// the fronts give the solution's rows to what lies below them.
+// Forward, every process solves with its subtrees. What these owe to the rows above, the processes
+// of a front add up before they solve with it; backward, the fronts give the solution's rows to
+// what lies below them.
 #include "src/roz/solve.hpp"
 
 #include "src/cpds/solver.hpp"
@@ -54,8 +54,8 @@ void subtract(const Matrix<const T>& from, const Matrix<T>& to) {
   }
 }
 
-// The solve with one front by its group. Rows of a tile that a process holds
-// lie together in `by_place`, as they do in the factor.
+// The solve with one front by its group. Rows of a tile that a process holds lie together in
+// `by_place`, as they do in the factor.
 template <class T, class I>
 class FrontSolver {
  public:
@@ -71,8 +71,8 @@ class FrontSolver {
         vectors_(vectors),
         x_(vectors.front(front_)) {}
 
-  // Leaves the solution of a tile with those who hold its column, and with
-  // every process a part of what the front owes to the rows above.
+  // Leaves the solution of a tile with those who hold its column, and with every process a part of
+  // what the front owes to the rows above.
   void forward() const {
     each_row_below([&](const Matrix<T>& below, const Run& run) {
       for (int64_t j = 0; j < x_.columns; ++j) {
@@ -164,8 +164,7 @@ class FrontSolver {
   }
   Matrix<T> scratch(int64_t rows) const { return {vectors_.product, rows, vectors_.columns, rows}; }
 
-  // The factor's columns of a tile: with the diagonal block, if this process
-  // has it, and without.
+  // The factor's columns of a tile: with the diagonal block, if this process has it, and without.
   roz::Panel<T, I> panel(int64_t tile) const {
     return {held_.column(factor_, tile), {}, 0, nullptr, nullptr};
   }
@@ -175,8 +174,8 @@ class FrontSolver {
     return column.rows_of({column.rows - rows, rows});
   }
 
-  // Calls rows(vectors of what lies below, run) for the rows that this
-  // process's subtrees and fronts below share with this one.
+  // Calls rows(vectors of what lies below, run) for the rows that this process's subtrees and
+  // fronts below share with this one.
   template <class Rows>
   void each_row_below(const Rows& rows) const {
     for (const Child& child : front_.children) {

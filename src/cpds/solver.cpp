@@ -1,7 +1,7 @@
-// dod_cpds_zazive: the phases of the distributed solver, which all processes
-// call together.
+// dod_cpds_zazive: the phases of the distributed solver, which all processes call together.
 #include "src/cpds/solver.hpp"
 
+#include <dod/serv.h>
 #include <omp.h>
 
 #include "src/cpds/mpi.hpp"
@@ -9,15 +9,18 @@
 
 namespace dod::cpds {
 
-int thread_count() {
-  if (omp_in_parallel() && omp_get_max_active_levels() < 2) return 1;
-  return threads_beside_mpi(DOD_DOMAIN_ZAZIVE);
-}
+int thread_count() { return threads_beside_mpi(DOD_DOMAIN_ZAZIVE); }
 
 namespace {
 
-// What a phase runs, from the first step to the last: 1 the analysis, 2 the
-// factorization, 3 the solve.
+// A region inside another one gets one thread, unless the program allows several levels.
+int32_t threads_for_region() {
+  if (omp_in_parallel() && omp_get_max_active_levels() < 2) return 1;
+  return dod_serv_get_max_threads();
+}
+
+// What a phase runs, from the first step to the last: 1 the analysis, 2 the factorization, 3 the
+// solve.
 struct Phases {
   int phase, first, last;
 };
@@ -48,8 +51,8 @@ int32_t compare(const roz::Call<I>& call, const Communicator& all, int32_t error
   return int32_t(values[2 * kCount]);
 }
 
-// What doesn't exist here yet is refused: other matrices than positive definite
-// ones, marked rows, blocks, the conjugated matrix, factors on disk.
+// What doesn't exist here yet is refused: other matrices than positive definite ones, marked rows,
+// blocks, the conjugated matrix, factors on disk.
 template <class I>
 bool supported(const roz::Call<I>& call, const roz::MatrixType& type) {
   const I* const vazav = call.vazav;
@@ -222,5 +225,7 @@ int32_t run(void** handle, const roz::Call<I>& call, int32_t comm) {
         {*maxfct, *mnum, *mtype, *phase, *n, a, ia, ja, perm, *nrhs, vazav, *msglvl, b, x},      \
         *comm);                                                                                  \
   }                                                                                              \
-  void dod_cpds_##p##cpds_get_num_threads(I* threads) { *threads = dod::cpds::thread_count(); }
+  void dod_cpds_##p##cpds_get_num_threads(I* threads) {                                          \
+    *threads = dod::cpds::threads_for_region();                                                  \
+  }
 DOD_ROZ_FOR_EACH_WIDTH(EXPORT)

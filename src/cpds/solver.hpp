@@ -1,9 +1,8 @@
-// A distributed solver as its steps and the exported functions see it. Every
-// process has one.
+// A distributed solver as its steps and the exported functions see it. Every process has one.
 //
-// All processes take the same steps. What can fail, such as getting memory,
-// stands in steps without messages (`together`, `provide`), after which all
-// know the worst error; nobody leaves while others wait for messages.
+// All processes take the same steps. What can fail, such as getting memory, stands in steps without
+// messages (`together`, `provide`), after which all know the worst error; nobody leaves while
+// others wait for messages.
 #pragma once
 
 #include <dod/cpds.h>
@@ -30,17 +29,15 @@ struct Front {
   Array<Child> children;
   int64_t parent = -1;  // the front that takes its Schur complement; -1 for none
 
-  // This process's values of the matrix in the factor: their numbers among its
-  // values, and their places, from 1, negative where they come from the other
-  // triangle.
+  // This process's values of the matrix in the factor: their numbers among its values, and their
+  // places, from 1, negative where they come from the other triangle.
   Array<I> entry;
   Array<int64_t> position;
-  // How many values each process of the group gets from this one, and gives it,
-  // when the Schur complements of the children come here.
+  // How many values each process of the group gets from this one, and gives it, when the Schur
+  // complements of the children come here.
   Array<int64_t> sent, received;
 
-  // Where its parts begin: the factor, the Schur complement, and its rows in
-  // vectors.
+  // Where its parts begin: the factor, the Schur complement, and its rows in vectors.
   int64_t factor = 0, schur = 0, rows = 0;
 };
 
@@ -53,8 +50,8 @@ struct Border {
 
 template <class I>
 struct Plan {
-  // This process's subtrees. Behind their columns stand, for each of them,
-  // copies of the rows above that it changes.
+  // This process's subtrees. Behind their columns stand, for each of them, copies of the rows above
+  // that it changes.
   roz::Structure<I> own;
   roz::EntryMap<I> entries;
   int64_t columns = 0, supernodes = 0;  // without the copies
@@ -65,8 +62,8 @@ struct Plan {
   int64_t highest = 0;                                          // rows of a front
   int64_t exchanged = 0;                                        // values for one, to and fro
 
-  // The rows of this process: those of its subtrees, then the own ones of the
-  // fronts whose group it leads. And the values of the matrix that it gets.
+  // The rows of this process: those of its subtrees, then the own ones of the fronts whose group it
+  // leads. And the values of the matrix that it gets.
   Shares<I> rows, values;
 };
 
@@ -109,8 +106,8 @@ Solver<I>& solver_of(const roz::Context<I>& c) {
 
 // ---- Steps that may fail
 
-// Runs a step of this process that sends nothing and returns an error. All
-// processes return the worst one.
+// Runs a step of this process that sends nothing and returns an error. All processes return the
+// worst one.
 template <class Step>
 int32_t together(const Communicator& all, const Step& step) {
   int32_t error = roz::kNoMemory;
@@ -153,8 +150,7 @@ struct Wanted {
   int64_t bytes;
 };
 
-// Gives every process the memory that it wants or, where that is short on one,
-// an error to all.
+// Gives every process the memory that it wants or, where that is short on one, an error to all.
 template <class I>
 int32_t provide(Solver<I>& solver, std::initializer_list<Wanted> wanted) {
   int64_t bytes = 0;
@@ -178,13 +174,12 @@ int32_t provide(Solver<I>& solver, std::initializer_list<Wanted> wanted) {
   return roz::kDone;
 }
 
-// The threads of this process. They never call MPI, so that the processes of a
-// node share its cores whatever the program has told MPI about threads.
+// The threads of this process. They never call MPI, so that the processes of a node share its cores
+// whatever the program has told MPI about threads.
 int thread_count();
 
 // ---- The steps, which all processes take together. They return the same error
-// to all. Those with an element type are compiled for every one, all for both
-// widths of integers.
+// to all. Those with an element type are compiled for every one, all for both widths of integers.
 
 // input.cpp: A call as if process 0 had brought all that belongs to it.
 template <class I>
@@ -198,8 +193,8 @@ int32_t gather(const roz::Call<I>& call, Solver<I>& solver, Gathered<I>& whole);
 template <class I>
 int32_t distribute(const Gathered<I>& whole, Solver<I>& solver, const roz::Call<I>& call);
 
-// order.cpp: The order in which the rows of a graph on process 0 are
-// eliminated, for everybody. `perm` has room for it.
+// order.cpp: The order in which the rows of a graph on process 0 are eliminated, for everybody.
+// `perm` has room for it.
 template <class I>
 int32_t order_rows(const Communicator& all, const roz::Graph<I>& graph, Array<I>& perm);
 
@@ -211,8 +206,7 @@ int32_t analyse(const roz::Call<I>& call, Solver<I>& solver);
 template <class T, class I>
 int32_t factorize(const roz::Call<I>& call, Solver<I>& solver);
 
-// solve.cpp: Solves with columns that process 0 has in `b`; x gets the
-// solution, and may be b.
+// solve.cpp: Solves with columns that process 0 has in `b`; x gets the solution, and may be b.
 template <class T, class I>
 int32_t solve(Solver<I>& solver, int64_t matrix, const Matrix<const T>& b, const Matrix<T>& x);
 

@@ -9,16 +9,9 @@
 namespace dod::roz {
 namespace {
 
-// What the library defines is for METIS alone, and METIS must find it before anything else.
-// Sanitizers refuse to open a library in this way.
-#if __has_feature(address_sanitizer) || __has_feature(thread_sanitizer)
-constexpr int kMode = RTLD_NOW | RTLD_LOCAL;
-#else
-constexpr int kMode = RTLD_NOW | RTLD_LOCAL | RTLD_DEEPBIND;
-#endif
-
 Metis open() {
-  void* const library = dlopen("libdod_metis.so.2", kMode);
+  // What the library defines is for METIS alone, and METIS must find it before anything else.
+  void* const library = open_apart("libdod_metis.so.2");
   if (!library) return {};
   register_unload_callback([](void* library) { dlclose(library); }, library);
 #define FIND(name) reinterpret_cast<decltype(&name)>(module_function(library, #name))

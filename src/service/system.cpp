@@ -185,6 +185,14 @@ void ThreadSlot::set(int32_t value) const {
   pthread_setspecific(key_, reinterpret_cast<void*>(static_cast<intptr_t>(value)));
 }
 
+void* open_apart(const char* name) {
+#if __has_feature(address_sanitizer) || __has_feature(thread_sanitizer)
+  return dlopen(name, RTLD_NOW | RTLD_LOCAL);  // they refuse the other way
+#else
+  return dlopen(name, RTLD_NOW | RTLD_LOCAL | RTLD_DEEPBIND);
+#endif
+}
+
 void* module_function(void* module, const char* name) { return dlsym(module, name); }
 
 }  // namespace dod

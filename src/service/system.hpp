@@ -39,6 +39,10 @@ class ThreadSlot {
   uint32_t key_ = 0;
 };
 
+// Opens a library that finds what it and its own libraries define before what the program has under
+// the same names. Null if it could not be opened.
+void* open_apart(const char* name);
+
 // A function that a loaded module exports, or null.
 void* module_function(void* module, const char* name);
 

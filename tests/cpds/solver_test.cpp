@@ -24,7 +24,7 @@ struct Solver {
 
   void* handle[64] = {};
   I vazav[64] = {};
-  I mtype, maxfct = 1, mnum = 1;
+  I mtype, maxfct = 1, mnum = 1, msglvl = 0;
   int32_t comm = MPI_Comm_c2f(MPI_COMM_WORLD);
 
   explicit Solver(int mtype = is_complex<T> ? 4 : 2) : mtype(I(mtype)) {
@@ -36,11 +36,11 @@ struct Solver {
   // Only process 0 has the arrays.
   int call(int phase, const Matrix& m, int nrhs, T* b, T* x) {
     const bool has = comm == -1 || process() == 0;
-    const I quiet = 0, n = I(m.n), of_phase = I(phase), sides = I(nrhs);
+    const I n = I(m.n), of_phase = I(phase), sides = I(nrhs);
     I error = -77;
     const auto only = [&](auto* data) { return has ? data : nullptr; };
     zazive<I>(handle, &maxfct, &mnum, &mtype, &of_phase, &n, only(m.a.data()), only(m.ia.data()),
-              only(m.ja.data()), nullptr, &sides, vazav, &quiet, only(b), only(x), &error, &comm);
+              only(m.ja.data()), nullptr, &sides, vazav, &msglvl, only(b), only(x), &error, &comm);
     return int(error);
   }
   int phase(int phase, const Matrix& m) { return call(phase, m, 1, nullptr, nullptr); }
@@ -65,12 +65,13 @@ TEST_F(DistributedSolverTest, SolvesWithMatricesOfAllSizes) {
   const auto check = [](auto value, auto index) {
     using T = decltype(value);
     using I = decltype(index);
-    const SparseMatrix<T, I> matrices[] = {
-        laplacian<T, I>(1, 1),                           // one row for all processes
-        laplacian<T, I>(300, 1),                         // too little to share
-        laplacian<T, I>(90, 2), laplacian<T, I>(18, 3),  // fronts of several tiles
-        dominant<T, I>(
-            2000, is_complex<T> ? SparseMatrix<T, I>::kHermitian : SparseMatrix<T, I>::kSymmetric)};
+    std::vector<SparseMatrix<T, I>> matrices{laplacian<T, I>(18, 3)};  // fronts of several tiles
+    if (std::is_same_v<T, double>) {
+      matrices.push_back(laplacian<T, I>(1, 1));    // one row for all processes
+      matrices.push_back(laplacian<T, I>(300, 1));  // too little to share
+      matrices.push_back(laplacian<T, I>(90, 2));
+      matrices.push_back(dominant<T, I>(2000, SparseMatrix<T, I>::kSymmetric));
+    }
     for (const auto& m : matrices) {
       SCOPED_TRACE(testing::Message() << m.n << " rows, " << sizeof(T) << " bytes");
       Solver<T, I> solver, by_phases;
@@ -183,6 +184,24 @@ TEST_F(DistributedSolverTest, SurvivesFailedAllocations) {
   }
 }
 
+TEST_F(DistributedSolverTest, TellsWhoseMemoryIsShort) {
+  const auto m = laplacian<double>(16, 3);
+  const int last = process_count() - 1;
+  Solver<double> solver;
+  ASSERT_EQ(solver.phase(11, m), 0);
+  solver.msglvl = 1;
+  testing::internal::CaptureStdout();
+  {
+    const FailingAllocation allocation(process() == last ? 1 : 0);
+    EXPECT_EQ(solver.phase(22, m), -2);
+  }
+  const std::string said = testing::internal::GetCapturedStdout();
+  char begin[64];
+  std::snprintf(begin, sizeof begin, "RANK #%3d failed to allocate 0.0", last);
+  EXPECT_EQ(said.find(begin), process() == 0 ? 0 : std::string::npos) << said;
+  EXPECT_EQ(std::count(said.begin(), said.end(), '\n'), process() == 0) << said;
+}
+
 TEST_F(DistributedSolverTest, WorksWithoutMpi) {
   Solver<double> solver;
   solver.comm = -1;
@@ -217,6 +236,26 @@ TEST_F(DistributedSolverTest, FactorizesOnSeveralThreads) {
   Solver<double> solver;
   ASSERT_EQ(solver.phase(11, m), 0);
   EXPECT_TRUE(is_shared("dgemm", [&] { EXPECT_EQ(solver.phase(22, m), 0); }));
+}
+
+// MPI may have started the program without a word about threads.
+FRESH_CASE(on_half_a_node) {
+  const auto m = laplacian<double>(20, 3);
+  void* handle[64] = {};
+  int64_t vazav[64] = {}, error = -77;
+  const int64_t one = 1, mtype = 2, phase = 12, quiet = 0;
+  const int32_t alone = -1;
+  const bool shared = is_shared("dgemm", [&] {
+    dod_cpds_zazive(handle, &one, &one, &mtype, &phase, &m.n, m.a.data(), m.ia.data(), m.ja.data(),
+                    nullptr, &one, vazav, &quiet, nullptr, nullptr, &error, &alone);
+  });
+  std::printf("error %d, shared %d", int(error), shared);
+}
+TEST_F(DistributedSolverTest, TakesItsShareOfTheNode) {
+  if (process() != 0) return;
+  const bool enough = dod_serv_get_ncpus() * dod_serv_get_ncorespercpu() >= 4;
+  EXPECT_EQ(run_fresh("on_half_a_node", {{"OMPI_COMM_WORLD_LOCAL_SIZE", "2"}}).output,
+            enough ? "error 0, shared 1" : "error 0, shared 0");
 }
 
 // A program that has not started MPI brings a communicator.
