@@ -242,6 +242,7 @@ int32_t solve(const Solver* committed, Kind kind, R* f, const R* const* boundary
   if (!solver.committed || solver.kind != kind || solver.single != std::is_same_v<R, float>) {
     return DOD_PDEPL_BAD_ARGUMENTS;
   }
+  put_given_values<R>(solver, f, nullptr);  // f may be anything there
   prepare(solver, f, boundary);
 
   int64_t integers[121] = {};

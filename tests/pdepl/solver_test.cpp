@@ -83,7 +83,16 @@ double miss(const Routines<R>& routines, int dimensions, const std::string& ends
     }
     boundary[side] = sides[side].data();
   }
+  // Where u is given, f has no meaning.
   std::vector<R> u = f;
+  for (int64_t i = 0; i < points; ++i) {
+    for (int axis = 0; axis < dimensions; ++axis) {
+      const int64_t at = position(i, axis);
+      const bool given =
+          (at == 0 && ends[2 * axis] == 'd') || (at == n[axis] && ends[2 * axis + 1] == 'd');
+      if (given) u[i] = std::numeric_limits<R>::quiet_NaN();
+    }
+  }
   const dod_pdepl_problem problem = {.to = {length[0], length[1], length[2]},
                                      .intervals = {n[0], n[1], n[2]},
                                      .ends = ends.c_str(),
@@ -132,6 +141,7 @@ double miss(const Routines<R>& routines, int dimensions, const std::string& ends
       largest = std::max(largest, 4 * std::abs(double(u[i])) / (before * after));
     }
     if (fixed) continue;
+    if (std::isnan(excess)) return 3000;
     least = std::min(least, excess);
     most = std::max(most, excess);
   }
@@ -196,30 +206,30 @@ double harmonic(int order, double longitude, double angle) {
 }
 
 template <class R>
-void expect_harmonics(const Routines<R>& routines, bool whole) {
-  constexpr int64_t kX = 96, kY = 80;
+void expect_harmonics(const Routines<R>& routines, bool whole, int64_t nx = 96, double end = 2) {
+  const int64_t ny = nx - 16;
   const double pi = std::numbers::pi;
   const double from[2] = {whole ? 0 : 0.3, whole ? 0 : 0.5},
-               to[2] = {whole ? 2 * pi : 2, whole ? pi : 2};
+               to[2] = {whole ? 2 * pi : 2, whole ? pi : end};
   for (const int order : {0, 2}) {
     for (const double q : {0.0, 2.5}) {
       std::vector<R> f, expected, sides[4];
-      for (int64_t k = 0; k <= kY; ++k) {
-        for (int64_t i = 0; i <= kX; ++i) {
-          const double u = harmonic(order, from[0] + (to[0] - from[0]) * double(i) / kX,
-                                    from[1] + (to[1] - from[1]) * double(k) / kY);
+      for (int64_t k = 0; k <= ny; ++k) {
+        for (int64_t i = 0; i <= nx; ++i) {
+          const double u = harmonic(order, from[0] + (to[0] - from[0]) * double(i) / nx,
+                                    from[1] + (to[1] - from[1]) * double(k) / ny);
           expected.push_back(R(u));
           f.push_back(R(((order ? 12 : 6) + q) * u));
           if (i == 0) sides[0].push_back(R(u));
-          if (i == kX) sides[1].push_back(R(u));
+          if (i == nx) sides[1].push_back(R(u));
           if (k == 0) sides[2].push_back(R(u));
-          if (k == kY) sides[3].push_back(R(u));
+          if (k == ny) sides[3].push_back(R(u));
         }
       }
       const R* const boundary[] = {sides[0].data(), sides[1].data(), sides[2].data(),
                                    sides[3].data()};
       const dod_pdepl_problem problem = {
-          .from = {from[0], from[1]}, .to = {to[0], to[1]}, .intervals = {kX, kY}, .q = q};
+          .from = {from[0], from[1]}, .to = {to[0], to[1]}, .intervals = {nx, ny}, .q = q};
       ASSERT_EQ(routines.run(problem, f, boundary), 0) << routines.name;
       // Without q only differences count.
       const R shift = whole && q == 0 ? expected.back() - f.back() : 0;
@@ -234,6 +244,9 @@ TEST(PdeplSolvers, FindHarmonicsOnTheSphere) {
   expect_harmonics(ROUTINES(s, float, sph_p), true);
   expect_harmonics(ROUTINES(d, double, sph_np), false);
   expect_harmonics(ROUTINES(s, float, sph_np), false);
+  // Up to a pole.
+  expect_harmonics(ROUTINES(d, double, sph_np), false, 95, std::numbers::pi);
+  expect_harmonics(ROUTINES(s, float, sph_np), false, 95, std::numbers::pi);
 }
 
 TEST(PdeplSolvers, RefuseWhatTheyCannotSolve) {
