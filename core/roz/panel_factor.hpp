@@ -223,8 +223,12 @@ int64_t factor_diagonal(Kind kind, const Panel<T, I>& panel, Real<T> least_pivot
   switch (kind.factorization) {
     case Factorization::kCholesky: {
       const int64_t info = Lapack<T>::potrf('L', n, a.data, a.ld);
-      if (info == 0) pivots.positive += n;
-      return info;
+      if (info != 0) return info;
+      for (int64_t k = 0; k < n; ++k) {  // LAPACK doesn't stop at what isn't a number
+        if (!std::isfinite(std::real(a(k, k)))) return k + 1;
+      }
+      pivots.positive += n;
+      return 0;
     }
     case Factorization::kLu: {
       Lapack<T>::getrf(n, n, a.data, a.ld, scratch.pivots);

@@ -93,16 +93,22 @@ DOD_BEGIN_C
 
    vazav holds settings, which are usually 0, and results:
      [5]  1: the solution replaces b
+     [6]  out: how often the solution was corrected or, with [7], looked at
+     [7]  phases 13, 23 and 33 correct the solution until its residual stops to shrink, so many times
+          at most; negative: with residuals in twice the working precision. With 0 the library
+          corrects what is wrong by more than rounding. Either way it reports -3 rather than a wrong
+          solution; positive definite matrices are solved without looking
+     [8]  the power of ten of a residual that is small enough for [7], or 0
      [11] solves with 1 the conjugated and transposed, 2 the transposed matrix
-     [12] 1: the analysis also takes the values, scales the matrix and brings large entries to the
-          diagonal; best where that has zeros. Of an indefinite matrix, it pairs rows without a good
-          diagonal element with others and eliminates both as one, for which [20] should be 1, too.
-          Later factorizations keep all that. Not for positive definite matrices, nor with [30] or
-          [35]
-     [13] out: pivots that were too small and have been replaced; phases 13, 23 and 33 then refine
-          their solution, for which they need the matrix
-     [20] for indefinite matrices: 1 takes pivots of two rows, too
+     [12] whether the analysis brings large entries to the diagonal, for which it needs the values: 0
+          where the diagonal is poor, 1 always, -1 never. Of an indefinite matrix, it pairs rows
+          without a good diagonal element with others and eliminates both as one. Later
+          factorizations keep that. Not for positive definite matrices, nor with [30] or [35]
+     [13] out: pivots that were too small and have been replaced
+     [20] for indefinite matrices: 2 takes pivots of one row only
      [21], [22] out: positive and negative eigenvalues of a symmetric or Hermitian matrix
+     [25] negative: phases 13, 23 and 33 replace it by the size of the residual, a 32-bit float: the
+          root of its mean square over the size of the first right-hand side that isn't zero
      [27] 1: single precision
      [30] only the rows that perm marks with 1 count: 2 of b, 3 of the solution, 1 of both
      [34] 1: rows and columns count from 0

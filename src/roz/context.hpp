@@ -38,9 +38,9 @@ enum Setting {
   kRefinement = 7,  // its steps; negative: with residuals in twice the working precision
   kTolerance = 8,   // the power of ten that ends it
   kOperation = 11,  // 1 solves with A^H, 2 with A^T
-  kMatching = 12,   // positive: the analysis scales the matrix and looks for large pivots
+  kMatching = 12,   // the analysis looks for large pivots: 1 always, negative never
   kReplaced = 13,   // out: pivots that were too small
-  kPivoting = 20,   // 0 and 2: pivots of one row; else Bunch-Kaufman
+  kPivoting = 20,   // 2: pivots of one row; else Bunch-Kaufman
   kPositive = 21,   // out: eigenvalues of a symmetric or Hermitian matrix
   kNegative = 22,
   kResidual = 25,  // negative: takes the norm of the residual, as a float
@@ -66,9 +66,8 @@ struct MatrixType {
   bool hermitian;
 
   Kind kind(int64_t pivoting) const {
-    const bool single_rows = pivoting == 0 || pivoting == 2;
-    const bool indefinite = factorization == Factorization::kBunchKaufman;
-    return {indefinite && single_rows ? Factorization::kDiagonalPivots : factorization, hermitian};
+    const bool single_rows = pivoting == 2 && factorization == Factorization::kBunchKaufman;
+    return {single_rows ? Factorization::kDiagonalPivots : factorization, hermitian};
   }
 };
 constexpr MatrixType kMatrixTypes[] = {

@@ -87,6 +87,39 @@ void balance(const Pattern<I>& a, const Columns<I>& columns, const T* values, in
 }  // namespace
 
 template <class T, class I>
+bool lacks_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads) {
+  constexpr double kLeast = 0.01;
+  Array<double> in_column(a.n);
+  std::atomic<bool> lacks{false};
+  run_team(threads, [&](Member me) {
+    const Range share = me.share(a.n);
+    for (int64_t i = share.start; i < share.end(); ++i) {
+      double largest = 0;
+      for (int64_t k = columns.start[i]; k < columns.start[i + 1]; ++k) {
+        take_larger(largest, double(size_of(values[columns.number[k]])));
+      }
+      in_column[i] = largest;
+    }
+    me.meet();
+    for (int64_t i = share.start; i < share.end(); ++i) {
+      double in_row = 0, diagonal = 0;
+      for (int64_t k = a.begin(i); k < a.end(i); ++k) {
+        const double size = double(size_of(values[k]));
+        take_larger(in_row, size);
+        if (a.column(k) == i) diagonal = size;
+      }
+      // A triangle's row goes on in its column.
+      const double row = a.triangle ? std::max(in_row, in_column[i]) : in_row,
+                   column = a.triangle ? row : in_column[i];
+      if (diagonal < kLeast * std::sqrt(row) * std::sqrt(column)) {
+        return lacks.store(true, std::memory_order_relaxed);
+      }
+    }
+  });
+  return lacks;
+}
+
+template <class T, class I>
 Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
               Scaling& scaling, T* scaled) {
   if (!scaling.columns.empty()) balance(a, columns, values, threads, scaling);
@@ -108,11 +141,13 @@ Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, i
   return largest[0];
 }
 
-#define INSTANTIATE(p, T)                                                                 \
-  template Real<T> scale(const Pattern<int32_t>&, const Columns<int32_t>&, const T*, int, \
-                         Scaling&, T*);                                                   \
-  template Real<T> scale(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int, \
-                         Scaling&, T*);
+#define INSTANTIATE(p, T)                                                                        \
+  template Real<T> scale(const Pattern<int32_t>&, const Columns<int32_t>&, const T*, int,        \
+                         Scaling&, T*);                                                          \
+  template Real<T> scale(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int,        \
+                         Scaling&, T*);                                                          \
+  template bool lacks_diagonal(const Pattern<int32_t>&, const Columns<int32_t>&, const T*, int); \
+  template bool lacks_diagonal(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int);
 DOD_FOR_EACH_TYPE(INSTANTIATE)
 
 }  // namespace dod::roz

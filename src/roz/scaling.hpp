@@ -33,8 +33,13 @@ std::complex<R> times_power(std::complex<R> value, int exponent) {
   return {times_power(value.real(), exponent), times_power(value.imag(), exponent)};
 }
 
+// Whether an element of the diagonal is much smaller than the largest of its row and column.
+// Compiled, like scale(), in scaling.cpp for every element and integer type.
+template <class T, class I>
+bool lacks_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads);
+
 // Improves a scaling, if there is one, and stores the scaled values. Returns the largest of them,
-// which is infinite or NaN if one is. Compiled in scaling.cpp for every element and integer type.
+// which is infinite or NaN if one is.
 template <class T, class I>
 Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
               Scaling& scaling, T* scaled);

@@ -12,20 +12,30 @@
 namespace dod::roz {
 namespace {
 
+// For some work on each value of the matrix.
+template <class T, class I>
+int threads_for_values(const Solver<I>& solver) {
+  return threads_for({.bytes = 4.0 * sizeof(T) * double(solver.ja.size())}, DOD_DOMAIN_ZAZIVE);
+}
+
 // Large entries for the diagonal, and a scaling that makes them the largest ones.
 template <class I>
 struct Matching {
-  Array<I> mate;      // of a triangle: the row with which each one is eliminated, or
-                      // itself
-  Array<I> moved_to;  // of a whole matrix: the column on whose diagonal each row
-                      // comes
+  Array<I> mate;      // of a triangle: the row with which each one is eliminated, or itself
+  Array<I> moved_to;  // of a whole matrix: the column on whose diagonal each row comes
   Scaling scaling;
 };
 
-// Does nothing to a singular matrix.
+// Does nothing to a singular matrix, nor without being told to where the diagonal is good: the
+// rows of large entries make the factor of such a matrix larger, and no better.
 template <class T, class I>
-void match(const Pattern<I>& pattern, const void* a, Matching<I>& matching) {
-  const Costs<I> costs = costs_of(pattern, static_cast<const T*>(a));
+void match(const Solver<I>& solver, const void* a, bool always, Matching<I>& matching) {
+  const Pattern<I> pattern = solver.pattern();
+  const T* const values = static_cast<const T*>(a);
+  if (!always && !lacks_diagonal(pattern, solver.columns, values, threads_for_values<T>(solver))) {
+    return;
+  }
+  const Costs<I> costs = costs_of(pattern, values);
   Matcher<I> matcher(costs);
   if (!matcher.run()) return;
   const auto exponent = [](double logarithm) {
@@ -52,9 +62,8 @@ void match(const Pattern<I>& pattern, const void* a, Matching<I>& matching) {
 template <class T, class I>
 double take_values(const Solver<I>& solver, const void* a, Factor<I>& factor) {
   factor.scaling = solver.scaling;
-  const int threads =
-      threads_for({.bytes = 4.0 * sizeof(T) * double(solver.ja.size())}, DOD_DOMAIN_ZAZIVE);
-  return scale(solver.pattern(), solver.columns, static_cast<const T*>(a), threads, factor.scaling,
+  return scale(solver.pattern(), solver.columns, static_cast<const T*>(a),
+               threads_for_values<T>(solver), factor.scaling,
                reinterpret_cast<T*>(factor.values.get()));
 }
 
@@ -62,7 +71,7 @@ double take_values(const Solver<I>& solver, const void* a, Factor<I>& factor) {
 template <class I>
 struct Steps {
   int64_t size;  // of an element
-  void (*match)(const Pattern<I>&, const void*, Matching<I>&);
+  void (*match)(const Solver<I>&, const void*, bool always, Matching<I>&);
   double (*take_values)(const Solver<I>&, const void*, Factor<I>&);
   int32_t (*factorize)(Context<I>*);
   int32_t (*to_factor_order)(Context<I>*);
@@ -177,7 +186,7 @@ void fill_context(Solver<I>& solver) {
   show_layout<I>(c);
 }
 
-// Finds the order of the rows and the factor's structure. Where the caller asks for it, the values
+// Finds the order of the rows and the factor's structure. Where the diagonal needs it, the values
 // come first: then the pattern's rows move to where their large entries are on the diagonal.
 template <class I>
 int32_t order_rows(const Call<I>& call, Solver<I>& solver) {
@@ -189,9 +198,10 @@ int32_t order_rows(const Call<I>& call, Solver<I>& solver) {
   if (!marked && solver.type->factorization != Factorization::kCholesky) {
     matching.scaling.columns.assign(pattern.n, 0);
     if (!pattern.triangle) matching.scaling.rows.assign(pattern.n, 0);
-    if (call.vazav[kMatching] > 0) {
-      if (!call.a) return kBadInput;
-      steps_of(solver).match(pattern, call.a, matching);
+    const bool always = call.vazav[kMatching] > 0;
+    if (always && !call.a) return kBadInput;
+    if (call.a && call.vazav[kMatching] >= 0) {
+      steps_of(solver).match(solver, call.a, always, matching);
     }
   }
   solver.scaling = std::move(matching.scaling);
@@ -300,6 +310,8 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver) {
   show_layout<I>(c);
   if (const int32_t error = make_room<I>(c, steps.size)) return error;
   factor.largest = steps.take_values(solver, call.a, factor);
+  const bool definite = solver.type->factorization == Factorization::kCholesky;
+  if (!definite && !(factor.largest > 0 && std::isfinite(factor.largest))) return kNotSolved;
   factor.outcome.multiplications = 0;
   factor.marks.clear();
   if (before) {

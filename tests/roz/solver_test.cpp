@@ -176,8 +176,11 @@ TEST_F(SolverTest, RefinesWhatReplacedPivotsSpoil) {
   for (int64_t i = 0; i < pairs.n; ++i) pairs.a[pairs.ia[i] - 1] = 0;
   const auto b = random_vector<double>(2 * pairs.n);
   Solver<double> solver(-2);
+  solver.vazav[12] = -1;
+  solver.vazav[20] = 2;
   EXPECT_LT(worst_residual(pairs, solver.solve(13, pairs, b), b), 1e3);
   EXPECT_GT(solver.vazav[13], 0);
+  EXPECT_GT(solver.vazav[6], 0);
 
   // A singular matrix isn't solved, but where the right-hand side fits.
   auto singular = laplacian<double>(2, 1);

@@ -1,0 +1,225 @@
+// Small matrices like those of real programs: without good pivots on the diagonal, or with units
+// many powers of ten apart.
+#pragma once
+
+#include <functional>
+#include <map>
+
+#include "tests/roz/matrix.hpp"
+
+namespace test {
+
+// Entries by row and column; a symmetric matrix has those of its upper triangle.
+struct HardMatrix {
+  int64_t n;
+  bool symmetric = true;
+  std::map<std::pair<int64_t, int64_t>, double> entries = {};
+
+  void add(int64_t i, int64_t j, double value) {
+    if (symmetric && i > j) std::swap(i, j);
+    entries[{i, j}] += value;
+  }
+  // Stores zeros on the diagonal, too.
+  void add_diagonal(const std::function<double(int64_t)>& value) {
+    for (int64_t i = 0; i < n; ++i) add(i, i, value(i));
+  }
+};
+
+// Calls edge(i, j) for the neighbours in a lattice.
+template <class Edge>
+void each_edge(int64_t width, int64_t height, const Edge& edge) {
+  for (int64_t i = 0; i < width * height; ++i) {
+    if (i % width + 1 < width) edge(i, i + 1);
+    if (i + width < width * height) edge(i, i + width);
+  }
+}
+
+inline HardMatrix lattice(int64_t width, int64_t height, double link, double diagonal) {
+  HardMatrix m{width * height};
+  m.add_diagonal([=](int64_t i) { return i * 7 % 3 == 0 ? -diagonal : diagonal; });
+  each_edge(width, height, [&](int64_t i, int64_t j) { m.add(i, j, link); });
+  return m;
+}
+
+// A slow flow; stabilised, the pressures have a small diagonal.
+inline HardMatrix flow(double stabilisation) {
+  const auto given = stokes<double>(12);
+  HardMatrix m{given.n};
+  for (int64_t i = 0; i < m.n; ++i) {
+    for (int64_t k = given.ia[i] - 1; k < given.ia[i + 1] - 1; ++k) {
+      m.add(i, given.ja[k] - 1, given.a[k]);
+    }
+    if (i % 3 == 2) m.add(i, i, -stabilisation);
+  }
+  return m;
+}
+
+// An interior-point method's system: weights that go to zero or infinity, and constraints.
+inline HardMatrix interior_point(double spread, double regularisation) {
+  constexpr int64_t kVariables = 240, kConstraints = 90;
+  HardMatrix m{kVariables + kConstraints};
+  std::mt19937_64 random(5);
+  for (int64_t i = 0; i < kVariables; ++i) {
+    m.add(i, i, std::pow(spread, random_value<double>(random)));
+  }
+  for (int64_t i = 0; i + 1 < kVariables; i += 3) {
+    m.add(i, i, 1), m.add(i + 1, i + 1, 1), m.add(i, i + 1, 0.5);
+  }
+  for (int64_t i = 0; i < kConstraints; ++i) {
+    const int64_t row = kVariables + i;
+    m.add(row, row, -regularisation);
+    m.add(2 * i, row, 1);
+    for (int k = 0; k < 3; ++k) {
+      m.add(int64_t(random() % kVariables), row, random_value<double>(random));
+    }
+  }
+  return m;
+}
+
+// Conductances of many sizes, and voltage sources, whose rows have no diagonal.
+inline HardMatrix circuit(double spread) {
+  constexpr int64_t kNodes = 200, kSources = 60;
+  HardMatrix m{kNodes + kSources};
+  std::mt19937_64 random(6);
+  const auto connect = [&](int64_t i, int64_t j) {
+    const double conductance = std::pow(spread, random_value<double>(random));
+    m.add(i, i, conductance), m.add(j, j, conductance), m.add(i, j, -conductance);
+  };
+  m.add(0, 0, 1);
+  for (int64_t i = 1; i < kNodes; ++i) {
+    connect(i, i - 1);
+    connect(i, i == 1 ? 2 : int64_t(random() % (i - 1)));
+  }
+  for (int64_t s = 0; s < kSources; ++s) {
+    m.add(3 * s, kNodes + s, 1);
+    if (s % 4) m.add(3 * s + 1, kNodes + s, -1);
+  }
+  return m;
+}
+
+// Two fields with units far apart, such as displacements and voltages.
+inline HardMatrix two_fields(double apart) {
+  constexpr int64_t kWidth = 13;
+  HardMatrix m{2 * kWidth * kWidth};
+  for (int field = 0; field < 2; ++field) {
+    const double unit = field ? -1 / std::sqrt(apart) : std::sqrt(apart);
+    for (int64_t i = 0; i < m.n / 2; ++i) m.add(2 * i + field, 2 * i + field, 4.1 * unit);
+    each_edge(kWidth, kWidth,
+              [&](int64_t i, int64_t j) { m.add(2 * i + field, 2 * j + field, -unit); });
+  }
+  each_edge(kWidth, kWidth, [&](int64_t i, int64_t j) { m.add(2 * i, 2 * j + 1, 0.7); });
+  return m;
+}
+
+// Diffusion with a strong wind, by central differences; without diffusion it is skew-symmetric.
+inline HardMatrix wind(double diffusion, double speed, double diagonal) {
+  constexpr int64_t kWidth = 14, kHeight = 16;
+  HardMatrix m{kWidth * kHeight, false};
+  m.add_diagonal([=](int64_t) { return 4 * diffusion + diagonal; });
+  each_edge(kWidth, kHeight, [&](int64_t i, int64_t j) {
+    const double along = j == i + 1 ? speed : 0.6 * speed;
+    m.add(i, j, along - diffusion);
+    m.add(j, i, -along - diffusion);
+  });
+  return m;
+}
+
+// Rows in units of their own, and the columns too if the matrix is to stay symmetric.
+inline HardMatrix badly_scaled(double spread, bool symmetric) {
+  HardMatrix m = lattice(15, 15, -1, 0);
+  m.add_diagonal([](int64_t) { return 4; });
+  std::mt19937_64 random(7);
+  std::vector<double> unit(m.n);
+  for (double& u : unit) u = std::pow(spread, random_value<double>(random));
+  HardMatrix scaled{m.n, symmetric};
+  for (const auto& [place, value] : m.entries) {
+    const auto [i, j] = place;
+    if (symmetric) {
+      scaled.add(i, j, value * std::sqrt(unit[i]) * std::sqrt(unit[j]));
+    } else {
+      scaled.add(i, j, value * unit[i]);
+      if (i != j) scaled.add(j, i, value * unit[j]);
+    }
+  }
+  return scaled;
+}
+
+// A row and column of zeros, or rows whose sums are all zero.
+inline HardMatrix singular(bool empty_row) {
+  HardMatrix m{12 * 12};
+  const auto weight = [=](int64_t i) { return empty_row && i == 77 ? 0.0 : 1.0; };
+  each_edge(12, 12, [&](int64_t i, int64_t j) {
+    const double link = weight(i) * weight(j);
+    m.add(i, i, link), m.add(j, j, link), m.add(i, j, -link);
+  });
+  if (empty_row) m.add(0, 0, 1);
+  return m;
+}
+
+inline HardMatrix with_nan() {
+  HardMatrix m = lattice(8, 8, -1, 5);
+  m.entries[{20, 21}] = NAN;
+  return m;
+}
+
+struct HardCase {
+  const char* name;
+  // epsilon is that of the precision, from which the hardest sizes follow.
+  HardMatrix (*make)(double epsilon);
+  int64_t negative = -1;  // eigenvalues, where they are known
+  bool solvable = true;
+};
+inline const HardCase kHardCases[] = {
+    {"flow", [](double) { return flow(0); }, 144},
+    {"stabilised flow", [](double epsilon) { return flow(std::sqrt(epsilon)); }, 144},
+    {"interior point", [](double epsilon) { return interior_point(1 / std::sqrt(epsilon), 0); },
+     90},
+    {"regularised interior point",
+     [](double epsilon) { return interior_point(1 / std::sqrt(epsilon), std::sqrt(epsilon)); }, 90},
+    {"circuit", [](double epsilon) { return circuit(std::pow(epsilon, -0.3)); }, 60},
+    {"two fields", [](double epsilon) { return two_fields(0.02 / epsilon); }, 169},
+    {"badly scaled symmetric", [](double) { return badly_scaled(1e10, true); }, 0},
+    {"central differences", [](double) { return wind(1, 1e3, 0); }},
+    {"skew-symmetric", [](double epsilon) { return wind(0, 1, 1e7 * epsilon); }},
+    {"empty row", [](double) { return singular(true); }, -1, false},
+    {"rows without sum", [](double) { return singular(false); }, -1, false},
+    {"not a number", [](double) { return with_nan(); }, -1, false},
+};
+
+// The matrix for a type of dod_roz_zazive, or without rows if the type can't have it. Complex ones
+// have the same eigenvalues as the real one or the same singular values.
+template <class T, class I = int64_t>
+SparseMatrix<T, I> matrix_of(const HardMatrix& hard, int mtype) {
+  using M = SparseMatrix<T, I>;
+  M m;
+  m.shape = mtype == 6 || mtype == -2 ? M::kSymmetric : mtype == -4 ? M::kHermitian : M::kWhole;
+  const bool whole = m.shape == M::kWhole;
+  if (!whole && !hard.symmetric) return m;
+  const auto phase = [](double angle) {
+    if constexpr (is_complex<T>) return T(std::polar(Real<T>(1), Real<T>(angle)));
+    return T(1);
+  };
+  std::map<std::pair<int64_t, int64_t>, T> entries;
+  for (const auto& [place, value] : hard.entries) {
+    const auto [i, j] = place;
+    const double of_column = m.shape == M::kHermitian ? -1 : 1, size = value;
+    const auto add = [&](int64_t row, int64_t column) {
+      const double angle = double(row) + of_column * double(column);
+      entries[{row, column}] = T(Real<T>(size)) * (angle == 0 ? T(1) : phase(angle));
+    };
+    add(i, j);
+    if (whole && hard.symmetric) add(j, i);
+  }
+  m.n = hard.n;
+  m.ia.assign(m.n + 1, 0);
+  for (const auto& [place, value] : entries) {
+    ++m.ia[place.first + 1];
+    m.ja.push_back(I(place.second + 1));
+    m.a.push_back(value);
+  }
+  m.ia[0] = 1;
+  for (int64_t i = 0; i < m.n; ++i) m.ia[i + 1] += m.ia[i];
+  return m;
+}
+
+}  // namespace test

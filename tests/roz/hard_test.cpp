@@ -1,0 +1,118 @@
+// With all settings at 0, every matrix is solved or reported; no wrong solution comes without an
+// error.
+#include "tests/kit/threaded.hpp"
+#include "tests/roz/hard_matrices.hpp"
+#include "tests/roz/solver.hpp"
+
+namespace {
+
+using namespace test;
+
+class HardTest : public TeamTest<3> {};
+
+// The largest |b - A x| of a row over the sizes of what it comes from; where these vanish, over
+// what a row of its size could have.
+template <class T, class I>
+double backward_error(const SparseMatrix<T, I>& m, const T* x, const T* b) {
+  std::vector<double> size(m.n), largest(m.n);
+  double solution = 0;
+  for (int64_t i = 0; i < m.n; ++i) solution = std::max(solution, double(std::abs(x[i])));
+  m.each([&](int64_t i, int64_t j, Wide<T> value) {
+    size[i] += double(std::abs(value)) * double(std::abs(x[j]));
+    largest[i] = std::max(largest[i], double(std::abs(value)));
+  });
+  const auto product = m.times(x);
+  double worst = 0;
+  for (int64_t i = 0; i < m.n; ++i) {
+    const double difference = double(std::abs(product[i] - Wide<T>(b[i])));
+    const double rounding = 1000 * std::numeric_limits<Real<T>>::epsilon() * largest[i] * solution;
+    const double scale = size[i] + double(std::abs(b[i]));
+    const double error = difference / (scale > rounding ? scale : scale + largest[i] * solution);
+    if (difference != 0 && !(error <= worst)) worst = error;
+  }
+  return worst;
+}
+
+template <class T, class I>
+void expect_solved(const SparseMatrix<T, I>& m, const std::vector<T>& x, const std::vector<T>& b) {
+  // For double precision 1e-11.
+  const double most = 1e-11 / 0x1p-52 * std::numeric_limits<Real<T>>::epsilon();
+  ASSERT_EQ(x.size(), b.size());
+  for (size_t at = 0; at < b.size(); at += m.n) {
+    ASSERT_LT(backward_error(m, &x[at], &b[at]), most) << "right-hand side " << at / m.n;
+  }
+}
+
+// Calls check(mtype, case, matrix) for all that a type can have.
+template <class T, class I, class Check>
+void for_each_hard_matrix(std::initializer_list<int> mtypes, const Check& check) {
+  for (const HardCase& one : kHardCases) {
+    const HardMatrix hard = one.make(std::numeric_limits<Real<T>>::epsilon());
+    for (const int mtype : mtypes) {
+      const auto m = matrix_of<T, I>(hard, mtype);
+      if (m.n == 0) continue;
+      SCOPED_TRACE(testing::Message()
+                   << one.name << ", type " << mtype << ", " << sizeof(T) << " bytes");
+      check(mtype, one, m);
+    }
+  }
+}
+template <class Check>
+void for_each_hard_matrix(const Check& check) {
+  for_each_hard_matrix<double, int64_t>({-2, 11}, check);
+  for_each_hard_matrix<float, int32_t>({-2, 11}, check);
+  for_each_hard_matrix<std::complex<double>, int32_t>({-4, 6, 13}, check);
+  for_each_hard_matrix<std::complex<float>, int64_t>({-4, 6, 13}, check);
+}
+
+TEST_F(HardTest, SolvesOrReports) {
+  for_each_hard_matrix(
+      []<class T, class I>(int mtype, const HardCase& one, const SparseMatrix<T, I>& m) {
+        Solver<T, I> solver(mtype);
+        std::vector<T> b = random_vector<T>(7 * m.n), x(b.size());
+        if (!one.solvable) {
+          EXPECT_NE(solver.call(13, m, 1, b.data(), x.data()), 0);
+          return;
+        }
+        ASSERT_EQ(solver.phase(12, m), 0);
+        if (one.negative >= 0 && mtype < 0) {
+          EXPECT_EQ(solver.vazav[22], one.negative);
+          EXPECT_EQ(solver.vazav[21], m.n - one.negative);
+        }
+        for (const int operation : {0, 1, 2}) {
+          solver.vazav[11] = I(operation);
+          const auto solved = operated(m, operation);
+          expect_solved(solved, solver.solve(33, m, b), b);
+          const std::vector<T> single(b.end() - m.n, b.end());
+          expect_solved(solved, solver.solve(33, m, single), single);
+        }
+      });
+}
+
+// The analysis has seen a good matrix, which one factor keeps, and the other takes the hard one.
+TEST_F(HardTest, SolvesWithNewValuesOnAnOldAnalysis) {
+  for_each_hard_matrix(
+      []<class T, class I>(int mtype, const HardCase& one, const SparseMatrix<T, I>& m) {
+        auto good = m;
+        std::vector<int64_t> count(m.n, 1);
+        m.each([&](int64_t i, int64_t, Wide<T>) { ++count[i]; });
+        for (int64_t i = 0; i < m.n; ++i) {
+          for (int64_t k = m.ia[i] - 1; k < m.ia[i + 1] - 1; ++k) {
+            good.a[k] = m.ja[k] == i + 1 ? T(Real<T>(count[i])) : T(1);
+          }
+        }
+        Solver<T, I> solver(mtype);
+        solver.maxfct = 2;
+        const auto b = random_vector<T>(2 * m.n);
+        std::vector<T> right = b, x(b.size());
+        expect_solved(good, solver.solve(13, good, b), b);
+        solver.mnum = 2;
+        const int error = solver.call(23, m, 2, right.data(), x.data());
+        EXPECT_EQ(error == 0, one.solvable) << error;
+        if (error == 0) expect_solved(m, x, b);
+        solver.mnum = 1;
+        expect_solved(good, solver.solve(33, good, b), b);
+      });
+}
+
+}  // namespace
