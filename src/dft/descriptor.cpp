@@ -66,12 +66,12 @@ int64_t extent(const dod_dft_node& node, int32_t dimension, Side side) {
 void lay_out(dod_dft_node& node, Direction way, bool input, const int64_t* strides,
              int64_t distance) {
   const Side side = input == (way == kForward) ? Side::kData : Side::kTransform;
-  int64_t elements = 1;
+  int64_t elements = 1;  // that the dimensions so far lie in
   for (int32_t d = 0; d < node.rank; ++d) {
     dod_dft_dimension& dimension = node.dims[d];
-    (input ? dimension.input_stride : dimension.output_stride)[way] =
-        strides ? strides[d] : elements;
-    elements *= extent(node, d, side);
+    const int64_t stride = strides ? strides[d] : elements;
+    (input ? dimension.input_stride : dimension.output_stride)[way] = stride;
+    elements = std::max(elements, std::abs(stride) * extent(node, d, side));
   }
   (input ? node.input_distance : node.output_distance)[way] = distance ? distance : elements;
 }

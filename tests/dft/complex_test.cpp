@@ -53,6 +53,7 @@ enum Order { kPacked, kInterleaved, kReversed };
 struct Layout {
   std::vector<int64_t> strides;
   int64_t distance, elements = 1;
+  bool follows = false;  // from the strides, how far transforms are apart
 
   // With gaps, each axis ends in an element that belongs to nobody.
   Layout(const std::vector<int64_t>& lengths, int64_t transforms, Order order, bool gaps)
@@ -99,8 +100,8 @@ class DftComplex : public test::ThreadedTest {
                                     .backward_scale = kScale,
                                     .input_strides = in.strides.data(),
                                     .output_strides = out.strides.data(),
-                                    .input_distance = in.distance,
-                                    .output_distance = out.distance});
+                                    .input_distance = in.follows ? 0 : in.distance,
+                                    .output_distance = out.follows ? 0 : out.distance});
     for (const int sign : {-1, 1}) {
       std::vector<T> sums = x;
       test::transform_by_sums(sums, dimensions, {transforms, size}, sign);
@@ -160,6 +161,19 @@ TYPED_TEST(DftComplex, AgreesWithSums) {
                     false);
       }
     }
+  }
+}
+
+TYPED_TEST(DftComplex, FindsTheDistanceThatStridesLeave) {
+  for (const auto& [strides, distance] :
+       {std::pair(std::vector<int64_t>{1, 10}, 80), {{9, 1}, 72}, {{2, 16}, 128}}) {
+    Layout layout({8, 8}, 2, kPacked, false);
+    layout.strides = strides;
+    layout.distance = distance;
+    layout.elements = 2 * distance;
+    layout.follows = true;
+    this->check({8, 8}, 2, layout, layout, true);
+    this->check({8, 8}, 2, layout, Layout({8, 8}, 2, kPacked, false), false);
   }
 }
 
