@@ -191,6 +191,92 @@ TEST_F(SolverTest, RefinesWhatReplacedPivotsSpoil) {
   EXPECT_EQ(x, std::vector<double>(2));
 }
 
+// Whole numbers, whose products are exact: with residuals in twice the precision all digits come
+// right, of which a factor alone loses half.
+TEST_F(SolverTest, RefinesToTheLastDigit) {
+  const auto check = []<class T>(int mtype, const SparseMatrix<T>& m) {
+    std::vector<T> x(2 * m.n), b;
+    for (int64_t i = 0; i < 2 * m.n; ++i) x[i] = T(Real<T>(i * i % 1000 + 1));
+    for (const int operation : {0, 1, 2}) {
+      SCOPED_TRACE(testing::Message() << "type " << mtype << ", operation " << operation);
+      const auto solved = operated(m, operation);
+      b.clear();
+      for (int64_t j = 0; j < 2; ++j) {
+        for (const auto& sum : solved.times(&x[j * m.n])) b.push_back(T(sum));
+      }
+      Solver<T> solver(mtype);
+      solver.vazav[11] = operation;
+      EXPECT_GT(max_difference(solver.solve(13, m, b), x), 1e-11);
+      solver.vazav[7] = -9;
+      EXPECT_LT(max_difference(solver.solve(33, m, b), x), 3e-13);
+      EXPECT_GT(solver.vazav[6], 1);
+    }
+  };
+  auto m = laplacian<double>(3000, 1);
+  check(2, m);
+  m.a[m.ia[7] - 1] = -2;
+  check(-2, m);
+  auto whole = SparseMatrix<std::complex<double>>{m.n, {}, {1}, {}, {}};
+  const auto add = [&](int64_t column, std::complex<double> value) {
+    if (column < 1 || column > m.n) return;
+    whole.ja.push_back(column);
+    whole.a.push_back(value);
+  };
+  for (int64_t i = 1; i <= m.n; ++i) {
+    add(i - 1, {0, 1});
+    add(i, 2);
+    add(i + 1, {0, -1});
+    whole.ia.push_back(int64_t(whole.a.size()) + 1);
+  }
+  check(13, whole);
+}
+
+// The steps end as soon as the residual is small enough or hardly smaller than the first one, also
+// where the first right-hand side is zero.
+TEST_F(SolverTest, TellsWhatRefinementHasDone) {
+  const auto m = laplacian<double>(40, 2);
+  auto b = random_vector<double>(2 * m.n);
+  Solver<double> solver(2);
+  EXPECT_EQ(solver.phase(12, m), 0);
+  const auto norm = [&](const std::vector<double>& x, int64_t first) {
+    long double left = 0, right = 0;
+    for (int64_t j = 0; j < 2; ++j) {
+      const auto product = m.times(&x[j * m.n]);
+      for (int64_t i = 0; i < m.n; ++i) {
+        left += std::pow(product[i] - b[i + j * m.n], 2);
+        if (j == first) right += std::pow((long double)(b[i + j * m.n]), 2);
+      }
+    }
+    return double(std::sqrt(left / (2 * m.n) / right));
+  };
+  const auto reported = [&] {
+    const int32_t bits = int32_t(solver.vazav[25]);
+    EXPECT_EQ(solver.vazav[25] >> 32, 0);
+    return double(std::bit_cast<float>(bits));
+  };
+  const struct {
+    int64_t steps, tolerance;
+    bool zero_first;
+    int64_t least, most;  // residuals
+  } cases[] = {{0, 0, false, 0, 0}, {5, 1, false, 1, 1},   {1, 0, false, 1, 1},
+               {9, 0, false, 2, 9}, {-9, -30, true, 2, 9}, {3, -5, true, 1, 1}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(testing::Message() << one.steps << " steps, tolerance " << one.tolerance);
+    if (one.zero_first) std::fill_n(b.begin(), m.n, 0.0);
+    solver.vazav[7] = one.steps;
+    solver.vazav[8] = one.tolerance;
+    solver.vazav[25] = -1;
+    const auto x = solver.solve(33, m, b);
+    EXPECT_GE(solver.vazav[6], one.least);
+    EXPECT_LE(solver.vazav[6], one.most);
+    const double expected = norm(x, one.zero_first);
+    EXPECT_GT(expected, 0);
+    if (one.steps < 0) EXPECT_NEAR(reported(), expected, expected / 100);
+    EXPECT_NEAR(reported(), expected, 5 * expected);
+    EXPECT_GT(reported(), 0);
+  }
+}
+
 // What is left of a matrix after the elimination of all rows but the marked ones.
 template <class T, class I>
 std::vector<Wide<T>> schur_complement(const SparseMatrix<T, I>& m, const std::vector<I>& marks) {
