@@ -135,7 +135,9 @@ template <class R>
 int32_t compute(const dod_dft_descriptor* descriptor, Direction way, const std::complex<R>* input,
                 std::complex<R>* output) {
   if (!input || !output) return DOD_DFT_NULL_DATA;
-  return Transform<R>(*descriptor->node, way).run(input, output);
+  const dod_dft_node& node = *descriptor->node;
+  if (!fits<R>(node, DOD_DFT_COMPLEX)) return DOD_DFT_BAD_SETTINGS;
+  return Transform<R>(node, way).run(input, output);
 }
 
 }  // namespace

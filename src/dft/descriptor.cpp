@@ -150,8 +150,7 @@ int32_t create(dod_dft_descriptor** made, int32_t precision, int32_t domain, int
 
 template <class R>
 int32_t commit(dod_dft_node* node, int32_t domain) {
-  constexpr int32_t precision = sizeof(R) == 4 ? DOD_DFT_SINGLE : DOD_DFT_DOUBLE;
-  if (!node || node->precision != precision || node->forward_domain != domain) {
+  if (!node || node->precision != kPrecision<R> || node->forward_domain != domain) {
     return DOD_DFT_BAD_SETTINGS;
   }
   release_plans(*node);

@@ -36,6 +36,17 @@ inline double scale_of(const dod_dft_node& node, Direction way) {
   return way == kForward ? node.forward_scale : node.backward_scale;
 }
 
+template <class R>
+constexpr int32_t kPrecision = sizeof(R) == 4 ? DOD_DFT_SINGLE : DOD_DFT_DOUBLE;
+
+// Whether a node is committed for the driver of a precision, a domain and, if it is real, a way to
+// store the results.
+template <class R>
+bool fits(const dod_dft_node& node, int32_t domain, bool packed = false) {
+  return node.committed && node.precision == kPrecision<R> && node.forward_domain == domain &&
+         (domain == DOD_DFT_COMPLEX || packed == (node.storage_code != 0));
+}
+
 // The threads for all transforms of a node.
 int threads_of(const dod_dft_node& node);
 

@@ -140,7 +140,7 @@ namespace {
 template <class R>
 int32_t transform_node(const std::complex<R>* input, std::complex<R>* output,
                        const dod_dft_node* node, Direction way) {
-  if (!node->fourstep_plan || node->forward_domain != DOD_DFT_COMPLEX) return DOD_DFT_BAD_SETTINGS;
+  if (!fits<R>(*node, DOD_DFT_COMPLEX) || !node->fourstep_plan) return DOD_DFT_BAD_SETTINGS;
   if (node->placement == DOD_DFT_IN_PLACE) output = const_cast<std::complex<R>*>(input);
   return transform_long_lines(*node, way, input, output);
 }

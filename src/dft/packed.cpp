@@ -193,7 +193,7 @@ template <class R>
 int32_t compute(const dod_dft_descriptor* descriptor, Direction way, const R* input, R* output) {
   if (!input || !output) return DOD_DFT_NULL_DATA;
   const dod_dft_node& node = *descriptor->node;
-  if (!node.committed || !node.storage_code) return DOD_DFT_BAD_SETTINGS;
+  if (!fits<R>(node, DOD_DFT_REAL, true)) return DOD_DFT_BAD_SETTINGS;
   return PackedTransform<R>(node, way, input == output).run(input, output);
 }
 

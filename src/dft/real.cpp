@@ -194,7 +194,7 @@ int32_t compute(const dod_dft_descriptor* descriptor, Direction way, const void*
                 void* output) {
   if (!input || !output) return DOD_DFT_NULL_DATA;
   const dod_dft_node& node = *descriptor->node;
-  if (!node.committed || node.storage_code) return DOD_DFT_BAD_SETTINGS;
+  if (!fits<R>(node, DOD_DFT_REAL)) return DOD_DFT_BAD_SETTINGS;
   if (node.fourstep_plan && node.number_of_transforms == 1) {
     return transform_long_real_line<R>(node, way, input, output);
   }

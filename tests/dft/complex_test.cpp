@@ -235,6 +235,19 @@ TYPED_TEST(DftComplex, TellsWhatIsWrong) {
   const dod_dft_settings settings = {};
   EXPECT_EQ(dod_dft_configure(d, &settings), 0);
   EXPECT_EQ(dod_dft_dfticomputeforward(d, x.data()), DOD_DFT_BAD_SETTINGS) << "not committed again";
+  const auto drive = [&](const dod_dft_descriptor* any) {
+    return test::by_type<T>(nullptr, nullptr, dod_dft_compute_forward_c_par,
+                            dod_dft_compute_forward_z_par)(any, x.data(), nullptr);
+  };
+  EXPECT_EQ(drive(d), DOD_DFT_BAD_SETTINGS);
+  using Other = std::conditional_t<sizeof(T) == 8, dod_complex_double, dod_complex_float>;
+  EXPECT_EQ(drive(Descriptor<Other>({16})), DOD_DFT_BAD_SETTINGS) << "the other precision";
+  dod_dft_descriptor* real;
+  (sizeof(T) == 8 ? dod_dft_dfticreatedescriptor_s_1d : dod_dft_dfticreatedescriptor_d_1d)(
+      &real, DOD_DFT_REAL, 16);
+  EXPECT_EQ(dod_dft_dfticommitdescriptor(real), 0);
+  EXPECT_EQ(drive(real), DOD_DFT_BAD_SETTINGS);
+  dod_dft_dftifreedescriptor(&real);
 }
 
 }  // namespace
