@@ -15,6 +15,7 @@
 #include "tests/kit/memory.hpp"
 #include "tests/kit/process.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/roz/hard_matrices.hpp"
 #include "tests/roz/solver.hpp"
 
 namespace {
@@ -157,6 +158,8 @@ TEST_F(OutOfCoreTest, ReadsWhatMemoryHasNoRoomFor) {
   dod_roz_set_panel_memory(100);
   EXPECT_EQ(pair.from_file.phase(22, m), 0);
   EXPECT_EQ(bytes_read, 0);
+  dod_roz_set_panel_memory(1e-9);  // less than a panel
+  EXPECT_EQ(pair.from_file.phase(22, m), 0);
   pair.expect_same_solutions(33, m, b);
 }
 
@@ -198,6 +201,31 @@ TEST_F(OutOfCoreTest, KeepsAllSettings) {
     }
   }
   check(-2, stokes<double>(12), {{20, 0}});  // without good pivots for all rows
+}
+
+// Where pivots are poor, a factorization is repeated and a solution is corrected.
+TEST_F(OutOfCoreTest, TreatsHardMatricesAlike) {
+  for (const HardCase& one : kHardCases) {
+    const HardMatrix hard = one.make(0x1p-52);
+    for (const int mtype : {-2, 11}) {
+      const auto m = matrix_of<double>(hard, mtype);
+      if (m.n == 0) continue;
+      SCOPED_TRACE(testing::Message() << one.name << ", type " << mtype);
+      auto good = m;
+      for (int64_t i = 0; i < m.n; ++i) {
+        for (int64_t k = m.ia[i] - 1; k < m.ia[i + 1] - 1; ++k) {
+          good.a[k] = m.ja[k] == i + 1 ? 100 : 1;
+        }
+      }
+      std::vector<double> b = random_vector<double>(2 * m.n), x(b.size()), y(b.size());
+      Pair<double> pair(mtype);
+      pair.factorize(good);  // so the analysis prepares for nothing
+      const int error = pair.in_memory.call(23, m, 2, b.data(), x.data());
+      EXPECT_EQ(pair.from_file.call(23, m, 2, b.data(), y.data()), error);
+      EXPECT_TRUE(same_bits(y, x));
+      EXPECT_EQ(pair.from_file.vazav[13], pair.in_memory.vazav[13]);
+    }
+  }
 }
 
 // The handle still works after each of these, and the solution is as it was.
