@@ -265,8 +265,9 @@ class Windows {
     return !stored_ || (window_ && batch_ && copies_ && rows_ && places_ && sources_ && ends_);
   }
 
-  // Calls run(factor, supernodes) in every thread, with all that earlier ones have changed. All
-  // threads go the whole way, also after an error.
+  // Calls run(factor, supernodes) in every thread, for a factor in memory with all supernodes. In a
+  // window, earlier ones have changed what they change. All threads go the whole way, also after an
+  // error.
   template <class Run>
   void run(Member me, int64_t begin, const Workspace<T, I>& work, FirstError& error,
            const Run& run) {
@@ -344,10 +345,7 @@ class Windows {
 
   // Fills a panel with the matrix's values, or with what an earlier call has left.
   bool begin_panel(const Supernodes<T, I>& f, int64_t s) const {
-    if (task_.trailing || !task_.wants(s)) {
-      const Panel<T, I> panel = f.panel(s);
-      return stored_->read(s, panel);
-    }
+    if (task_.trailing || !task_.wants(s)) return stored_->read(s, f.panel(s));
     assemble(task_.kind, f, task_.entries, s, task_.matrix_diagonal);
     return true;
   }
@@ -374,13 +372,12 @@ class Windows {
   void update(const Supernodes<T, I>& f, int64_t s, Range batch,
               const Workspace<T, I>& work) const {
     const Updates<I>& all = task_.updates;
-    const int64_t last = sources_[batch.end() - 1] + 1;
-    const I *const end = all.updsn + all.xupd[s + 1], *const first = std::lower_bound(
-                                                          all.updsn + all.xupd[s], end,
-                                                          sources_[batch.start] + 1);
-    if (!task_.wants(s) || first == end || *first > last) return;
+    const int64_t first = sources_[batch.start] + 1, last = sources_[batch.end() - 1] + 1;
+    const I* const end = all.updsn + all.xupd[s + 1];
+    const I* next = std::lower_bound(all.updsn + all.xupd[s], end, first);
+    if (!task_.wants(s) || next == end || *next > last) return;
     const PanelUpdater<T, I> updater(task_.kind, f, s, work);
-    for (const I* next = first; next < end && *next <= last; ++next) {
+    for (; next < end && *next <= last; ++next) {
       const int64_t source = *next - 1;
       if (!task_.changes(source, s)) continue;
       updater.update(source, all.updlen[next - all.updsn],
@@ -475,8 +472,9 @@ FactorizationResult factorize(const FactorizationTask<T, I>& task) {
             if (me.index == 0 && !task.trailing && !progress.report()) error.set(-13);
           }
           // Also after an error, so that nobody waits for ever.
-          if (error.get() != 0 || task.factors(s))
+          if (error.get() != 0 || task.factors(s)) {
             flag(done, s).store(1, std::memory_order_release);
+          }
         }
       }
     });

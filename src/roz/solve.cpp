@@ -20,6 +20,7 @@ namespace {
 
 // Right-hand sides that are solved at a time: enough for fast products, and a bound for the memory.
 constexpr int64_t kTogether = 64;
+
 bool contains(Range range, int64_t i) { return i >= range.start && i < range.end(); }
 
 // What the steps need of a panel.
