@@ -316,9 +316,9 @@ struct Shares {
   mutable Array<Message> messages;
 
   // Gives each its elements of every column, which `part` takes one column after the other. On
-  // process 0, `room` holds them all.
-  template <class T>
-  void deal(const Communicator& all, const Matrix<const T>& whole, T* room, T* part) const {
+  // process 0, `room` holds them all; `whole` is a matrix or something like it.
+  template <class T, class Whole>
+  void deal(const Communicator& all, const Whole& whole, T* room, T* part) const {
     if (!all.first()) {
       Message message = received_from(0, part, own * whole.columns);
       all.start(&message, 1);

@@ -22,6 +22,20 @@ void each_block_of_d(const Matrix<T>& diagonal, const I* ipiv, const One& one, c
   }
 }
 
+// Keeps D alone: `to` has its columns one element apart, so that an element on the diagonal and the
+// one beside it are two words for each row. The second one is zero but for blocks of 2.
+template <class T, class I>
+void pack_d(const Matrix<T>& diagonal, const I* ipiv, const Matrix<T>& to) {
+  std::fill_n(to.data, 2 * to.columns, T(0));
+  each_block_of_d(
+      diagonal, ipiv, [&](int64_t k, T d) { to(k, k) = d; },
+      [&](int64_t k, T d11, T d21, T d22) {
+        to(k, k) = d11;
+        to(k, k + 1) = d21;
+        to(k + 1, k + 1) = d22;
+      });
+}
+
 // Divides vectors by D from the right: x(i, k) is element k of vector i. Columns are divided from
 // the left as rows are by the transposed D.
 template <class T, class I, class Element>

@@ -390,7 +390,12 @@ int32_t analyse(const roz::Call<I>& call, Solver<I>& solver) {
     if (!all.first()) return roz::kDone;
     if (const int32_t error = take_pattern(call, triangle, solver)) return error;
     entries = int64_t(solver.ja.size());
-    graph = graph_of(roz::Pattern<I>{call.n, solver.ia.data(), solver.ja.data(), 0, triangle});
+    solver.columns = columns_of(solver.pattern());
+    if (solver.type->factorization != roz::Factorization::kCholesky) {
+      solver.scaling.columns.assign(call.n, 0);
+      if (!triangle) solver.scaling.rows.assign(call.n, 0);
+    }
+    graph = graph_of(solver.pattern());
     return roz::kDone;
   });
   if (error == roz::kDone) error = order_rows(all, graph, perm);

@@ -7,18 +7,26 @@
 
 namespace dod::cpds {
 
-// What a process keeps its fronts in, and what it works with.
+// What a process keeps its fronts in, and what it works with. An unsymmetric matrix has a second
+// lower triangle, the transpose of its upper one. Each triangle has its tiles on the diagonal
+// whole, but only the lower half of them counts.
 template <class T, class I>
 struct FrontMemory {
-  T *factor, *schur;  // all fronts' own columns; Schur complements
-  const T* values;    // of the matrix, as this process has got them
-  const T* subtrees;  // the factor of the subtrees, with their Schur complements
-  T* work;            // work_values()
-  Message* messages;  // two for every process
+  T *factor[2], *schur[2];  // all fronts' own columns; Schur complements
+  I* ipiv;                  // for each row of the fronts
+  const T* values;          // of the matrix, as this process has got them
+  const T *l, *u;           // the factor of the subtrees, with their Schur complements
+  T* work;                  // work_values()
+  Message* messages;        // two for every process
 
-  static int64_t work_values(const Plan<I>& plan) {
-    const int64_t panel = 2 * plan.highest * kTile + kTile * kTile;
-    return std::max(plan.exchanged, panel + roz::PanelScratch<T>::size(kTile));
+  // A diagonal tile on its way, with its pivots before it.
+  static constexpr int64_t kDiagonal = kTile * (kTile + 2);
+  // What a process does with its tiles' rows stands behind that and the memory for pivots.
+  static int64_t before_rows() { return kDiagonal + roz::PanelScratch<T>::size(kTile); }
+
+  static int64_t work_values(const Plan<I>& plan, int triangles) {
+    return std::max(triangles * plan.exchanged,
+                    before_rows() + 2 * triangles * plan.highest * kTile + 2 * kTile);
   }
 };
 
@@ -28,6 +36,7 @@ class FrontFactorizer {
   FrontFactorizer(roz::Kind kind, const Solver<I>& solver, const FrontMemory<T, I>& memory,
                   int64_t front, int threads)
       : kind_(kind),
+        triangles_(kind.lu() ? 2 : 1),
         plan_(solver.plan),
         front_(solver.plan.fronts[front]),
         team_(solver.teams[front_.team]),
@@ -38,13 +47,17 @@ class FrontFactorizer {
 
   // Brings together the matrix's values and the Schur complements from below.
   void assemble() const {
-    std::fill_n(memory_.factor + front_.factor, held_.factor_values, T(0));
-    std::fill_n(memory_.schur + front_.schur, held_.schur_values, T(0));
+    for (int side = 0; side < triangles_; ++side) {
+      std::fill_n(factor(side), held_.factor_values, T(0));
+      std::fill_n(schur(side), held_.schur_values, T(0));
+    }
     const Conjugation<T> mirror(kind_.hermitian);
     for (size_t k = 0; k < front_.entry.size(); ++k) {
       const int64_t position = front_.position[k];
       const T value = memory_.values[front_.entry[k]];
-      memory_.factor[std::abs(position) - 1] += position > 0 ? value : mirror(value);
+      const bool upper = position < 0;
+      T& to = memory_.factor[upper && kind_.lu()][std::abs(position) - 1];
+      to += upper && !kind_.lu() ? mirror(value) : value;
     }
 
     const int size = team_.group.size, me = team_.all.rank();
@@ -52,13 +65,15 @@ class FrontFactorizer {
     T* room = memory_.work;
     int64_t sent = 0, received = 0;
     for (int p = 0; p < size; ++p) {
-      if (front_.received[p] > 0) from[received++] = received_from(p, room, front_.received[p]);
-      room += front_.received[p];
+      const int64_t count = triangles_ * front_.received[p];
+      if (count > 0) from[received++] = received_from(p, room, count);
+      room += count;
     }
     team_.all.start(from, received);
     for (int p = 0; p < size; ++p) {
-      if (front_.sent[p] > 0) to[sent++] = sent_to(p, room, front_.sent[p]);
-      room += front_.sent[p];
+      const int64_t count = triangles_ * front_.sent[p];
+      if (count > 0) to[sent++] = sent_to(p, room, count);
+      room += count;
     }
     run_parts(sent, threads_, [&](int64_t m) { pack(to[m].peer, static_cast<T*>(to[m].data)); });
     team_.all.start(to, sent);
@@ -74,23 +89,25 @@ class FrontFactorizer {
 
   // Eliminates the own columns, a tile at a time. Returns an error of this process; the others go
   // on with what they get.
-  int32_t factorize(roz::Pivots& pivots) const {
+  int32_t factorize(Real<T> least_pivot, roz::Pivots& pivots) const {
     int32_t error = roz::kDone;
     for (int64_t k = 0; k < tiling_.own_count(); ++k) {
       const int64_t width = tiling_[k].length;
+      I* const ipiv = reinterpret_cast<I*>(memory_.work);
+      const Matrix<T> diagonal{memory_.work + 2 * kTile, width, width, width};
       if (held_.has_column(k)) {
-        const Matrix<T> column = held_.column(memory_.factor + front_.factor, k);
-        const Matrix<T> diagonal{memory_.work, width, width, width};
-        const bool owner = held_.has_row(k);
-        if (owner) {
-          if (factor_diagonal(column.rows_of({0, width}), pivots) != 0) error = roz::kNotDefinite;
-          copy(column.rows_of({0, width}), diagonal);
+        if (held_.has_row(k)) {
+          const int64_t info = factor_diagonal(k, least_pivot, pivots);
+          if (info != 0) error = info > 0 ? roz::kNotDefinite : roz::kNotSolved;
+          copy(held_.column(factor(0), k).rows_of({0, width}), diagonal);
+          std::copy_n(pivots_of(k), width, ipiv);
         }
-        team_.in_column.broadcast(diagonal.data, width * width, int(k % team_.grid.rows));
-        finish(diagonal,
-               column.rows_of({column.rows - held_.rows_from(k + 1), held_.rows_from(k + 1)}));
+        team_.in_column.broadcast(reinterpret_cast<char*>(memory_.work),
+                                  (2 * kTile + width * width) * int64_t(sizeof(T)),
+                                  int(k % team_.grid.rows));
+        finish(k, diagonal, ipiv);
       }
-      update(k);
+      update(k, diagonal, ipiv);
     }
     return error;
   }
@@ -100,32 +117,58 @@ class FrontFactorizer {
     for (int64_t j = 0; j < from.columns; ++j) std::copy_n(from.at(0, j), from.rows, to.at(0, j));
   }
 
+  // Where this front's parts of a triangle begin.
+  T* factor(int side) const { return memory_.factor[side] + front_.factor; }
+  T* schur(int side) const { return memory_.schur[side] + front_.schur; }
+  Matrix<T> column(int side, int64_t tile) const {
+    return held_.column(tile < tiling_.own_count() ? factor(side) : schur(side), tile);
+  }
+  Matrix<T> below(int side, int64_t tile) const {
+    const Matrix<T> whole = column(side, tile);
+    const int64_t rows = held_.rows_from(tile + 1);
+    return whole.rows_of({whole.rows - rows, rows});
+  }
+  I* pivots_of(int64_t tile) const { return memory_.ipiv + front_.rows + tiling_.start(tile); }
+
   // ---- Schur complements from below
 
-  // What this process has of a child.
-  struct Source {
-    const T* values;
-    const Holding* held;
+  // Some values that this process has of a child, with the distance of one from the next.
+  struct Values {
+    const T* first;
+    int64_t step;
+
+    T operator[](int64_t i) const { return first[i * step]; }
   };
-  Source source_of(const Child& child) const {
+  // Those down a column of a triangle, which end with a tile.
+  Values values_of(const Child& child, int side, int64_t row, int64_t column) const {
     if (child.group.size > 1) {
       const Front<I>& front = plan_.fronts[child.number];
-      return {memory_.schur + front.schur, &front.holding};
+      return {memory_.schur[side] + front.schur + front.holding.position(row, column), 1};
     }
     const Border& border = plan_.borders[child.number];
-    return {memory_.subtrees + plan_.own.xlnz[border.column] - 1, &border.holding};
+    const T* const l = memory_.l + plan_.own.xlnz[border.column] - 1;
+    if (side == 0) return {l + border.holding.position(row, column), 1};
+    // The diagonal tiles of L are whole, and U begins behind them.
+    const int64_t tile = child.tiling.tile_of(column), start = child.tiling.start(tile);
+    const int64_t behind = start + child.tiling[tile].length, height = child.tiling.rows - behind;
+    if (row < behind) {
+      return {l + border.holding.position(column, row), border.holding.rows_from(tile)};
+    }
+    const T* const u = memory_.u + plan_.own.xunz[border.column + start] - 1;
+    return {u + row - behind + (column - start) * height, 1};
   }
   int process() const { return team_.group.first + team_.all.rank(); }
 
   void pack(int to, T* values) const {
     for (const Child& child : front_.children) {
       if (!child.group.has(process())) continue;
-      const Source source = source_of(child);
-      child.each_stretch(process() - child.group.first, team_.grid, to,
-                         [&](int64_t row, int64_t column, int64_t, int64_t, int64_t length) {
-                           const T* const from = source.values + source.held->position(row, column);
-                           values = std::copy_n(from, length, values);
-                         });
+      for (int side = 0; side < triangles_; ++side) {
+        child.each_stretch(process() - child.group.first, team_.grid, to,
+                           [&](int64_t row, int64_t column, int64_t, int64_t, int64_t length) {
+                             const Values from = values_of(child, side, row, column);
+                             for (int64_t i = 0; i < length; ++i) *values++ = from[i];
+                           });
+      }
     }
   }
 
@@ -134,56 +177,73 @@ class FrontFactorizer {
   const T* take(const Child& child, int from, const T* values) const {
     const int holder = team_.group.first + from;
     if (!child.group.has(holder)) return values;
-    const Source source = values ? Source{} : source_of(child);
-    child.each_stretch(
-        holder - child.group.first, team_.grid, team_.all.rank(),
-        [&](int64_t row, int64_t column, int64_t to_row, int64_t to_column, int64_t length) {
-          const T* const some =
-              values ? values : source.values + source.held->position(row, column);
-          T* const part = to_column < tiling_.own ? memory_.factor + front_.factor
-                                                  : memory_.schur + front_.schur;
-          T* const to = part + held_.position(to_row, to_column);
-          for (int64_t i = 0; i < length; ++i) to[i] += some[i];
-          if (values) values += length;
-        });
+    for (int side = 0; side < triangles_; ++side) {
+      child.each_stretch(
+          holder - child.group.first, team_.grid, team_.all.rank(),
+          [&](int64_t row, int64_t column, int64_t to_row, int64_t to_column, int64_t length) {
+            const Values some = values ? Values{values, 1} : values_of(child, side, row, column);
+            T* const part = to_column < tiling_.own ? factor(side) : schur(side);
+            T* const to = part + held_.position(to_row, to_column);
+            for (int64_t i = 0; i < length; ++i) to[i] += some[i];
+            if (values) values += length;
+          });
+    }
     return values;
   }
 
   // ---- Elimination
 
-  int64_t factor_diagonal(const Matrix<T>& a, roz::Pivots& pivots) const {
+  int64_t factor_diagonal(int64_t k, Real<T> least_pivot, roz::Pivots& pivots) const {
+    const int64_t width = tiling_[k].length;
+    const Matrix<T> a = column(0, k).rows_of({0, width});
+    if (kind_.lu()) {
+      const Matrix<T> upper = column(1, k);
+      for (int64_t j = 0; j < width; ++j) {
+        for (int64_t i = 0; i < j; ++i) a(i, j) = upper(j, i);
+      }
+    }
     int64_t list[kTile];
-    I ipiv[kTile];
-    const roz::PanelScratch<T> scratch{memory_.work + kTile * kTile, list};
-    return roz::factor_diagonal(kind_, roz::Panel<T, I>{a, {}, 0, ipiv, nullptr}, Real<T>(0),
-                                scratch, pivots);
+    const roz::PanelScratch<T> scratch{memory_.work + memory_.kDiagonal, list};
+    return roz::factor_diagonal(kind_, roz::Panel<T, I>{a, {}, 0, pivots_of(k), nullptr},
+                                least_pivot, scratch, pivots);
   }
 
   static constexpr int64_t kRows = 512;  // that a thread takes at a time
 
-  void finish(const Matrix<T>& diagonal, const Matrix<T>& below) const {
-    run_parts((below.rows + kRows - 1) / kRows, threads_, [&](int64_t part) {
+  void finish(int64_t k, const Matrix<T>& diagonal, const I* ipiv) const {
+    const Matrix<T> l = below(0, k), u = kind_.lu() ? below(1, k) : Matrix<T>{};
+    run_parts((l.rows + kRows - 1) / kRows, threads_, [&](int64_t part) {
       const int64_t start = part * kRows;
-      roz::finish_rows<T, I>(kind_, diagonal, nullptr,
-                             below.rows_of({start, std::min(kRows, below.rows - start)}), {});
+      const Range some{start, std::min(kRows, l.rows - start)};
+      roz::finish_rows(kind_, diagonal, ipiv, l.rows_of(some), kind_.lu() ? u.rows_of(some) : u);
     });
   }
 
   // Subtracts what the columns of a tile change in later ones. Each process gets the rows that
-  // stand in its row of the grid and those that belong to its columns.
-  void update(int64_t k) const {
+  // stand in its row of the grid and those that belong to its columns. Those who have the tile's
+  // column know its diagonal.
+  void update(int64_t k, const Matrix<T>& diagonal, const I* ipiv) const {
     const int64_t width = tiling_[k].length, height = held_.rows_from(k + 1),
                   count = tiling_.count();
-    const Matrix<T> rows{memory_.work, height, width, std::max<int64_t>(height, 1)};
+    T* const by_rows = memory_.work + memory_.before_rows();
+    const auto rows = [&](int side) {
+      return Matrix<T>{by_rows + side * height * width, height, width,
+                       std::max<int64_t>(height, 1)};
+    };
+    const Matrix<T> d{by_rows + triangles_ * height * width, width, width, 1};
     if (held_.has_column(k)) {
-      const Matrix<T> column = held_.column(memory_.factor + front_.factor, k);
-      copy(column.rows_of({column.rows - height, height}), rows);
+      for (int side = 0; side < triangles_; ++side) copy(below(side, k), rows(side));
+      if (kind_.has_d()) roz::pack_d(diagonal, ipiv, d);
     }
-    team_.in_row.broadcast(rows.data, height * width, int(k % team_.grid.columns));
+    team_.in_row.broadcast(by_rows, triangles_ * height * width + (kind_.has_d() ? 2 * width : 0),
+                           int(k % team_.grid.columns));
+    I blocks[kTile];  // negative for those of 2
+    for (int64_t i = 0; i < width && kind_.has_d(); ++i)
+      blocks[i] = d.data[2 * i + 1] != T(0) ? -1 : 1;
 
     // The rows for the columns, from one row of the grid after the other.
-    T* const own_columns = memory_.work + plan_.highest * kTile;
-    T* values = own_columns;
+    T* const by_columns = by_rows + triangles_ * plan_.highest * kTile + 2 * kTile;
+    T* values = by_columns;
     const auto each_of = [&](int from, auto&& tile) {
       for (int64_t t = k + 1; t < count; ++t) {
         if (held_.has_column(t) && t % team_.grid.rows == from) tile(t);
@@ -193,39 +253,47 @@ class FrontFactorizer {
       T* const begin = values;
       each_of(from, [&](int64_t t) {
         const int64_t length = tiling_[t].length;
-        if (held_.has_row(t)) {
-          copy(rows.rows_of({height - held_.rows_from(t), length}),
-               {values, length, width, length});
+        for (int side = 0; side < triangles_; ++side, values += length * width) {
+          if (!held_.has_row(t)) continue;
+          const Matrix<T> some = rows(side).rows_of({height - held_.rows_from(t), length}),
+                          to{values, length, width, length};
+          if (kind_.has_d()) {
+            roz::multiply_by_d<T>(kind_, d, blocks, some, to);
+          } else {
+            copy(some, to);
+          }
         }
-        values += length * width;
       });
       team_.in_column.broadcast(begin, values - begin, from);
     }
 
     run_team(threads_, [&](Member me) {
       int64_t part = 0, drawn = me.next_part();
-      const T* factor = own_columns;
+      const T* across = by_columns;
       for (int from = 0; from < team_.grid.rows; ++from) {
         each_of(from, [&](int64_t t) {
           const int64_t length = tiling_[t].length, below = held_.rows_from(t);
-          const Operand<T> across(Matrix<const T>{factor, length, width, length}, kind_.mirror());
-          T* const values = t < tiling_.own_count() ? memory_.factor + front_.factor
-                                                    : memory_.schur + front_.schur;
-          const Matrix<T> to = held_.column(values, t);
           for (int64_t start = 0; start < below; start += kRows) {
             if (part++ != drawn) continue;
-            const Range some{start, std::min(kRows, below - start)};
-            OneThread::gemm(T(-1), rows.rows_of({height - below + start, some.length}), across,
-                            T(1), to.rows_of(some));
+            const Range some{start, std::min(kRows, below - start)},
+                from_k{height - below + start, some.length};
+            for (int side = 0; side < triangles_; ++side) {
+              // L meets U here.
+              const int other = triangles_ - 1 - side;
+              const Matrix<const T> factor{across + other * length * width, length, width, length};
+              OneThread::gemm(T(-1), rows(side).rows_of(from_k), Operand<T>(factor, kind_.mirror()),
+                              T(1), column(side, t).rows_of(some));
+            }
             drawn = me.next_part();
           }
-          factor += length * width;
+          across += triangles_ * length * width;
         });
       }
     });
   }
 
   const roz::Kind kind_;
+  const int triangles_;
   const Plan<I>& plan_;
   const Front<I>& front_;
   const Team& team_;

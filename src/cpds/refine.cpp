@@ -31,7 +31,7 @@ int32_t refine(const roz::Call<I>& call, Solver<I>& solver, const Matrix<const T
     // Half as large is the least that makes a step worth its time.
     if (!(norm < before / 4) || norm == 0) break;
     before = norm;
-    error = solve<T, I>(solver, call.mnum - 1, r, r);
+    error = solve<T, I>(solver, {call.mnum - 1}, r, r);
     if (error != roz::kDone) break;
     for (int64_t k = 0; k < count; ++k) x.data[k] += r.data[k];
   }

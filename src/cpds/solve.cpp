@@ -13,6 +13,20 @@ namespace {
 // Columns that are solved at a time, which bounds the memory.
 constexpr int64_t kTogether = 64;
 
+// The steps that a call takes. Between two calls the rows are in the factor's order, without the
+// interchanges of pivots.
+struct Steps {
+  bool forward, diagonal, backward;
+
+  explicit Steps(int part)
+      : forward(part <= 1), diagonal(part == 0 || part == 2), backward(part == 0 || part == 3) {}
+};
+
+// Conjugated matrices are solved with conjugated right-hand sides, which leaves two systems.
+Operation without_conjugation(roz::Kind kind, Operation operation) {
+  return kind.lu() && operation != Operation::kPlain ? Operation::kTransposed : Operation::kPlain;
+}
+
 // What a process works with, for some columns.
 template <class T>
 struct Vectors {
@@ -48,6 +62,13 @@ void copy(const Matrix<const T>& from, const Matrix<T>& to) {
   for (int64_t j = 0; j < from.columns; ++j) std::copy_n(from.at(0, j), from.rows, to.at(0, j));
 }
 template <class T>
+void copy_with(const Conjugation<T>& conjugation, const Matrix<const T>& from,
+               const Matrix<T>& to) {
+  for (int64_t j = 0; j < from.columns; ++j) {
+    for (int64_t i = 0; i < from.rows; ++i) to(i, j) = conjugation(from(i, j));
+  }
+}
+template <class T>
 void subtract(const Matrix<const T>& from, const Matrix<T>& to) {
   for (int64_t j = 0; j < from.columns; ++j) {
     for (int64_t i = 0; i < from.rows; ++i) to(i, j) -= from(i, j);
@@ -59,28 +80,57 @@ void subtract(const Matrix<const T>& from, const Matrix<T>& to) {
 template <class T, class I>
 class FrontSolver {
  public:
-  FrontSolver(roz::Kind kind, const Solver<I>& solver, T* factor, const Vectors<T>& vectors,
-              int64_t front)
-      : system_(kind, Operation::kPlain),
+  FrontSolver(const roz::System& system, Steps steps, const Solver<I>& solver,
+              const Factor<I>& factor, const Vectors<T>& vectors, int64_t front)
+      : system_(system),
+        steps_(steps),
         plan_(solver.plan),
         front_(solver.plan.fronts[front]),
         team_(solver.teams[front_.team]),
         held_(front_.holding),
         tiling_(front_.tiling),
-        factor_(factor + front_.factor),
+        factor_(reinterpret_cast<T*>(factor.fronts.get()) + front_.factor),
+        ipiv_(factor.pivots() + plan_.own.n + front_.rows),
         vectors_(vectors),
         x_(vectors.front(front_)) {}
 
-  // Leaves the solution of a tile with those who hold its column, and with every process a part of
-  // what the front owes to the rows above.
+  // Leaves the solution of a tile with those who hold its diagonal, and with every process a part
+  // of what the front owes to the rows above.
   void forward() const {
-    each_row_below([&](const Matrix<T>& below, const Run& run) {
-      for (int64_t j = 0; j < x_.columns; ++j) {
-        for (int64_t i = 0; i < run.length; ++i) x_(run.to + i, j) += below(run.from + i, j);
-      }
-    });
+    if (steps_.forward) {
+      each_row_below([&](const Matrix<T>& below, const Run& run) {
+        for (int64_t j = 0; j < x_.columns; ++j) {
+          for (int64_t i = 0; i < run.length; ++i) x_(run.to + i, j) += below(run.from + i, j);
+        }
+      });
+    }
     team_.all.sum(x_.data, x_.rows * x_.columns);
+    if (steps_.forward) eliminate();
+    for (int64_t k = 0; k < tiling_.own_count(); ++k) {
+      if (held_.has_row(k) && held_.has_column(k)) solve_between(k);
+    }
+  }
 
+  // Everybody has the rows above before, and all rows afterwards.
+  void backward() const {
+    if (steps_.backward) substitute();
+    const Matrix<T> own = scratch(tiling_.own);
+    fill(own);
+    for (int64_t k = 0; k < tiling_.own_count(); ++k) {
+      if (held_.has_row(k) && held_.has_column(k)) {
+        copy<T>(x_.rows_of(tiling_[k]), own.rows_of(tiling_[k]));
+      }
+    }
+    team_.all.sum(own.data, own.rows * own.columns);
+    copy<T>(own, x_.rows_of({0, tiling_.own}));
+    if (!steps_.backward) return;
+    each_row_below([&](const Matrix<T>& below, const Run& run) {
+      copy<T>(x_.rows_of({run.to, run.length}), below.rows_of({run.from, run.length}));
+    });
+  }
+
+ private:
+  void eliminate() const {
     const Matrix<T> owed = rows_from(0);
     std::fill_n(owed.data, owed.rows * owed.columns, T(0));
     for (int64_t k = 0; k < tiling_.own_count(); ++k) {
@@ -96,8 +146,7 @@ class FrontSolver {
         copy<T>(own, part);
       }
       team_.in_column.broadcast(part.data, part.rows * part.columns, row_of(k));
-      copy<T>(part, own);
-      roz::multiply(T(1), Operand<T>(below(k)), own, T(1), rows_from(k + 1));
+      roz::multiply(T(1), Operand<T>(below(k, system_.transposed)), part, T(1), rows_from(k + 1));
     }
 
     // The sum over the processes is what is left of the rows above.
@@ -108,8 +157,18 @@ class FrontSolver {
     }
   }
 
-  // Everybody has the rows above before, and all rows afterwards.
-  void backward() const {
+  // D, and interchanges where a step beside it doesn't run.
+  void solve_between(int64_t k) const {
+    if (!system_.kind.has_d()) return;
+    const roz::Panel<T, I> panel = this->panel(k);
+    const Matrix<T> own = x_.rows_of(tiling_[k]);
+    if (!steps_.forward) roz::interchange(panel.ipiv, own);
+    if (steps_.diagonal) solve_with_d(system_.kind, panel, own);
+    if (!steps_.backward) roz::undo_interchange(panel.ipiv, own);
+  }
+
+  void substitute() const {
+    const bool upper = system_.kind.lu() && !system_.transposed;
     for (int64_t t = tiling_.own_count(); t < tiling_.count(); ++t) {
       if (held_.has_row(t)) copy<T>(x_.rows_of(tiling_[t]), owed_by(t));
     }
@@ -117,7 +176,7 @@ class FrontSolver {
       const Matrix<T> own = x_.rows_of(tiling_[k]), part = scratch(own.rows);
       if (held_.has_column(k)) {
         fill(part);
-        const Matrix<T> rest = below(k);
+        const Matrix<T> rest = below(k, upper);
         if (rest.rows > 0) {
           roz::multiply(T(1), Operand<T>(rest, system_.kind.mirror()), rows_from(k + 1), T(0),
                         part);
@@ -133,20 +192,8 @@ class FrontSolver {
       team_.in_row.broadcast(part.data, part.rows * part.columns, column_of(k));
       copy<T>(part, owed_by(k));
     }
-
-    const Matrix<T> own = scratch(tiling_.own);
-    fill(own);
-    for (int64_t k = 0; k < tiling_.own_count() && team_.column == 0; ++k) {
-      if (held_.has_row(k)) copy<T>(owed_by(k), own.rows_of(tiling_[k]));
-    }
-    team_.all.sum(own.data, own.rows * own.columns);
-    copy<T>(own, x_.rows_of({0, tiling_.own}));
-    each_row_below([&](const Matrix<T>& below, const Run& run) {
-      copy<T>(x_.rows_of({run.to, run.length}), below.rows_of({run.from, run.length}));
-    });
   }
 
- private:
   static void fill(const Matrix<T>& x) {
     for (int64_t j = 0; j < x.columns; ++j) std::fill_n(x.at(0, j), x.rows, T(0));
   }
@@ -165,11 +212,12 @@ class FrontSolver {
   Matrix<T> scratch(int64_t rows) const { return {vectors_.product, rows, vectors_.columns, rows}; }
 
   // The factor's columns of a tile: with the diagonal block, if this process has it, and without.
+  // For LU, `upper` means the rows of U.
   roz::Panel<T, I> panel(int64_t tile) const {
-    return {held_.column(factor_, tile), {}, 0, nullptr, nullptr};
+    return {held_.column(factor_, tile), {}, 0, ipiv_ + tiling_.start(tile), nullptr};
   }
-  Matrix<T> below(int64_t tile) const {
-    const Matrix<T> column = held_.column(factor_, tile);
+  Matrix<T> below(int64_t tile, bool upper) const {
+    const Matrix<T> column = held_.column(upper ? factor_ + plan_.factor_values : factor_, tile);
     const int64_t rows = held_.rows_from(tile + 1);
     return column.rows_of({column.rows - rows, rows});
   }
@@ -191,12 +239,14 @@ class FrontSolver {
   }
 
   const roz::System system_;
+  const Steps steps_;
   const Plan<I>& plan_;
   const Front<I>& front_;
   const Team& team_;
   const Holding& held_;
   const Tiling& tiling_;
   T* const factor_;
+  I* const ipiv_;
   const Vectors<T>& vectors_;
   const Matrix<T> x_;
 };
@@ -218,45 +268,65 @@ void move_rows(const Solver<I>& solver, const Vectors<T>& vectors, T* dealt, con
 }
 
 template <class T, class I>
-int32_t solve_together(roz::Kind kind, const Solver<I>& solver, const Factor<I>& factor,
-                       const Vectors<T>& vectors, T* dealt) {
+int32_t solve_together(const Solve& how, const Solver<I>& solver, const Vectors<T>& vectors,
+                       T* dealt) {
   const Plan<I>& plan = solver.plan;
+  const Factor<I>& factor = solver.factors[how.matrix];
+  const roz::Kind kind = solver.kind(1);
+  const Operation operation = without_conjugation(kind, how.operation);
+  const Steps steps(how.part);
   const int threads = thread_count();
-  T* const fronts = reinterpret_cast<T*>(factor.fronts.get());
+  const Conjugation<T> conjugation(roz::System::conjugated(kind, how.operation));
   std::fill_n(vectors.own, vectors.product - vectors.own, T(0));
-  move_rows(solver, vectors, dealt,
-            [](const Matrix<T>& from, const Matrix<T>& to) { copy<T>(from, to); });
+  move_rows(solver, vectors, dealt, [&](const Matrix<T>& from, const Matrix<T>& to) {
+    copy_with<T>(conjugation, from, to);
+  });
 
   const Range own{0, plan.supernodes};
-  const auto solve_subtrees = [&](Range forward, Range backward) {
-    if (own.length == 0) return int32_t(roz::kDone);
+  const auto solve_subtrees = [&](bool forward, bool diagonal, bool backward) {
+    if (own.length == 0 || !(forward || diagonal || backward)) return int32_t(roz::kDone);
     roz::SolveTask<T, I> task{
         kind,
         plan.own.supernodes(reinterpret_cast<T*>(factor.l.get()),
-                            reinterpret_cast<T*>(factor.u.get()), factor.ipiv.get()),
-        vectors.subtrees(plan), threads};
-    task.forward = task.diagonal = forward;
-    task.backward = backward;
+                            reinterpret_cast<T*>(factor.u.get()), factor.pivots()),
+        vectors.subtrees(plan), threads, operation};
+    task.forward = forward ? own : roz::kNoSupernodes;
+    task.diagonal = diagonal ? own : roz::kNoSupernodes;
+    task.backward = backward ? own : roz::kNoSupernodes;
     return int32_t(roz::solve(task));
   };
-  int32_t error = solve_subtrees(own, roz::kNoSupernodes);
+  int32_t error = solve_subtrees(steps.forward, steps.diagonal, false);
+  const roz::System system(kind, operation);
   const int64_t count = int64_t(plan.fronts.size());
   for (int64_t k = 0; k < count; ++k) {
-    FrontSolver<T, I>(kind, solver, fronts, vectors, k).forward();
+    FrontSolver<T, I>(system, steps, solver, factor, vectors, k).forward();
   }
   for (int64_t k = count; k-- > 0;) {
-    FrontSolver<T, I>(kind, solver, fronts, vectors, k).backward();
+    FrontSolver<T, I>(system, steps, solver, factor, vectors, k).backward();
   }
-  error = std::min(error, solve_subtrees(roz::kNoSupernodes, own));
-  move_rows(solver, vectors, dealt,
-            [](const Matrix<T>& to, const Matrix<T>& from) { copy<T>(from, to); });
+  error = std::min(error, solve_subtrees(false, false, steps.backward));
+  move_rows(solver, vectors, dealt, [&](const Matrix<T>& to, const Matrix<T>& from) {
+    copy_with<T>(conjugation, from, to);
+  });
   return error;
 }
+
+// A caller's right-hand sides, with the scaling of his matrix if there is one.
+template <class T>
+struct Scaled {
+  Matrix<const T> b;
+  const int32_t* exponents;
+  int64_t columns = b.columns;
+
+  T operator()(int64_t i, int64_t j) const {
+    return exponents ? roz::times_power(b(i, j), exponents[i]) : b(i, j);
+  }
+};
 
 }  // namespace
 
 template <class T, class I>
-int32_t solve(Solver<I>& solver, int64_t matrix, const Matrix<const T>& b, const Matrix<T>& x) {
+int32_t solve(Solver<I>& solver, const Solve& how, const Matrix<const T>& b, const Matrix<T>& x) {
   const Communicator& all = solver.everybody();
   const Plan<I>& plan = solver.plan;
   const int64_t together = std::min(b.columns, kTogether), size = together * int64_t(sizeof(T));
@@ -266,22 +336,37 @@ int32_t solve(Solver<I>& solver, int64_t matrix, const Matrix<const T>& b, const
                                    {&dealt, plan.rows.own * size},
                                    {&work, Vectors<T>::count(plan) * size}});
   if (error != roz::kDone) return error;
+  // The right-hand sides belong to the matrix's rows and the solution to its columns; with the
+  // transposed matrix it is the other way round.
+  const roz::Scaling& scaling = solver.factors[how.matrix].scaling;
+  const int32_t *before = scaling.of_rows(), *after = scaling.of_columns();
+  if (how.operation != Operation::kPlain) std::swap(before, after);
+  if (how.scaled || how.part > 1) before = nullptr;
+  if (how.scaled || how.part == 1 || how.part == 2) after = nullptr;
+
   T *const whole = reinterpret_cast<T*>(room.get()), *const own = reinterpret_cast<T*>(dealt.get());
   for (int64_t start = 0; start < b.columns; start += together) {
     const Range some{start, std::min(together, b.columns - start)};
     const Vectors<T> vectors(plan, some.length, reinterpret_cast<T*>(work.get()));
-    plan.rows.deal(all, b.columns_of(some), whole, own);
-    error = std::min(error,
-                     solve_together(solver.kind(0), solver, solver.factors[matrix], vectors, own));
-    plan.rows.collect(all, own, whole, x.columns_of(some));
+    plan.rows.deal(all, Scaled<T>{b.columns_of(some), before}, whole, own);
+    error = std::min(error, solve_together(how, solver, vectors, own));
+    const Matrix<T> solution = x.columns_of(some);
+    plan.rows.collect(all, own, whole, solution);
+    if (!all.first() || !after) continue;
+    for (int64_t j = 0; j < solution.columns; ++j) {
+      for (int64_t i = 0; i < solution.rows; ++i) {
+        solution(i, j) = roz::times_power(solution(i, j), after[i]);
+      }
+    }
   }
   solver.context.bytes_now = kept;
   return all.least(error);
 }
 
-#define INSTANTIATE(p, T)                                                                      \
-  template int32_t solve(Solver<int32_t>&, int64_t, const Matrix<const T>&, const Matrix<T>&); \
-  template int32_t solve(Solver<int64_t>&, int64_t, const Matrix<const T>&, const Matrix<T>&);
+#define INSTANTIATE(p, T)                                                        \
+  template int32_t solve(Solver<int32_t>&, const Solve&, const Matrix<const T>&, \
+                         const Matrix<T>&);                                      \
+  template int32_t solve(Solver<int64_t>&, const Solve&, const Matrix<const T>&, const Matrix<T>&);
 DOD_FOR_EACH_TYPE(INSTANTIATE)
 
 }  // namespace dod::cpds

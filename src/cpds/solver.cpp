@@ -19,14 +19,6 @@ int32_t threads_for_region() {
   return dod_serv_get_max_threads();
 }
 
-// What a phase runs, from the first step to the last: 1 the analysis, 2 the factorization, 3 the
-// solve.
-struct Phases {
-  int phase, first, last;
-};
-constexpr Phases kPhases[] = {{11, 1, 1}, {12, 1, 2}, {13, 1, 3},
-                              {22, 2, 2}, {23, 2, 3}, {33, 3, 3}};
-
 template <class I>
 Solver<I>*& solver_in(void** handle) {
   return reinterpret_cast<Solver<I>*&>(handle[0]);
@@ -51,14 +43,12 @@ int32_t compare(const roz::Call<I>& call, const Communicator& all, int32_t error
   return int32_t(values[2 * kCount]);
 }
 
-// What doesn't exist here yet is refused: other matrices than positive definite ones, marked rows,
-// blocks, the conjugated matrix, factors on disk.
+// What doesn't exist here yet is refused: marked rows, blocks, factors on disk.
 template <class I>
-bool supported(const roz::Call<I>& call, const roz::MatrixType& type) {
+bool supported(const roz::Call<I>& call) {
   const I* const vazav = call.vazav;
-  return type.factorization == roz::Factorization::kCholesky && vazav[roz::kPartial] == 0 &&
-         vazav[roz::kSchur] == 0 && vazav[36] == 0 && vazav[roz::kOutOfCore] == 0 &&
-         (vazav[roz::kOperation] == 0 || !type.complex);
+  return vazav[roz::kPartial] == 0 && vazav[roz::kSchur] == 0 && vazav[36] == 0 &&
+         vazav[roz::kOutOfCore] == 0;
 }
 
 // A new solver with its processes.
@@ -101,17 +91,27 @@ int32_t create(const roz::Call<I>& call, int32_t handle, Communicator& all,
   return error;
 }
 
+template <class I>
+Operation operation_of(const I* vazav) {
+  const I operation = vazav[roz::kOperation];
+  return operation == 1   ? Operation::kConjugated
+         : operation == 2 ? Operation::kTransposed
+                          : Operation::kPlain;
+}
+
 template <class T, class I>
-int32_t factorize_and_solve(const Phases& phases, const roz::Call<I>& call, Solver<I>& solver) {
+int32_t factorize_and_solve(const roz::Phases& phases, const roz::Call<I>& call,
+                            Solver<I>& solver) {
   const int64_t n = call.n;
-  if (phases.first <= 2 && phases.last >= 2) {
+  if (phases.factorizes()) {
     if (const int32_t error = factorize<T>(call, solver)) return error;
   }
-  if (phases.last < 3 || call.nrhs == 0) return roz::kDone;
+  if (!phases.solves() || call.nrhs == 0) return roz::kDone;
   const Matrix<const T> b{static_cast<const T*>(call.b), n, call.nrhs, n};
   const bool in_place = call.vazav[roz::kInPlace] == 1;
   const Matrix<T> x{static_cast<T*>(in_place ? call.b : call.x), n, call.nrhs, n};
-  if (call.vazav[7] <= 0) return solve<T>(solver, call.mnum - 1, b, x);
+  const Solve how{call.mnum - 1, operation_of(call.vazav), phases.part};
+  if (call.vazav[7] <= 0 || phases.part != 0) return solve<T>(solver, how, b, x);
 
   // The refinement needs the right-hand sides as they were.
   const int64_t kept = solver.context.bytes_now, count = call.nrhs * n;
@@ -121,7 +121,7 @@ int32_t factorize_and_solve(const Phases& phases, const roz::Call<I>& call, Solv
   if (error != roz::kDone) return error;
   T* const sides = reinterpret_cast<T*>(copy.get());
   if (copies) std::copy_n(b.data, count, sides);
-  error = solve<T>(solver, call.mnum - 1, b, x);
+  error = solve<T>(solver, how, b, x);
   if (error == roz::kDone) {
     error = refine<T>(call, solver, {copies ? sides : b.data, n, call.nrhs, n}, x);
   }
@@ -130,7 +130,7 @@ int32_t factorize_and_solve(const Phases& phases, const roz::Call<I>& call, Solv
 }
 
 template <class I>
-int32_t run_steps(const Phases& phases, const roz::Call<I>& call, Solver<I>& solver) {
+int32_t run_steps(const roz::Phases& phases, const roz::Call<I>& call, Solver<I>& solver) {
   if (solver.type->complex) {
     return solver.single ? factorize_and_solve<std::complex<float>>(phases, call, solver)
                          : factorize_and_solve<std::complex<double>>(phases, call, solver);
@@ -141,10 +141,10 @@ int32_t run_steps(const Phases& phases, const roz::Call<I>& call, Solver<I>& sol
 
 // What this process alone can find wrong.
 template <class I>
-int32_t check(const Phases& phases, const roz::Call<I>& call, const Solver<I>* solver,
+int32_t check(const roz::Phases& phases, const roz::Call<I>& call, const Solver<I>* solver,
               int32_t handle, bool first) {
   const roz::MatrixType* const type = roz::find_type(call.mtype);
-  if (!type || !supported(call, *type) || call.n < 1 || call.maxfct < 1 || call.nrhs < 0 ||
+  if (!type || !supported(call) || call.n < 1 || call.maxfct < 1 || call.nrhs < 0 ||
       call.mnum < 1 || call.mnum > call.maxfct) {
     return roz::kBadInput;
   }
@@ -157,8 +157,8 @@ int32_t check(const Phases& phases, const roz::Call<I>& call, const Solver<I>* s
     if (phases.first == 3 && !solver->factors[call.mnum - 1].complete) return roz::kBadInput;
   }
   if (!first) return roz::kDone;
-  const bool solves = phases.last == 3 && call.nrhs > 0;
-  if ((phases.first <= 2 && phases.last >= 2) || (solves && call.vazav[7] > 0)) {
+  const bool solves = phases.solves() && call.nrhs > 0;
+  if (phases.factorizes() || (solves && call.vazav[7] > 0)) {
     if (!call.a) return roz::kBadInput;
   }
   if (solves && (!call.b || (!call.x && call.vazav[roz::kInPlace] != 1))) return roz::kBadInput;
@@ -175,12 +175,11 @@ int32_t run(void** handle, const roz::Call<I>& call, int32_t comm) {
     solver = other.release();
     handle[1] = solver ? &solver->context : nullptr;
   };
-  const Phases* const phases = std::find_if(std::begin(kPhases), std::end(kPhases),
-                                            [&](Phases p) { return p.phase == call.phase; });
-  const bool known = phases != std::end(kPhases), ends = call.phase == -1;
-  int32_t error = ends    ? roz::kDone
-                  : known ? check(*phases, call, solver, comm, all.first())
-                          : roz::kBadInput;
+  const roz::Phases* const phases = roz::find_phases(call.phase);
+  const bool ends = call.phase == -1;
+  int32_t error = ends     ? roz::kDone
+                  : phases ? check(*phases, call, solver, comm, all.first())
+                           : roz::kBadInput;
   error = compare(call, all, error);
   if (error != roz::kDone) return error;
   if (ends) {
@@ -208,7 +207,7 @@ int32_t run(void** handle, const roz::Call<I>& call, int32_t comm) {
   Gathered<I> whole;
   error = gather(call, *solver, whole);
   if (error == roz::kDone) error = run_steps(*phases, whole.call, *solver);
-  if (error == roz::kDone && phases->last == 3) error = distribute(whole, *solver, call);
+  if (error == roz::kDone && phases->solves()) error = distribute(whole, *solver, call);
   return error;
 }
 

@@ -72,9 +72,15 @@ struct Plan {
 template <class I>
 struct Factor {
   Buffer<char> l, u;    // of the subtrees
-  Buffer<char> fronts;  // the columns of the fronts
-  Buffer<I> ipiv;       // of the subtrees, but for Cholesky
+  Buffer<char> fronts;  // the columns of the fronts; for LU, U's rows behind them
+  Buffer<char> ipiv;    // of the subtrees, then for each row of the fronts
   bool complete = false;
+
+  // On process 0: the matrix of which it was made, scaled, in the caller's order.
+  Buffer<char> values;
+  roz::Scaling scaling;
+
+  I* pivots() const { return reinterpret_cast<I*>(ipiv.get()); }
 };
 
 template <class I>
@@ -90,13 +96,22 @@ struct Solver {
   Array<Message> messages;       // for two with every process
   Array<int64_t> memory_report;  // for `provide`
 
-  Array<I> ia, ja;  // on process 0: the pattern of the matrix, from 0
+  // On process 0: the pattern of the matrix, from 0, and the scaling with which a factorization
+  // begins.
+  Array<I> ia, ja;
+  roz::Columns<I> columns;
+  roz::Scaling scaling;
+
   Plan<I> plan;
   Array<Factor<I>> factors;
   Buffer<char> schur;  // of the fronts, kept from one factorization to the next
 
   const Communicator& everybody() const { return teams.empty() ? all : teams[0].all; }
-  roz::Kind kind(int64_t) const { return {type->factorization, type->hermitian}; }
+  roz::Pattern<I> pattern() const {
+    return {int64_t(ia.size()) - 1, ia.data(), ja.data(), 0, type->triangle};
+  }
+  roz::Kind kind(int64_t pivoting) const { return type->kind(pivoting); }
+  int triangles() const { return type->triangle ? 1 : 2; }  // that a front has
 };
 
 template <class I>
@@ -207,8 +222,14 @@ template <class T, class I>
 int32_t factorize(const roz::Call<I>& call, Solver<I>& solver);
 
 // solve.cpp: Solves with columns that process 0 has in `b`; x gets the solution, and may be b.
+struct Solve {
+  int64_t matrix;  // the number of its factor
+  Operation operation = Operation::kPlain;
+  int part = 0;         // 0 for all, or one step: 1 forward, 2 diagonal, 3 backward
+  bool scaled = false;  // the right-hand sides and the solution belong to the scaled matrix
+};
 template <class T, class I>
-int32_t solve(Solver<I>& solver, int64_t matrix, const Matrix<const T>& b, const Matrix<T>& x);
+int32_t solve(Solver<I>& solver, const Solve& how, const Matrix<const T>& b, const Matrix<T>& x);
 
 // product.cpp: r = b - A x on process 0, with the values of `call`.
 template <class T, class I>

@@ -225,19 +225,7 @@ class StoredFactor {
     return largest / int64_t(sizeof(T));
   }
   void keep_pivots(int64_t s, const Panel<T, I>& panel) const {
-    const Matrix<T> to = pivots(s);
-    each_block_of_d(
-        panel.diagonal(), panel.ipiv,
-        [&](int64_t k, T d) {
-          to(k, k) = d;
-          to.data[2 * k + 1] = T(0);
-        },
-        [&](int64_t k, T d11, T d21, T d22) {
-          to(k, k) = d11;
-          to(k, k + 1) = d21;
-          to(k + 1, k + 1) = d22;
-          to.data[2 * k + 3] = T(0);
-        });
+    pack_d(panel.diagonal(), panel.ipiv, pivots(s));
   }
 
   // The last rows of L's columns, or of U's.

@@ -7,7 +7,7 @@
 #include "tests/kit/memory.hpp"
 #include "tests/kit/process.hpp"
 #include "tests/kit/threaded.hpp"
-#include "tests/roz/matrix.hpp"
+#include "tests/roz/hard_matrices.hpp"
 
 namespace {
 
@@ -59,7 +59,83 @@ void expect_solution(Solver<T, I>& solver, int phase, const SparseMatrix<T, I>& 
   }
 }
 
+// A row's neighbours are those in a cube or, in a dense matrix, all rows. Every third of a
+// cube's diagonal values is negative unless the matrix is definite. A dense matrix, which is not,
+// needs its pivots. Whole matrices have other values below the diagonal than above.
+HardMatrix cube_or_dense(int64_t nodes, bool dense, int mtype) {
+  const bool definite = mtype == 2 || mtype == 4, whole = mtype > 10;
+  HardMatrix m{dense ? nodes : nodes * nodes * nodes, !whole};
+  std::mt19937_64 random(nodes);
+  const auto connect = [&](int64_t i, int64_t j) {
+    m.add(i, j, random_value<double>(random));
+    if (whole) m.add(j, i, random_value<double>(random));
+  };
+  for (int64_t i = 0; i < m.n; ++i) {
+    if (dense) {
+      m.add(i, i, definite ? double(m.n) : random_value<double>(random));
+      for (int64_t j = i + 1; j < m.n; ++j) connect(i, j);
+      continue;
+    }
+    m.add(i, i, !definite && i % 3 == 0 ? -7 : 7);
+    for (int64_t d = 0, step = 1; d < 3; ++d, step *= nodes) {
+      if (i / step % nodes + 1 < nodes) connect(i, i + step);
+    }
+  }
+  return m;
+}
+
+// Calls check(mtype, dense, matrix) for every type, large enough for several processes.
+template <class Check>
+void each_type(const Check& check) {
+  const auto with = [&](auto value, auto index, std::initializer_list<int> mtypes) {
+    using T = decltype(value);
+    for (const int mtype : mtypes) {
+      for (const bool dense : {false, true}) {
+        SCOPED_TRACE(testing::Message()
+                     << "type " << mtype << ", " << sizeof(T) << " bytes, dense " << dense);
+        // A definite matrix has the shape of an indefinite one.
+        const int shape = mtype == 2 || mtype == 4 ? -mtype : mtype;
+        check(mtype, dense,
+              matrix_of<T, decltype(index)>(cube_or_dense(dense ? 400 : 13, dense, mtype), shape));
+      }
+    }
+  };
+  with(double(), int64_t(), {2, -2, 11});
+  with(float(), int32_t(), {-2});
+  with(std::complex<double>(), int32_t(), {4, -4, 6, 13});
+  with(std::complex<float>(), int64_t(), {13});
+}
+
 class DistributedSolverTest : public TeamTest<2> {};
+
+TEST_F(DistributedSolverTest, SolvesWithEveryTypeOfMatrix) {
+  each_type([]<class T, class I>(int mtype, bool dense, const SparseMatrix<T, I>& m) {
+    Solver<T, I> solver(mtype);
+    ASSERT_EQ(solver.phase(12, m), 0);
+    EXPECT_EQ(solver.vazav[13], 0);
+    if (!dense && mtype < 6) {
+      const int64_t negative = mtype < 0 ? (m.n + 2) / 3 : 0;
+      EXPECT_EQ(solver.vazav[21], m.n - negative);
+      EXPECT_EQ(solver.vazav[22], negative);
+    }
+    const auto b = random_vector<T>(3 * m.n);
+    for (const int operation : {0, 1, 2}) {
+      solver.vazav[11] = I(operation);
+      std::vector<T> sides = b, x(b.size(), T(NAN));
+      ASSERT_EQ(solver.call(33, m, 3, sides.data(), x.data()), 0);
+      const auto solved = operated(m, operation);
+      for (int64_t at = 0; at < 3 * m.n && process() == 0; at += m.n) {
+        EXPECT_LE(solved.residual(&x[at], &b[at]), dense ? 1e4 : 30) << "operation " << operation;
+      }
+      if (operation == 1) continue;
+      std::vector<T> forward = x, between = x, by_steps = x;
+      ASSERT_EQ(solver.call(331, m, 3, sides.data(), forward.data()), 0);
+      ASSERT_EQ(solver.call(332, m, 3, forward.data(), between.data()), 0);
+      ASSERT_EQ(solver.call(333, m, 3, between.data(), by_steps.data()), 0);
+      if (process() == 0) EXPECT_EQ(by_steps, x) << "operation " << operation;
+    }
+  });
+}
 
 TEST_F(DistributedSolverTest, SolvesWithMatricesOfAllSizes) {
   const auto check = [](auto value, auto index) {
