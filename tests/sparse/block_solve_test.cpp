@@ -29,15 +29,18 @@ void* object(size_t alignment, size_t bytes) {
 
 }  // namespace
 
-// The library's containers find these before those of the standard library.
-void* operator new(size_t bytes) { return object(16, bytes); }
-void* operator new(size_t bytes, std::align_val_t alignment) {
+// The library's containers find these before those of the standard library. ThreadSanitizer's
+// own take their place, and then nothing is refused.
+#define WEAK __attribute__((weak))
+WEAK void* operator new(size_t bytes) { return object(16, bytes); }
+WEAK void* operator new(size_t bytes, std::align_val_t alignment) {
   return object(size_t(alignment), bytes);
 }
-void operator delete(void* block) noexcept { std::free(block); }
-void operator delete(void* block, size_t) noexcept { std::free(block); }
-void operator delete(void* block, std::align_val_t) noexcept { std::free(block); }
-void operator delete(void* block, size_t, std::align_val_t) noexcept { std::free(block); }
+WEAK void operator delete(void* block) noexcept { std::free(block); }
+WEAK void operator delete(void* block, size_t) noexcept { std::free(block); }
+WEAK void operator delete(void* block, std::align_val_t) noexcept { std::free(block); }
+WEAK void operator delete(void* block, size_t, std::align_val_t) noexcept { std::free(block); }
+#undef WEAK
 
 bool dod::dod_spblas_lp64_dbsr_solve(const Bsr<double, int32_t>& a, const Variant& variant,
                                      const Dense<double>& x, const BlockFactors<double>& factors) {
