@@ -219,20 +219,34 @@ void transpose_square(int64_t n, Factor<T> factor, T* a, int64_t ld) {
   });
 }
 
-// Without gaps and without other memory: every element goes where another one stood, until a cycle
-// of them closes. The first place of a cycle begins it.
+// Without other memory. Each place of the result gets its element, whose own place then waits for
+// another one. Such a chain begins where nothing stood, or is closed; then its first place begins
+// it.
 template <class T>
-void transpose_by_cycles(int64_t rows, int64_t columns, T* a) {
-  const auto next = [=](int64_t place) { return place % rows * columns + place / rows; };
-  for (int64_t first = 1; first < rows * columns - 1; ++first) {
-    int64_t place = next(first);
-    while (place > first) place = next(place);
-    if (place < first) continue;
-    T moving = a[first];
-    do {
-      place = next(place);
-      std::swap(moving, a[place]);
-    } while (place != first);
+void transpose_by_chains(int64_t rows, int64_t columns, Factor<T> factor, T* a, int64_t from,
+                         int64_t to) {
+  // Where the element for a place stands; -1 where the result has none.
+  const auto source = [=](int64_t place) {
+    const int64_t i = place / to, j = place % to;
+    return i < rows && j < columns ? i + j * from : -1;
+  };
+  const auto fill = [=](int64_t place, int64_t end) {
+    for (int64_t next; (next = source(place)) != end; place = next) a[place] = factor(a[next]);
+    return place;
+  };
+  for (int64_t i = 0; i < rows; ++i) {
+    for (int64_t j = 0; j < columns; ++j) {
+      const int64_t first = j + i * to;
+      if (first % from >= rows || first / from >= columns) {
+        fill(first, -1);
+        continue;
+      }
+      int64_t place = source(first);
+      while (place > first) place = source(place);
+      if (place < first) continue;
+      const T moved = factor(a[first]);
+      a[fill(first, first)] = moved;
+    }
   }
 }
 
@@ -248,9 +262,7 @@ void imatcopy(int32_t ordering, int32_t trans, int64_t rows, int64_t columns, T 
     copy(rows, columns, factor, a, {1, lda}, turned.get(), {columns, 1});
     copy(columns, rows, keep, turned.get(), {1, columns}, a, {1, ldb});
   } else {
-    move_columns(rows, columns, factor, a, lda, rows);
-    transpose_by_cycles(rows, columns, a);
-    move_columns(columns, rows, keep, a, columns, ldb);
+    transpose_by_chains(rows, columns, factor, a, lda, ldb);
   }
 }
 

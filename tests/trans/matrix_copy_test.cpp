@@ -155,13 +155,13 @@ TYPED_TEST(MatrixCopy, TurnsInPlace) {
     for (const auto [rows, cols] : {Size{1, 5}, {6, 4}, {17, 40}, {50, 50}}) {
       for (const char ordering : {'R', 'C'}) {
         for (const char trans : {'N', 'T', 'R', 'C'}) {
-          for (const int64_t gap : {0, 3}) {
-            SCOPED_TRACE(testing::Message()
-                         << rows << " x " << cols << ' ' << ordering << trans << " gap " << gap);
+          for (const auto [gap, b_gap] : {std::pair{3, 0}, {0, 3}, {3, 3}}) {
+            SCOPED_TRACE(testing::Message() << rows << " x " << cols << ' ' << ordering << trans
+                                            << " gaps " << gap << b_gap);
             const bool row_major = ordering == 'R', turned = transposes(trans);
             const int64_t b_rows = turned ? cols : rows, b_cols = turned ? rows : cols;
-            const Layout from = {row_major, (row_major ? cols : rows) + 3 - gap},
-                         to = {row_major, (row_major ? b_cols : b_rows) + gap};
+            const Layout from = {row_major, (row_major ? cols : rows) + gap},
+                         to = {row_major, (row_major ? b_cols : b_rows) + b_gap};
             const std::vector<T> a = test::random_vector<T>(60 * 60);
             std::vector<T> b = a;
             {
@@ -169,14 +169,16 @@ TYPED_TEST(MatrixCopy, TurnsInPlace) {
               Routines<T>::imatcopy(ordering, trans, rows, cols, this->alpha(), b.data(), from.ld,
                                     to.ld);
             }
-            double worst = 0;
+            std::vector<T> expected = a;
+            for (int64_t i = 0; i < rows; ++i) {  // where elements stood, anything may be left
+              for (int64_t j = 0; j < cols; ++j) expected[from(i, j)] = b[from(i, j)];
+            }
             for (int64_t i = 0; i < b_rows; ++i) {
               for (int64_t j = 0; j < b_cols; ++j) {
-                const T x = element(trans, this->alpha(), a.data(), from, i, j);
-                worst = std::max(worst, double(std::abs(b[to(i, j)] - x)));
+                expected[to(i, j)] = element(trans, this->alpha(), a.data(), from, i, j);
               }
             }
-            EXPECT_LT(worst, test::tolerance<T>());
+            EXPECT_LT(test::max_difference(b, expected), test::tolerance<T>());
           }
         }
       }
