@@ -50,15 +50,19 @@ R* grid_of(const dod_pdepl_block& block) {
   return of_precision<R>(block.grid_d, block.grid_s);
 }
 
-// Calls work(offset, first, count, room) for blocks of at most `width` neighbouring lines, of which
-// the first begins at an offset in the grid. Each thread has room for so many elements. Returns a
-// status other than 0 if there was one; the other lines are done all the same.
+// Calls work(offset, first, count, room) for blocks of at most `width` neighbouring lines, or fewer
+// if there would be none for some threads, of which the first begins at an offset in the grid. Each
+// thread has room for so many elements. Returns a status other than 0 if there was one; the other
+// lines are done all the same.
 template <class T, class Work>
 int32_t for_blocks(const GridLines& grid, int64_t width, Cost cost, int64_t room_size,
                    const Work& work) {
+  constexpr int64_t kFewest = 6;
+  const int threads = threads_for(cost);
+  width = std::clamp((grid.lines * grid.groups + threads - 1) / threads, kFewest, width);
   const int64_t blocks = (grid.lines + width - 1) / width, parts = blocks * grid.groups;
   std::atomic<int32_t> status = DOD_PDEPL_OK;
-  run_team(int(std::min<int64_t>(threads_for(cost), parts)), [&](Member me) {
+  run_team(int(std::min<int64_t>(threads, parts)), [&](Member me) {
     const Buffer<T> room = allocate<T>(room_size, 64);
     if (!room) {
       status = DOD_PDEPL_NO_MEMORY;

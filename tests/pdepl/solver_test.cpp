@@ -178,8 +178,12 @@ TEST_F(PdeplThreads, SolveLargeBoxesTogether) {
   for (const char* ends : {"dnnddd", "nnppnn", "nddnpp"}) {
     test::reset_kernel_calls();
     EXPECT_LT(miss(routines, 3, ends, 0.7, false, {70, 45, 50}), 1e-13) << ends;
-    EXPECT_GT(test::kernel_calls("waves").threads, 1);
+    EXPECT_EQ(test::kernel_calls("waves").threads, 8);
   }
+  // A few long lines.
+  test::reset_kernel_calls();
+  EXPECT_LT(miss(ROUTINES(d, double, helmholtz_2d), 2, "nndd", 0.7, false, {8192, 60}), 1e-13);
+  EXPECT_EQ(test::kernel_calls("waves").threads, 8);
 }
 
 // A sweep calls no kernel, but each of its threads asks for room of its own.
