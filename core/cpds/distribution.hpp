@@ -226,9 +226,11 @@ struct Child {
 // ---- The tree
 
 // Gives every node of a tree, whose parents come later, to a group: subtrees to single processes,
-// and to larger groups what is left above them. `work` counts multiplications.
+// and to larger groups what is left above them. `work` counts multiplications. All processes share
+// the last node if they are told to.
 template <class I>
-Array<Group> divide_tree(const Array<I>& parent, const Array<double>& work, int processes) {
+Array<Group> divide_tree(const Array<I>& parent, const Array<double>& work, int processes,
+                         bool share_last = false) {
   // The busier half may have so much more than an even share. To share one more front, its group
   // sends as long as it takes one process to do the second of these.
   constexpr double kBalance = 1.1, kWorthSharing = 3e6;
@@ -256,8 +258,10 @@ Array<Group> divide_tree(const Array<I>& parent, const Array<double>& work, int 
     Array<int64_t> roots;
   };
   Array<Part> parts{{{0, processes}, {}}};
+  const int64_t shared = share_last ? n - 1 : -1;
+  if (share_last) owner[shared] = parts[0].group;
   for (int64_t k = 0; k < n; ++k) {
-    if (parent[k] < 0) parts[0].roots.push_back(k);
+    if (k != shared && (parent[k] < 0 || parent[k] == shared)) parts[0].roots.push_back(k);
   }
   while (!parts.empty()) {
     Part part = std::move(parts.back());
@@ -336,8 +340,8 @@ struct Shares {
   }
 
   // The way back.
-  template <class T>
-  void collect(const Communicator& all, const T* part, T* room, const Matrix<T>& whole) const {
+  template <class T, class Whole>
+  void collect(const Communicator& all, const T* part, T* room, const Whole& whole) const {
     if (!all.first()) {
       Message message = sent_to(0, part, own * whole.columns);
       all.start(&message, 1);

@@ -2,7 +2,9 @@
 #include <functional>
 #include <numeric>
 
+#include "core/roz/marked_rows.hpp"
 #include "src/cpds/solver.hpp"
+#include "src/roz/match.hpp"
 
 namespace dod::cpds {
 namespace {
@@ -33,7 +35,7 @@ int32_t take_pattern(const roz::Call<I>& call, bool triangle, Solver<I>& solver)
   return all ? roz::kDone : roz::kBadInput;
 }
 
-// The supernodes of a structure before wide ones were cut.
+// The supernodes of a structure before wide ones were cut. Marked rows are one by themselves.
 template <class I>
 struct Tree {
   Array<int64_t> first;  // the first supernode of each, and how many there are
@@ -41,13 +43,13 @@ struct Tree {
   Array<double> work;
   Array<I> of_column;
 
-  explicit Tree(const roz::Structure<I>& f) : of_column(f.n) {
+  Tree(const roz::Structure<I>& f, int64_t marked) : of_column(f.n) {
     const auto width = [&](int64_t s) { return int64_t(f.xsuper[s + 1] - f.xsuper[s]); };
     const auto height = [&](int64_t s) { return f.xlindx[s + 1] - f.xlindx[s]; };
     const auto above = [&](int64_t s) { return f.lindx[f.xlindx[s] - 1 + width(s)]; };
     for (int64_t s = 0; s < f.nsuper; ++s) {
-      const bool goes_on = s > 0 && height(s) > 0 && height(s - 1) == width(s - 1) + height(s) &&
-                           above(s - 1) == f.xsuper[s];
+      const bool goes_on = s > 0 && f.xsuper[s] - 1 != f.n - marked && height(s) > 0 &&
+                           height(s - 1) == width(s - 1) + height(s) && above(s - 1) == f.xsuper[s];
       if (!goes_on) {
         first.push_back(s);
         work.push_back(0);
@@ -69,13 +71,14 @@ struct Tree {
 template <class I>
 class Planner {
  public:
-  Planner(const Solver<I>& solver, const roz::Structure<I>& f, Plan<I>& plan)
+  Planner(const Solver<I>& solver, const roz::Structure<I>& f, int64_t marked, Plan<I>& plan)
       : solver_(solver),
         f_(f),
         plan_(plan),
         me_(solver.everybody().rank()),
-        tree_(f),
-        owner_(divide_tree(tree_.parent, tree_.work, solver.everybody().size())),
+        tree_(f, marked),
+        schur_(marked > 0 ? tree_.size() - 1 : -1),
+        owner_(divide_tree(tree_.parent, tree_.work, solver.everybody().size(), marked > 0)),
         number_(tree_.size(), -1),
         place_(f.n) {}
 
@@ -88,7 +91,9 @@ class Planner {
   }
 
  private:
-  bool own(int64_t node) const { return owner_[node] == Group{me_, 1}; }
+  // Whether a node is a front. That of the marked rows is one also for a single process.
+  bool shared(int64_t node) const { return owner_[node].size > 1 || node == schur_; }
+  bool own(int64_t node) const { return owner_[node].first == me_ && !shared(node); }
   int64_t first_column(int64_t node) const { return f_.xsuper[tree_.first[node]] - 1; }
   // The rows of a supernode, from 1, its own first.
   const I* rows(int64_t node) const { return &f_.lindx[f_.xlindx[tree_.first[node]] - 1]; }
@@ -97,9 +102,7 @@ class Planner {
     return {first_column(node + 1) - first_column(node), f_.xlindx[first + 1] - f_.xlindx[first]};
   }
   // Whether a node's Schur complement goes to a front.
-  bool is_root(int64_t node) const {
-    return tree_.parent[node] < 0 || owner_[tree_.parent[node]].size > 1;
-  }
+  bool is_root(int64_t node) const { return tree_.parent[node] < 0 || shared(tree_.parent[node]); }
 
   // ---- Subtrees
 
@@ -169,7 +172,7 @@ class Planner {
   void take_fronts(Array<I>& rows_taken) {
     for (int64_t node = 0; node < tree_.size(); ++node) {
       const Group& group = owner_[node];
-      if (group.size == 1 || !group.has(me_)) continue;
+      if (!shared(node) || !group.has(me_)) continue;
       const auto team = std::find_if(solver_.teams.begin(), solver_.teams.end(),
                                      [&](const Team& team) { return team.group == group; });
       const Tiling tiles = tiling(node);
@@ -191,10 +194,11 @@ class Planner {
     for (int64_t node = 0; node < tree_.size(); ++node) {
       const int64_t parent = tree_.parent[node];
       const bool goes_here =
-          parent >= 0 && owner_[parent].size > 1 && owner_[parent].has(me_) && is_child(node);
+          parent >= 0 && shared(parent) && owner_[parent].has(me_) && is_child(node);
       if (goes_here) add_child(node, parent);
     }
     for (Front<I>& front : plan_.fronts) count_exchanged(front);
+    if (schur_ >= 0) plan_.schur = number_[schur_];
   }
   bool is_child(int64_t node) const { return owner_[node].size > 1 || is_root(node); }
 
@@ -288,7 +292,7 @@ class Planner {
     const auto each = [&](auto&& entry) {
       for (int64_t row = 0; row < a.n; ++row) {
         for (int64_t k = a.begin(row); k < a.end(row); ++k) {
-          const int64_t i = f_.iperm[row], j = f_.iperm[a.column(k)];
+          const int64_t i = f_.iperm[a.place(row)], j = f_.iperm[a.column(k)];
           const int64_t node = tree_.of_column[std::min(i, j)];
           if (own(node)) entry(local_row(node, i), local_row(node, j), k);
         }
@@ -310,9 +314,9 @@ class Planner {
 
     for (int64_t row = 0; row < a.n && !plan_.fronts.empty(); ++row) {
       for (int64_t k = a.begin(row); k < a.end(row); ++k) {
-        const int64_t i = f_.iperm[row], j = f_.iperm[a.column(k)];
+        const int64_t i = f_.iperm[a.place(row)], j = f_.iperm[a.column(k)];
         const int64_t first = std::min(i, j), node = tree_.of_column[first];
-        if (owner_[node].size == 1 || !owner_[node].has(me_)) continue;
+        if (!shared(node) || !owner_[node].has(me_)) continue;
         Front<I>& front = plan_.fronts[number_[node]];
         const I* const list = rows(node);
         const int64_t in_column = first - first_column(node);
@@ -336,6 +340,7 @@ class Planner {
   Plan<I>& plan_;
   const int me_;
   const Tree<I> tree_;
+  const int64_t schur_;  // the node of the marked rows, or -1
   const Array<Group> owner_;
   Array<int64_t> number_;  // of a node among this process's fronts or borders, -1 for none
   Array<I> place_;         // where this process's subtrees have a row
@@ -376,6 +381,71 @@ int32_t gather_shares(const Communicator& all, Array<I>& own, Shares<I>& shares)
   return error;
 }
 
+// Gives everybody what process 0 has in some arrays.
+template <class I, size_t kCount>
+int32_t share(const Communicator& all, Array<I>* const (&arrays)[kCount]) {
+  int64_t size[kCount];
+  for (size_t i = 0; i < kCount; ++i) size[i] = int64_t(arrays[i]->size());
+  all.broadcast(size, kCount);
+  const int32_t error = together(all, [&] {
+    for (size_t i = 0; i < kCount; ++i) arrays[i]->resize(size[i]);
+    return roz::kDone;
+  });
+  for (size_t i = 0; i < kCount && error == roz::kDone; ++i) {
+    all.broadcast(arrays[i]->data(), size[i]);
+  }
+  return error;
+}
+
+// What the order of the rows depends on beside the pattern. All processes get it.
+template <class I>
+struct Wishes {
+  Array<I> mate, moved_to;  // as roz::Matching has them
+  Array<I> marks;           // 1 for the rows that have a Schur complement
+};
+
+// Looks at the values and at what the caller wants. Marked rows keep their values and their places.
+template <class I>
+int32_t take_wishes(const roz::Call<I>& call, Solver<I>& solver, Wishes<I>& wishes) {
+  const I schur = call.vazav[roz::kSchur], part = call.vazav[roz::kPartial];
+  const bool wants_schur = schur == 1 || schur == 2, wants_part = part >= 1 && part <= 3;
+  if (wants_schur || wants_part) {
+    if (!call.perm) return roz::kBadInput;
+    solver.marked.resize(call.n);
+    for (int64_t i = 0; i < call.n; ++i) solver.marked[i] = call.perm[i] == 1;
+    if (wants_schur && std::count(solver.marked.begin(), solver.marked.end(), 1) > 0) {
+      wishes.marks.assign(solver.marked.begin(), solver.marked.end());
+    }
+    return roz::kDone;
+  }
+  if (solver.type->factorization == roz::Factorization::kCholesky) return roz::kDone;
+  const I wanted = call.vazav[roz::kMatching];
+  if (wanted > 0 && !call.a) return roz::kBadInput;
+  roz::Matching<I> matching;
+  if (call.a && wanted >= 0) {
+    matching = with_element(solver, [&]<class T>(T) {
+      return roz::match(solver.pattern(), solver.columns, static_cast<const T*>(call.a), wanted > 0,
+                        thread_count());
+    });
+  } else {
+    matching.scaling.columns.assign(call.n, 0);
+    if (!solver.type->triangle) matching.scaling.rows.assign(call.n, 0);
+  }
+  solver.scaling = std::move(matching.scaling);
+  wishes.mate = std::move(matching.mate);
+  wishes.moved_to = std::move(matching.moved_to);
+  if (!wishes.moved_to.empty()) solver.row_of = roz::inverse(wishes.moved_to);
+  return roz::kDone;
+}
+
+// The graph in which rows that go together have the same neighbours.
+template <class I>
+roz::Graph<I> graph_with(const Wishes<I>& wishes, roz::Pattern<I> pattern) {
+  if (!wishes.moved_to.empty()) pattern.moved = wishes.moved_to.data();
+  roz::Graph<I> graph = graph_of(pattern);
+  return wishes.mate.empty() ? std::move(graph) : join_mates(graph, wishes.mate);
+}
+
 }  // namespace
 
 template <class I>
@@ -383,41 +453,41 @@ int32_t analyse(const roz::Call<I>& call, Solver<I>& solver) {
   const Communicator& all = solver.everybody();
   const bool triangle = solver.type->triangle;
   Array<I> ia, ja, perm;
+  Wishes<I> wishes;
   roz::Graph<I> graph;
-  int64_t entries = 0;
   int32_t error = together(all, [&]() -> int32_t {
     perm.resize(call.n);
     if (!all.first()) return roz::kDone;
     if (const int32_t error = take_pattern(call, triangle, solver)) return error;
-    entries = int64_t(solver.ja.size());
     solver.columns = columns_of(solver.pattern());
-    if (solver.type->factorization != roz::Factorization::kCholesky) {
-      solver.scaling.columns.assign(call.n, 0);
-      if (!triangle) solver.scaling.rows.assign(call.n, 0);
-    }
-    graph = graph_of(solver.pattern());
+    if (const int32_t error = take_wishes(call, solver, wishes)) return error;
+    graph = graph_with(wishes, solver.pattern());
+    ia = solver.ia, ja = solver.ja;
     return roz::kDone;
   });
   if (error == roz::kDone) error = order_rows(all, graph, perm);
+  if (error == roz::kDone) {
+    error = share(all, {&ia, &ja, &wishes.mate, &wishes.moved_to, &wishes.marks});
+  }
   if (error != roz::kDone) return error;
 
-  // From here on everybody has the pattern.
-  all.broadcast(&entries, 1);
-  error = together(all, [&] {
-    ia.resize(call.n + 1);
-    ja.resize(entries);
-    if (all.first()) ia = solver.ia, ja = solver.ja;
-    return roz::kDone;
-  });
-  if (error != roz::kDone) return error;
-  all.broadcast(ia.data(), call.n + 1);
-  all.broadcast(ja.data(), entries);
   Array<I> rows, values;
   error = together(all, [&] {
-    const roz::Pattern<I> pattern{call.n, ia.data(), ja.data(), 0, triangle};
-    if (!all.first()) graph = graph_of(pattern);
-    const roz::Structure<I> f = find_structure(graph, std::move(perm));
-    Planner<I>(solver, f, solver.plan).run(pattern, rows, values);
+    roz::Pattern<I> pattern{call.n, ia.data(), ja.data(), 0, triangle};
+    if (!all.first()) graph = graph_with(wishes, pattern);
+    if (!wishes.moved_to.empty()) pattern.moved = wishes.moved_to.data();
+    if (!wishes.mate.empty()) bring_mates_together(wishes.mate, perm);
+    int64_t marked = 0;
+    if (!wishes.marks.empty()) {
+      // The first marked row brings the others together: they are one dense matrix.
+      marked = move_to_end(wishes.marks.data(), perm);
+      const int64_t first = call.n - marked;
+      graph = add_edges(graph, [&](auto&& edge) {
+        for (int64_t k = first + 1; k < call.n; ++k) edge(perm[first], perm[k]);
+      });
+    }
+    const roz::Structure<I> f = find_structure(graph, std::move(perm), marked, wishes.mate);
+    Planner<I>(solver, f, marked, solver.plan).run(pattern, rows, values);
     return roz::kDone;
   });
   if (error == roz::kDone) error = gather_shares(all, rows, solver.plan.rows);

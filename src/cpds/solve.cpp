@@ -311,15 +311,24 @@ int32_t solve_together(const Solve& how, const Solver<I>& solver, const Vectors<
   return error;
 }
 
-// A caller's right-hand sides, with the scaling of his matrix if there is one.
-template <class T>
-struct Scaled {
-  Matrix<const T> b;
+// A caller's columns, by the rows of the factor or by its columns.
+template <class T, class I>
+struct Sides {
+  Matrix<T> x;
+  const I* moved;  // which of the caller's rows is meant; null where each stands for itself
+  int64_t columns = x.columns;
+
+  T& operator()(int64_t i, int64_t j) const { return x(moved ? moved[i] : i, j); }
+};
+
+// The same as they come, with the scaling of the matrix if there is one.
+template <class T, class I>
+struct ScaledSides : Sides<const T, I> {
   const int32_t* exponents;
-  int64_t columns = b.columns;
 
   T operator()(int64_t i, int64_t j) const {
-    return exponents ? roz::times_power(b(i, j), exponents[i]) : b(i, j);
+    const int64_t row = this->moved ? this->moved[i] : i;
+    return exponents ? roz::times_power(this->x(row, j), exponents[row]) : this->x(row, j);
   }
 };
 
@@ -340,7 +349,11 @@ int32_t solve(Solver<I>& solver, const Solve& how, const Matrix<const T>& b, con
   // transposed matrix it is the other way round.
   const roz::Scaling& scaling = solver.factors[how.matrix].scaling;
   const int32_t *before = scaling.of_rows(), *after = scaling.of_columns();
-  if (how.operation != Operation::kPlain) std::swap(before, after);
+  const I *from = solver.row_of.empty() ? nullptr : solver.row_of.data(), *to = nullptr;
+  if (how.operation != Operation::kPlain) std::swap(before, after), std::swap(from, to);
+  // What goes from one step to the next is neither.
+  if (how.part > 1) from = nullptr;
+  if (how.part == 1 || how.part == 2) to = nullptr;
   if (how.scaled || how.part > 1) before = nullptr;
   if (how.scaled || how.part == 1 || how.part == 2) after = nullptr;
 
@@ -348,10 +361,10 @@ int32_t solve(Solver<I>& solver, const Solve& how, const Matrix<const T>& b, con
   for (int64_t start = 0; start < b.columns; start += together) {
     const Range some{start, std::min(together, b.columns - start)};
     const Vectors<T> vectors(plan, some.length, reinterpret_cast<T*>(work.get()));
-    plan.rows.deal(all, Scaled<T>{b.columns_of(some), before}, whole, own);
+    plan.rows.deal(all, ScaledSides<T, I>{{b.columns_of(some), from}, before}, whole, own);
     error = std::min(error, solve_together(how, solver, vectors, own));
     const Matrix<T> solution = x.columns_of(some);
-    plan.rows.collect(all, own, whole, solution);
+    plan.rows.collect(all, own, whole, Sides<T, I>{solution, to});
     if (!all.first() || !after) continue;
     for (int64_t j = 0; j < solution.columns; ++j) {
       for (int64_t i = 0; i < solution.rows; ++i) {

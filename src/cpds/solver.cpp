@@ -81,13 +81,12 @@ int32_t create(const roz::Call<I>& call, int32_t handle, Communicator& all,
   const int me = all.rank();
   Group group{0, all.size()};
   Communicator processes = std::move(all);
-  while (group.size > 1) {
+  do {
     const int half = group.half(1).has(me);
     solver->teams.emplace_back(group, std::move(processes));
     processes = solver->teams.back().all.split(half);
     group = group.half(half);
-  }
-  if (solver->teams.empty()) solver->all = std::move(processes);
+  } while (group.size > 1);
   return error;
 }
 
@@ -127,16 +126,6 @@ int32_t factorize_and_solve(const roz::Phases& phases, const roz::Call<I>& call,
   }
   solver.context.bytes_now = kept;
   return error;
-}
-
-template <class I>
-int32_t run_steps(const roz::Phases& phases, const roz::Call<I>& call, Solver<I>& solver) {
-  if (solver.type->complex) {
-    return solver.single ? factorize_and_solve<std::complex<float>>(phases, call, solver)
-                         : factorize_and_solve<std::complex<double>>(phases, call, solver);
-  }
-  return solver.single ? factorize_and_solve<float>(phases, call, solver)
-                       : factorize_and_solve<double>(phases, call, solver);
 }
 
 // What this process alone can find wrong.
@@ -206,7 +195,10 @@ int32_t run(void** handle, const roz::Call<I>& call, int32_t comm) {
   c.matrix_index = call.mnum - 1;
   Gathered<I> whole;
   error = gather(call, *solver, whole);
-  if (error == roz::kDone) error = run_steps(*phases, whole.call, *solver);
+  if (error == roz::kDone) {
+    error = with_element(
+        *solver, [&]<class T>(T) { return factorize_and_solve<T>(*phases, whole.call, *solver); });
+  }
   if (error == roz::kDone && phases->solves()) error = distribute(whole, *solver, call);
   return error;
 }

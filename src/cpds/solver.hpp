@@ -60,7 +60,8 @@ struct Plan {
   Array<Front<I>> fronts;  // of its groups, as they are eliminated
   int64_t factor_values = 0, schur_values = 0, front_rows = 0;  // of all of them
   int64_t highest = 0;                                          // rows of a front
-  int64_t exchanged = 0;                                        // values for one, to and fro
+  int64_t schur = -1;     // the front of marked rows, which have a Schur complement; -1 for none
+  int64_t exchanged = 0;  // values for one, to and fro
 
   // The rows of this process: those of its subtrees, then the own ones of the fronts whose group it
   // leads. And the values of the matrix that it gets.
@@ -91,8 +92,7 @@ struct Solver {
 
   int32_t handle = -1;           // the program's communicator
   Array<Team> teams;             // all processes, then this one's half, and so on, without
-                                 // single ones
-  Communicator all;              // unless there are teams
+                                 // later single ones
   Array<Message> messages;       // for two with every process
   Array<int64_t> memory_report;  // for `provide`
 
@@ -101,18 +101,29 @@ struct Solver {
   Array<I> ia, ja;
   roz::Columns<I> columns;
   roz::Scaling scaling;
+  Array<I> row_of;     // the row that stands on each column's diagonal, where rows have moved
+  Array<char> marked;  // the rows that the caller marked, if he was asked to
 
   Plan<I> plan;
   Array<Factor<I>> factors;
   Buffer<char> schur;  // of the fronts, kept from one factorization to the next
 
-  const Communicator& everybody() const { return teams.empty() ? all : teams[0].all; }
+  const Communicator& everybody() const { return teams[0].all; }
   roz::Pattern<I> pattern() const {
     return {int64_t(ia.size()) - 1, ia.data(), ja.data(), 0, type->triangle};
   }
   roz::Kind kind(int64_t pivoting) const { return type->kind(pivoting); }
   int triangles() const { return type->triangle ? 1 : 2; }  // that a front has
 };
+
+// Calls work(T()) with the type of a solver's elements.
+template <class I, class Work>
+auto with_element(const Solver<I>& solver, const Work& work) {
+  if (solver.type->complex) {
+    return solver.single ? work(std::complex<float>()) : work(std::complex<double>());
+  }
+  return solver.single ? work(float()) : work(double());
+}
 
 template <class I>
 Solver<I>& solver_of(const roz::Context<I>& c) {

@@ -164,6 +164,42 @@ TEST_F(DistributedSolverTest, SolvesWithMatricesOfAllSizes) {
   check(std::complex<double>(), int32_t());
 }
 
+// Pairs of rows, or rows in disorder, have what the diagonal lacks.
+TEST_F(DistributedSolverTest, BringsLargeEntriesToTheDiagonal) {
+  const auto check = []<class T, class I>(int mtype, const SparseMatrix<T, I>& m) {
+    SCOPED_TRACE(mtype);
+    Solver<T, I> solver(mtype);
+    ASSERT_EQ(solver.phase(12, m), 0);
+    EXPECT_EQ(solver.vazav[13], 0);
+    if (mtype < 0) EXPECT_EQ(solver.vazav[22], m.n / 3);
+    for (const int operation : {0, 2}) {
+      solver.vazav[11] = I(operation);
+      const auto b = random_vector<T>(m.n);
+      std::vector<T> sides = b, x(b.size(), T(NAN)), y = x;
+      ASSERT_EQ(solver.call(33, m, 1, sides.data(), x.data()), 0);
+      if (process() == 0) EXPECT_LE(operated(m, operation).residual(&x[0], &b[0]), 100);
+      ASSERT_EQ(solver.call(331, m, 1, sides.data(), y.data()), 0);
+      ASSERT_EQ(solver.call(332, m, 1, y.data(), sides.data()), 0);
+      ASSERT_EQ(solver.call(333, m, 1, sides.data(), y.data()), 0);
+      if (process() == 0) EXPECT_EQ(y, x);
+    }
+  };
+  check(-2, stokes<double>(60));
+  check(-4, stokes<std::complex<double>, int32_t>(40));
+  // A cube whose rows go round, in units of their own.
+  const auto cube = matrix_of<double>(cube_or_dense(13, false, 11), 11);
+  SparseMatrix<double> mixed{cube.n, cube.kWhole, {1}, {}, {}};
+  for (int64_t i = 0; i < cube.n; ++i) {
+    const int64_t from = (i * 7 + 3) % cube.n;
+    for (int64_t k = cube.ia[from] - 1; k < cube.ia[from + 1] - 1; ++k) {
+      mixed.ja.push_back(cube.ja[k]);
+      mixed.a.push_back(std::ldexp(cube.a[k], int(i % 40) - 20));
+    }
+    mixed.ia.push_back(int64_t(mixed.ja.size()) + 1);
+  }
+  check(11, mixed);
+}
+
 // A matrix without any zeros is one front for all processes.
 TEST_F(DistributedSolverTest, SharesADenseMatrix) {
   const int64_t n = 900;

@@ -1,0 +1,50 @@
+// Large entries for the diagonal of a matrix, and a scaling that makes them the largest ones.
+#pragma once
+
+#include "core/roz/matching.hpp"
+#include "src/roz/scaling.hpp"
+
+namespace dod::roz {
+
+template <class I>
+struct Matching {
+  Array<I> mate;      // of a triangle: the row with which each one is eliminated, or itself
+  Array<I> moved_to;  // of a whole matrix: the column on whose diagonal each row comes
+  // With which a factorization begins; all zero where the matrix has been left as it is.
+  Scaling scaling;
+};
+
+// Does nothing to a singular matrix, nor without being told to where the diagonal is good: the
+// rows of large entries make the factor of such a matrix larger, and no better.
+template <class T, class I>
+Matching<I> match(const Pattern<I>& pattern, const Columns<I>& columns, const T* values,
+                  bool always, int threads) {
+  Matching<I> matching;
+  Scaling& scaling = matching.scaling;
+  scaling.columns.assign(pattern.n, 0);
+  if (!pattern.triangle) scaling.rows.assign(pattern.n, 0);
+  if (!always && !lacks_diagonal(pattern, columns, values, threads)) return matching;
+  const Costs<I> costs = costs_of(pattern, values);
+  Matcher<I> matcher(costs);
+  if (!matcher.run()) return matching;
+  const auto exponent = [](double logarithm) {
+    constexpr double kMost = std::numeric_limits<Real<T>>::max_exponent - 2;
+    return int32_t(std::lround(std::clamp(logarithm, -kMost, kMost)));
+  };
+  for (int64_t i = 0; i < pattern.n; ++i) {
+    if (pattern.triangle) {
+      scaling.columns[i] = exponent((matcher.row_scale(i) + matcher.column_scale(i)) / 2);
+    } else {
+      scaling.columns[i] = exponent(matcher.column_scale(i));
+      scaling.rows[i] = exponent(matcher.row_scale(i));
+    }
+  }
+  if (pattern.triangle) {
+    matching.mate = pair_rows(costs, matcher);
+  } else {
+    matching.moved_to = matcher.columns();
+  }
+  return matching;
+}
+
+}  // namespace dod::roz
