@@ -25,7 +25,8 @@ DOD_BEGIN_C
    qmult has one for each row. x keeps its elements for columns without entries.
 
    Where columns depend on others, the x found has zeros for enough of them, and A x is as close to b as with
-   any. */
+   any. A few full rows of a large matrix are kept apart, or they would fill the factor; factorize returns 5
+   when the other rows say too little without them and the factor would be too large with them. */
 #define DOD_DECLARE(w, I, p, T)                                                                        \
   DOD_EXPORT int32_t dod_sparse_##p##_qr_##w(int32_t operation, sparse_handle* a,                      \
                                              const sparse_descr* descr, int32_t layout, I columns,     \

@@ -1,3 +1,4 @@
+// Threads take whole branches of fronts, and share the last ones.
 #include "src/sparse/qr_front.hpp"
 
 #include <cmath>
@@ -107,7 +108,7 @@ class Elimination {
       }
       me.meet();
       for (const int64_t f : shared_) {
-        constexpr double kWorthSharing = 2e6;
+        constexpr double kWorthSharing = 2e6;  // the team meets several times
         if (tree_.fronts[f].work > kWorthSharing) {
           eliminate(f, true, me, top_, own);
         } else if (me.index == 0) {
@@ -351,7 +352,10 @@ class Elimination {
       }
       const Panel made{i, j, count, end};
       const int64_t done = depends ? good + 1 : wide;
-      for (int64_t k = 0; k < count; ++k) add_reflector(room, j + k, end);
+      for (int64_t k = 0; k < count; ++k) {
+        // Where no row reaches this column yet, its vector has only zeros.
+        add_reflector(room, j + k, std::max(room.reach[j + k], room.row + 1));
+      }
       for (int64_t k = 0; k < done; ++k) room.filled[j + k] = i + std::min(k + 1, count);
       if (count > 0) {
         room.panels[room.panel++] = made;

@@ -1,3 +1,4 @@
+// What a solution lacks without the full rows of its matrix.
 #include "src/sparse/qr_full_rows.hpp"
 
 #include <cmath>

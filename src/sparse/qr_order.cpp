@@ -1,3 +1,5 @@
+// Columns are ordered by nested dissection of the graph in which those that share a row are
+// neighbours, and joined as in a Cholesky factorization of A^T A, whose factor is R.
 #include "src/sparse/qr_order.hpp"
 
 #include <cmath>
@@ -191,7 +193,7 @@ void divide(FrontTree<I>& tree) {
   Array<int64_t> first(size);  // front of each one's tree
   for (int64_t f = 0; f < size; ++f) {
     Front& front = tree.fronts[f];
-    constexpr double kBegin = 300;
+    constexpr double kBegin = 300;  // what a front takes at least
     tree.most_rows = std::max(tree.most_rows, front.rows);
     tree.most_columns = std::max(tree.most_columns, front.width);
     front.whole = front.work =

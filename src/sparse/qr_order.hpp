@@ -28,6 +28,7 @@ struct Front {
   int64_t left_columns() const { return width - own.length; }
   // At most. Where columns turn out to depend on others, their rows are left, too.
   int64_t left_rows() const { return std::min(rows, left_columns()); }
+  // Reflectors are then applied one by one: several at once take more steps than they save.
   bool is_small() const { return rows * width < 2000; }
 };
 

@@ -1,3 +1,4 @@
+// Front by front: up the trees with Q^T, and down again with R.
 #include "src/sparse/qr_solve.hpp"
 
 #include "core/blas/kernels.hpp"
