@@ -405,7 +405,7 @@ class Corrections {
       const R before = qualities_[j].distance();
       const Quality<R> better = improve(one)[0];
       accept(j, j, better);
-      if (!(better.distance() < before / 2)) break;
+      if (!(better.distance() < Real<T>(0.9) * before)) break;  // as with a singular matrix
     }
     return qualities_[j].good() ? kDone : kNotSolved;
   }

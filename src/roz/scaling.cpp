@@ -36,23 +36,31 @@ void take_larger(R& largest, R size) {
   if (size > largest || std::isnan(size)) largest = size;
 }
 
-// Halves the exponents of the largest entries, again and again, until none is left to halve.
+// Halves the exponents of the largest entries of rows and columns, again and again, until none is
+// left to halve.
 template <class T, class I>
 void balance(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
              Scaling& scaling) {
   constexpr int kPasses = 20, kMost = std::numeric_limits<Real<T>>::max_exponent - 2;
+  struct Exponents {
+    int lowest = -kNone, highest = kNone;
+    void take(const Exponents& other) {
+      lowest = std::min(lowest, other.lowest);
+      highest = std::max(highest, other.highest);
+    }
+  };
+  Array<Exponents> found(threads, Exponents());
   Array<int32_t> next_columns(a.n), next_rows(a.triangle ? 0 : a.n);
-  std::atomic<bool> changed[kPasses] = {};
   run_team(threads, [&](Member me) {
     const Range share = me.share(a.n);
     for (int pass = 0; pass < kPasses; ++pass) {
       const int32_t *const of_column = scaling.of_columns(), *const of_row = scaling.of_rows();
-      bool changes = false;
+      Exponents own;
       const auto balanced = [&](int32_t before, int largest) {
-        const int half = largest <= kNone / 2 ? 0 : (largest + before) / 2;
-        const int32_t after = std::clamp(before - half, -kMost, kMost);
-        changes |= after != before;
-        return after;
+        if (largest <= kNone / 2) return before;
+        const int exponent = before + largest;
+        own.take({exponent, exponent});
+        return std::clamp(before - exponent / 2, -kMost, kMost);
       };
       for (int64_t i = share.start; i < share.end(); ++i) {
         int in_row = kNone, in_column = kNone;
@@ -70,15 +78,18 @@ void balance(const Pattern<I>& a, const Columns<I>& columns, const T* values, in
           next_rows[i] = balanced(of_row[i], in_row);
         }
       }
-      if (changes) changed[pass].store(true, std::memory_order_relaxed);
+      found[me.index] = own;
       me.meet();
-      if (!changed[pass].load(std::memory_order_relaxed)) return;
+      Exponents all;
+      for (int i = 0; i < me.size; ++i) all.take(found[i]);
+      if (all.lowest >= -1 && all.highest <= 1) return;
       std::copy_n(next_columns.data() + share.start, share.length,
                   scaling.columns.data() + share.start);
       if (!a.triangle) {
         std::copy_n(next_rows.data() + share.start, share.length,
                     scaling.rows.data() + share.start);
       }
+      if (all.highest - all.lowest <= 1) return;  // now they are all near zero
       me.meet();
     }
   });
