@@ -17,6 +17,7 @@ struct Pivots {
   int64_t zero = 0;                    // those that nothing could replace
   int64_t positive = 0, negative = 0;  // eigenvalues of a symmetric or Hermitian matrix
   double smallest = INFINITY;          // the size of the smallest one, as it was found
+  double largest = 0;                  // tells how far values have grown
 
   Pivots& operator+=(const Pivots& other) {
     replaced += other.replaced;
@@ -24,7 +25,12 @@ struct Pivots {
     positive += other.positive;
     negative += other.negative;
     smallest = std::min(smallest, other.smallest);
+    largest = std::max(largest, other.largest);
     return *this;
+  }
+  void see(double size) {
+    smallest = std::min(smallest, size);
+    largest = std::max(largest, size);
   }
 };
 
@@ -36,8 +42,8 @@ struct PanelScratch {
   T* values;        // size(width)
   int64_t* pivots;  // width
 
-  // With some columns more than are used: OpenBLAS's products of complex vectors read beyond them.
-  static int64_t size(int64_t width) { return width * (kBlock + 4); }
+  // A block of columns, and one more for the diagonal.
+  static int64_t size(int64_t width) { return width * (kBlock + 1); }
 };
 
 // ---- D and its pivots
@@ -55,7 +61,7 @@ T on_diagonal(Kind kind, T value) {
 template <class T>
 T safe_pivot(T pivot, Real<T> least, Pivots& pivots) {
   const Real<T> size = std::abs(pivot);
-  pivots.smallest = std::min(pivots.smallest, double(size));
+  pivots.see(size);
   if (size >= least && size > 0) return pivot;
   ++(least > 0 ? pivots.replaced : pivots.zero);
   return size > 0 ? pivot * (least / size) : T(least);
@@ -197,7 +203,7 @@ void factor_bunch_kaufman(Kind kind, const Matrix<T>& a, I* ipiv, Real<T> least,
     }
     T& off = a(k + 1, k);
     if (std::abs(off) >= least) {
-      pivots.smallest = std::min(pivots.smallest, double(std::abs(off)));
+      pivots.see(std::abs(off));
       ipiv[k + 1] = I(list[k + 1]);
       a(k, k + 1) = off;
     } else {  // nothing in the block is larger

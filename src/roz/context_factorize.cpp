@@ -7,6 +7,7 @@
 #include "core/roz/panel_solve.hpp"
 #include "src/roz/changed_values.hpp"
 #include "src/roz/factorize.hpp"
+#include "src/roz/postpone.hpp"
 #include "src/service/team.hpp"
 
 namespace dod::roz {
@@ -103,6 +104,27 @@ int64_t invert_diagonal_blocks(const Context<I>& c, const FactorizationTask<T, I
   });
 }
 
+// Puts a factor with a layout of its own in the place of the current one.
+template <class T, class I>
+void take_factor(Context<I>& c, PostponedFactor<I>& postponed) {
+  Factor<I>& factor = factor_of<I>(c);
+  factor.changed = std::make_unique<Layout<I>>(std::move(postponed.layout));
+  const Structure<I>& f = factor.changed->structure;
+  const auto take = [&](Buffer<char>& from, int64_t values, Buffer<char>& to, int64_t& held) {
+    const int64_t bytes = from ? values * int64_t(sizeof(T)) : 0;
+    c.bytes_peak = std::max(c.bytes_peak, c.bytes_now += bytes);
+    to = std::move(from);
+    c.bytes_now -= std::exchange(held, bytes);
+  };
+  take(postponed.l, f.l_values(), factor.l, factor.l_bytes);
+  take(postponed.u, f.u_values(), factor.u, factor.u_bytes);
+  factor.ipiv = std::move(postponed.ipiv);
+  c.l_values_table[c.matrix_index] = factor.l.get();
+  c.u_values_table[c.matrix_index] = factor.u.get();
+  c.ipiv_table[c.matrix_index] = factor.ipiv.get();
+  show_layout<I>(c);
+}
+
 template <class T, class I>
 int32_t run_factorization(Context<I>& c) {
   const Layout<I>& layout = layout_of<I>(c);
@@ -130,7 +152,18 @@ int32_t run_factorization(Context<I>& c) {
   Factor<I>& factor = factor_of<I>(c);
   Array<char> marks = std::exchange(factor.marks, {});
   FactorizationResult result = factorize_changes(task, marks, factor.outcome);
-  if (result.error == 0 && result.pivots.replaced > 0) {
+  // Marked rows keep their places, and so do those whose blocks are inverted.
+  const bool postpones = task.kind.factorization != Factorization::kCholesky && c.n_trailing == 0 &&
+                         !inverts && !task.store;
+  PostponedFactor<I> postponed;
+  if (result.error == 0 && postpones) {
+    result.error = postpone(task, factor.outcome.pivots, solver_of<I>(c).pattern(), layout, largest,
+                            postponed);
+  }
+  if (postponed.l) {
+    result.pivots = postponed.pivots;
+    take_factor<T, I>(c, postponed);
+  } else if (result.error == 0 && result.pivots.replaced > 0) {
     // Where pivots vanish, others are nearly rounding errors. Larger substitutes are errors of a
     // kind that refinement takes away.
     task.least_pivot = std::sqrt(epsilon) * largest;

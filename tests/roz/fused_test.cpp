@@ -213,10 +213,16 @@ TEST_F(FusedTest, FactorizesChangedRowsWithTheSameBits) {
 }
 
 // Another largest value, by which pivots are judged, has an effect on all supernodes with small
-// ones.
+// ones. They stay where they are, as there is nothing beside the pairs.
 TEST_F(FusedTest, ReplacesPivotsLikeACompleteFactorization) {
-  auto pairs = laplacian<double>(60, 1);
-  for (int64_t i = 0; i < pairs.n; ++i) pairs.a[pairs.ia[i] - 1] = 0;
+  SparseMatrix<double> pairs{60, SparseMatrix<double>::kSymmetric, {1}};
+  for (int64_t i = 1; i <= pairs.n; ++i) {
+    for (int64_t j = i; j <= i + i % 2; ++j) {
+      pairs.ja.push_back(j);
+      pairs.a.push_back(i == j ? 0 : -1);
+    }
+    pairs.ia.push_back(int64_t(pairs.a.size()) + 1);
+  }
   expect_same_bits(dod_roz_roz_sym_indef_diag_fct_slv_real, -2, 2, pairs);
   Solver<double> solver(-2);
   solver.vazav[20] = 2;

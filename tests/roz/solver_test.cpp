@@ -170,9 +170,10 @@ TEST_F(SolverTest, CountsEigenvaluesAroundAShift) {
   }
 }
 
-// Pivots of one row can't solve with pairs that have zeros on the diagonal; refinement mends that.
+// In a single supernode, pivots of one row can't solve with pairs that have zeros on the diagonal;
+// refinement mends that.
 TEST_F(SolverTest, RefinesWhatReplacedPivotsSpoil) {
-  auto pairs = laplacian<double>(60, 1);
+  auto pairs = laplacian<double>(8, 1);
   for (int64_t i = 0; i < pairs.n; ++i) pairs.a[pairs.ia[i] - 1] = 0;
   const auto b = random_vector<double>(2 * pairs.n);
   Solver<double> solver(-2);

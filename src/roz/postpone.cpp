@@ -1,0 +1,386 @@
+// The factorization with postponed pivots. Supernodes without small pivots and without such
+// descendants keep what they have. All others are factorized once more from the bottom up, and each
+// takes in what its children could not eliminate.
+#include "src/roz/postpone.hpp"
+
+#include <atomic>
+
+#include "core/roz/assemble.hpp"
+#include "core/roz/postpone.hpp"
+#include "src/service/team.hpp"
+
+namespace dod::roz {
+namespace {
+
+// What a thread works with; it grows as needed.
+template <class T, class I>
+struct Workspace {
+  Array<I> place, rows;
+  Array<T> product, scaled, diagonal, values;
+  Array<int64_t> pivots;
+};
+
+template <class T>
+Matrix<T> matrix_in(Array<T>& memory, int64_t rows, int64_t columns) {
+  if (int64_t(memory.size()) < rows * columns) memory.resize(rows * columns);
+  return {memory.data(), rows, columns, rows};
+}
+
+// Marks the supernodes with small pivots, and all that depend on them. None are marked where values
+// have not grown so far that refinement could fail, or where only roots have small pivots, which
+// have nowhere to go.
+template <class T, class I>
+Array<char> find_repeated(const Supernodes<T, I>& f, const Array<Pivots>& outcomes,
+                          const Array<I>& supernode_of, double largest) {
+  constexpr double kSmall = 0.01;
+  const double limit = largest / std::sqrt(double(std::numeric_limits<Real<T>>::epsilon()));
+  const auto is_root = [&](int64_t s) { return f.row_count(s) == f.columns(s).length; };
+  const auto spoils = [&](const Pivots& pivots) {
+    return pivots.largest > limit || pivots.replaced > 0;
+  };
+  const bool blocks = f.bs > 1 || f.xblk;  // which stay where they are
+  if (blocks || std::none_of(outcomes.begin(), outcomes.end(), spoils)) return {};
+  Array<char> repeated(f.nsuper, 0);
+  bool can_wait = false;
+  for (int64_t s = 0; s < f.nsuper; ++s) {
+    const bool small = outcomes[s].smallest < kSmall * largest;
+    repeated[s] |= small;
+    if (is_root(s)) continue;
+    can_wait |= small;
+    if (repeated[s]) repeated[supernode_of[f.rows(s)[f.columns(s).length] - 1] - 1] = 1;
+  }
+  return can_wait ? repeated : Array<char>();
+}
+
+template <class T, class I>
+class Repetition {
+ public:
+  Repetition(const FactorizationTask<T, I>& task, const Array<Pivots>& outcomes,
+             const Array<char>& repeated, double largest)
+      : task_(task),
+        f_(task.factor),
+        // What postponed rows meet may need blocks of 2.
+        kind_(task.kind.has_d() ? Kind{Factorization::kBunchKaufman, task.kind.hermitian}
+                                : task.kind),
+        least_(std::pow(double(std::numeric_limits<Real<T>>::epsilon()), 0.375) * largest),
+        repeated_(repeated),
+        done_(f_.nsuper, 0),
+        outcomes_(outcomes),
+        supernodes_(f_.nsuper) {}
+
+  void run() {
+    std::atomic<bool> failed{false};
+    run_team(task_.threads, [&](Member me) {
+      Workspace<T, I> work;
+      for (int64_t i; (i = me.next_part()) < task_.schedule.count;) {
+        const Range run = task_.schedule[i];
+        for (int64_t s = run.start; s < run.end(); ++s) {
+          try {
+            if (!failed.load(std::memory_order_relaxed)) repeated_[s] ? repeat(s, work) : keep(s);
+          } catch (const std::bad_alloc&) {
+            failed.store(true, std::memory_order_relaxed);
+          }
+          // Also after a failure, so that nobody waits for ever.
+          flag(s).store(1, std::memory_order_release);
+        }
+      }
+    });
+    if (failed) throw std::bad_alloc();
+  }
+
+  // Brings all into the structure that follows from it.
+  void collect(const Pattern<I>& pattern, const Layout<I>& layout, PostponedFactor<I>& result) {
+    const Structure<I>& before = layout.structure;
+    const Rearrangement<I> places = rearrange(kind_, f_, supernodes_);
+    Structure<I> structure = rebuild(kind_, f_, before.perm, supernodes_, places);
+    Array<I> moved_to;
+    for (int64_t i = 0; kind_.lu() && i < f_.n; ++i) {
+      const int64_t place = before.iperm[layout.moved_to.empty() ? i : int64_t(layout.moved_to[i])];
+      moved_to.push_back(structure.perm[places.row[place]]);
+    }
+    result.layout = lay_out(pattern, std::move(structure), std::move(moved_to));
+    const Structure<I>& after = result.layout.structure;
+    result.l = allocate<char>(after.l_values() * int64_t(sizeof(T)));
+    if (kind_.lu()) result.u = allocate<char>(after.u_values() * int64_t(sizeof(T)));
+    result.ipiv = allocate<I>(f_.n);
+    if (!result.l || (kind_.lu() && !result.u) || !result.ipiv) throw std::bad_alloc();
+    result.pivots = {};
+    for (const Pivots& pivots : outcomes_) result.pivots += pivots;
+
+    const Supernodes<T, I> to =
+        after.supernodes(reinterpret_cast<T*>(result.l.get()), reinterpret_cast<T*>(result.u.get()),
+                         result.ipiv.get());
+    Array<I> memory(task_.threads * 3 * f_.n);
+    run_team(task_.threads, [&](Member me) {
+      I* const place = memory.data() + me.index * 3 * f_.n;
+      for (int64_t p; (p = me.next_part()) < after.nsuper;) move(places, p, to, place);
+    });
+  }
+
+ private:
+  using Supernode = Elimination<T, I>;
+
+  std::atomic_ref<int32_t> flag(int64_t s) { return std::atomic_ref<int32_t>(done_[s]); }
+
+  // ---- One supernode
+
+  void take_own_rows(int64_t s) {
+    const Range own = f_.columns(s);
+    Supernode& e = supernodes_[s];
+    for (int64_t k = own.start; k < own.end(); ++k) e.columns.push_back(I(k));
+    if (kind_.lu()) e.rows = e.columns;
+  }
+
+  // The panel has been factored as a whole, with these interchanges.
+  void take_all(Supernode& e, const I* ipiv) {
+    e.count = e.l.columns;
+    Array<I>& rows = kind_.lu() ? e.rows : e.columns;
+    each_interchange(ipiv, e.count, [&](int64_t k, int64_t p) { std::swap(rows[k], rows[p]); });
+    e.pivots.resize(e.count);
+    for (int64_t k = 0; k < e.count; ++k) e.pivots[k] = I(ipiv[k] < 0 ? -k - 1 : k + 1);
+  }
+
+  void keep(int64_t s) {
+    const Panel<T, I> panel = f_.panel(s);
+    Supernode& e = supernodes_[s];
+    e.l = panel.l;
+    e.u = panel.u;
+    take_own_rows(s);
+    take_all(e, panel.ipiv);
+  }
+
+  void repeat(int64_t s, Workspace<T, I>& work) {
+    const Panel<T, I> panel = f_.panel(s);
+    assemble(task_.kind, f_, task_.entries, s, static_cast<T*>(nullptr));
+    work.place.resize(f_.n);
+    const I* const rows = f_.rows(s);
+    for (int64_t k = 0; k < panel.l.rows; ++k) work.place[rows[k] - 1] = I(k);
+    const Range updates{task_.updates.xupd[s], task_.updates.nupd[s]};
+    for (int64_t u = updates.start; u < updates.end(); ++u) {
+      const int64_t source = task_.updates.updsn[u] - 1;
+      spin_until([&] { return flag(source).load(std::memory_order_acquire) != 0; });
+      update(supernodes_[source], f_.rows(source) + f_.row_count(source), task_.updates.updlen[u],
+             panel, work);
+    }
+    take_own_rows(s);
+    Supernode& e = supernodes_[s];
+    e.l = panel.l;
+    e.u = panel.u;
+    take_postponed(updates, e, work);
+    eliminate(f_.row_count(s) == f_.columns(s).length, e, outcomes_[s], work);
+  }
+
+  // Subtracts what a supernode changes with the last `count` rows of its list.
+  void update(const Supernode& from, const I* list_end, int64_t count, const Panel<T, I>& to,
+              Workspace<T, I>& work) {
+    constexpr int64_t kColumns = 128;  // at a time
+    if (from.count == 0) return;
+    const Range own{0, from.count};
+    const Matrix<T> l = from.l.block({from.l.rows - count, count}, own);
+    const Matrix<T> u = kind_.lu() ? from.u.block({from.u.rows - count, count}, own) : Matrix<T>{};
+    work.rows.resize(count);
+    int64_t inside = 0;
+    for (int64_t k = 0; k < count; ++k) {
+      work.rows[k] = work.place[list_end[k - count] - 1];
+      inside += work.rows[k] < to.l.columns;
+    }
+    // to -= x y, whose first element belongs to this row and column of the update. `to` begins with
+    // row `above` of the panel.
+    const auto subtract = [&](const Matrix<T>& x, const Operand<T>& y, const Matrix<T>& to,
+                              int64_t row, int64_t column, int64_t above) {
+      if (x.rows == 0) return;
+      const Matrix<T> product = matrix_in(work.product, x.rows, y.columns());
+      OneThread::gemm(T(1), x, y, T(0), product);
+      for (int64_t j = 0; j < product.columns; ++j) {
+        T* const values = to.at(-above, work.rows[column + j]);
+        for (int64_t i = 0; i < x.rows; ++i) values[work.rows[row + i]] -= product(i, j);
+      }
+    };
+    for (int64_t start = 0; start < inside; start += kColumns) {
+      const Range columns{start, std::min(kColumns, inside - start)};
+      const Range below{start, count - start}, outside{inside, count - inside};
+      const Matrix<T> rows = l.rows_of(columns);
+      if (kind_.lu()) {
+        subtract(l, transposed(u.rows_of(columns)), to.l, 0, start, 0);
+        subtract(u.rows_of(outside), transposed(rows), to.u, inside, start, to.l.columns);
+      } else {
+        const Matrix<T> scaled = matrix_in(work.scaled, rows.rows, rows.columns);
+        multiply_by_d(kind_, from.factored(), from.pivots.data(), rows, scaled);
+        subtract(l.rows_of(below), Operand<T>(scaled, kind_.mirror()), to.l, start, start, 0);
+      }
+    }
+  }
+
+  // Gives a supernode the rows and columns that its children have postponed, behind its own.
+  void take_postponed(Range updates, Supernode& e, Workspace<T, I>& work) {
+    const auto each_child = [&](auto&& run) {
+      for (int64_t u = updates.start; u < updates.end(); ++u) {
+        const int64_t source = task_.updates.updsn[u] - 1;
+        const int64_t below = f_.row_count(source) - f_.columns(source).length;
+        const Supernode& child = supernodes_[source];
+        if (child.postponed() > 0 && task_.updates.updlen[u] == below) {
+          run(child, f_.rows(source) + f_.columns(source).length);
+        }
+      }
+    };
+    int64_t more = 0;
+    each_child([&](const Supernode& child, const I*) { more += child.postponed(); });
+    if (more == 0) return;
+
+    const Matrix<T> l = e.l, u = e.u;
+    const int64_t own = l.columns, width = own + more, below = l.rows - own;
+    const bool lu = kind_.lu();
+    e.memory.assign((width + (lu ? 2 : 1) * below) * width, T(0));
+    e.l = {e.memory.data(), width + below, width, width + below};
+    e.u = {e.memory.data() + e.l.rows * width, lu ? below : 0, width, below};
+    for (int64_t j = 0; j < own; ++j) {
+      std::copy_n(l.at(0, j), own, e.l.at(0, j));
+      std::copy_n(l.at(own, j), below, e.l.at(width, j));
+      if (lu) std::copy_n(u.at(0, j), below, e.u.at(0, j));
+    }
+    const Conjugation<T> mirror(kind_.hermitian);
+    int64_t first = own;
+    each_child([&](const Supernode& child, const I* rows) {
+      const Range postponed{child.count, child.postponed()};
+      const Matrix<T> among = child.l.block(postponed, postponed),
+                      beside = child.below().columns_of(postponed),
+                      above = lu ? child.u.columns_of(postponed) : Matrix<T>{};
+      for (int64_t j = 0; j < postponed.length; ++j) {
+        const int64_t column = first + j;
+        std::copy_n(among.at(0, j), among.rows, e.l.at(first, column));
+        for (int64_t i = 0; i < beside.rows; ++i) {
+          const int64_t row = work.place[rows[i] - 1];
+          if (row >= own) {
+            e.l(row + more, column) = beside(i, j);
+            if (lu) e.u(row - own, column) = above(i, j);
+          } else if (lu) {
+            e.l(row, column) = beside(i, j);
+            e.l(column, row) = above(i, j);
+          } else {
+            e.l(column, row) = mirror(beside(i, j));
+          }
+        }
+        e.columns.push_back(child.columns[postponed.start + j]);
+        if (lu) e.rows.push_back(child.rows[postponed.start + j]);
+      }
+      first += postponed.length;
+    });
+  }
+
+  void eliminate(bool is_root, Supernode& e, Pivots& pivots, Workspace<T, I>& work) {
+    const Matrix<T> a = e.diagonal();
+    const int64_t n = a.columns;
+    const Matrix<T> copy = matrix_in(work.diagonal, n, n);
+    const auto copy_block = [n](const Matrix<T>& from, const Matrix<T>& to) {
+      for (int64_t j = 0; j < n; ++j) std::copy_n(from.at(0, j), n, to.at(0, j));
+    };
+    copy_block(a, copy);
+    const double most_needed = find_least_pivots(e, least_);
+    e.pivots.resize(n);
+    const Matrix<T> values = matrix_in(work.values, PanelScratch<T>::size(n), 1);
+    if (int64_t(work.pivots.size()) < n) work.pivots.resize(n);
+    pivots = {};
+    factor_diagonal(kind_, Panel<T, I>{e.l, e.u, 0, e.pivots.data(), nullptr}, task_.least_pivot,
+                    {values.data, work.pivots.data()}, pivots);
+    if (is_root || !(pivots.smallest < most_needed)) {
+      finish_rows(kind_, a, e.pivots.data(), e.below(), e.u);
+      const Array<I> ipiv = e.pivots;
+      return take_all(e, ipiv.data());
+    }
+    copy_block(copy, a);
+    pivots = {};
+    if (kind_.lu()) {
+      eliminate_largest(e);
+    } else {
+      eliminate_largest(kind_, e);
+      count_eigenvalues(e.factored(), e.pivots.data(), pivots);
+    }
+    finish_elimination(kind_, e);
+  }
+
+  // ---- The new structure
+
+  // Moves a piece to its new panel. `place` has room for three integers for each row.
+  void move(const Rearrangement<I>& places, int64_t p, const Supernodes<T, I>& f, I* place) {
+    const Piece& piece = places.pieces[p];
+    const Supernode& e = supernodes_[piece.from];
+    const Panel<T, I> to = f.panel(p);
+    const I* const rows = f.rows(p);
+    for (int64_t k = 0; k < to.l.rows; ++k) place[rows[k] - 1] = I(k);
+    const Range own = piece.columns;
+    I *const to_l = place + f.n, *const to_u = to_l + f.n;
+    each_beyond(
+        kind_, f_, e, piece,
+        [&](int64_t i, int64_t old) { to_l[i - own.end()] = place[places.rows()[old]]; },
+        [&](int64_t i, int64_t old) {
+          to_u[i - own.end()] = place[places.column[old]] - I(own.length);
+        });
+    const int64_t width = e.l.columns;
+    for (int64_t j = 0; j < own.length; ++j) {
+      const T* const from = e.l.at(0, own.start + j);
+      std::fill_n(to.l.at(0, j), to.l.rows, T(0));
+      std::copy_n(from + own.start, own.length, to.l.at(0, j));
+      for (int64_t i = own.end(); i < e.l.rows; ++i) to.l(to_l[i - own.end()], j) = from[i];
+      if (!kind_.lu()) continue;
+      std::fill_n(to.u.at(0, j), to.u.rows, T(0));
+      for (int64_t i = own.end(); i < e.l.rows; ++i) {
+        to.u(to_u[i - own.end()], j) =
+            i < width ? e.l(own.start + j, i) : e.u(i - width, own.start + j);
+      }
+    }
+    if (!kind_.lu()) {
+      for (int64_t k = 0; k < own.length; ++k) {
+        to.ipiv[k] = I(e.pivots[own.start + k] < 0 ? -k - 1 : k + 1);
+      }
+      return;
+    }
+    // The interchanges that bring the rows into the order of elimination.
+    I *const at = to_l, *const held = to_u;  // where each row is, and which one is in each place
+    for (int64_t k = 0; k < own.length; ++k) at[k] = held[k] = I(k);
+    for (int64_t k = 0; k < own.length; ++k) {
+      const int64_t row = places.row[e.rows[own.start + k]] - to.first, other = at[row];
+      to.ipiv[k] = I(other + 1);
+      std::swap(held[k], held[other]);
+      at[held[k]] = I(k);
+      at[held[other]] = I(other);
+    }
+  }
+
+  const FactorizationTask<T, I>& task_;
+  const Supernodes<T, I>& f_;
+  const Kind kind_;
+  const double least_;  // what lies below it may be nothing but rounding errors
+  const Array<char>& repeated_;
+  Array<int32_t> done_;
+  Array<Pivots> outcomes_;
+  Array<Supernode> supernodes_;
+};
+
+}  // namespace
+
+template <class T, class I>
+int64_t postpone(const FactorizationTask<T, I>& task, const Array<Pivots>& outcomes,
+                 const Pattern<I>& pattern, const Layout<I>& layout, Real<T> largest,
+                 PostponedFactor<I>& result) try {
+  const Array<char> repeated =
+      find_repeated(task.factor, outcomes, layout.supernode_of, double(largest));
+  if (repeated.empty()) return 0;
+  Repetition<T, I> repetition(task, outcomes, repeated, double(largest));
+  repetition.run();
+  repetition.collect(pattern, layout, result);
+  return 0;
+} catch (const std::bad_alloc&) {
+  result = {};
+  return -2;
+}
+
+#define INSTANTIATE(p, T)                                                               \
+  template int64_t postpone(const FactorizationTask<T, int32_t>&, const Array<Pivots>&, \
+                            const Pattern<int32_t>&, const Layout<int32_t>&, Real<T>,   \
+                            PostponedFactor<int32_t>&);                                 \
+  template int64_t postpone(const FactorizationTask<T, int64_t>&, const Array<Pivots>&, \
+                            const Pattern<int64_t>&, const Layout<int64_t>&, Real<T>,   \
+                            PostponedFactor<int64_t>&);
+DOD_FOR_EACH_TYPE(INSTANTIATE)
+
+}  // namespace dod::roz

@@ -1,0 +1,29 @@
+// Repeats a factorization on all threads where small pivots let values grow, and lets rows without
+// a good pivot wait for a later supernode.
+#pragma once
+
+#include "core/roz/layout.hpp"
+#include "core/service/buffer.hpp"
+#include "src/roz/factorize.hpp"
+
+namespace dod::roz {
+
+// A factor whose rows stand elsewhere than the analysis thought.
+template <class I>
+struct PostponedFactor {
+  Layout<I> layout;
+  Buffer<char> l, u;
+  Buffer<I> ipiv;
+  Pivots pivots;  // of all supernodes
+};
+
+// Looks at what became of each supernode's pivots in a task that has run. If values have grown too
+// far, it spoils the task's factor and makes another one; otherwise the result stays empty. The
+// layout is that of the task's factor for this pattern, and `largest` the largest value. Returns 0,
+// or -2 when memory is short. Compiled in postpone.cpp for every element and integer type.
+template <class T, class I>
+int64_t postpone(const FactorizationTask<T, I>& task, const Array<Pivots>& outcomes,
+                 const Pattern<I>& pattern, const Layout<I>& layout, Real<T> largest,
+                 PostponedFactor<I>& result);
+
+}  // namespace dod::roz
