@@ -83,10 +83,11 @@ inline bool worth_joining(int64_t width, double zeros, double values) {
 
 // Joins columns with the same rows, and children with parents where that adds few zeros. Reorders
 // the tree so that the columns of a supernode lie together, and returns where each one begins. A
-// supernode begins with the first of the trailing columns.
+// supernode begins with the first of the trailing columns. Each column stands for about
+// `block_size` ones of the matrix.
 template <class I>
 Array<I> find_supernodes(Array<I>& perm, Array<I>& iperm, Array<I>& parent, const Array<I>& count,
-                         int64_t trailing) {
+                         int64_t trailing, double block_size = 1) {
   const int64_t n = int64_t(perm.size());
   Array<I> begin;
   for (int64_t j = 0; j < n; ++j) {
@@ -122,7 +123,7 @@ Array<I> find_supernodes(Array<I>& perm, Array<I>& iperm, Array<I>& parent, cons
     const double zeros =
         child.zeros + up.zeros + double(child.width) * double(height - child.height);
     const double values = double(width) * (double(height) - double(width - 1) / 2);
-    if (!worth_joining(width, zeros, values)) continue;
+    if (!worth_joining(int64_t(double(width) * block_size), zeros, values)) continue;
     up = {width, height, zeros, up.up, up.joined};
     nodes[s].joined = child.up;
   }
@@ -155,8 +156,24 @@ Array<I> find_supernodes(Array<I>& perm, Array<I>& iperm, Array<I>& parent, cons
   return start;
 }
 
-// Finds the rows of each supernode, and cuts wide ones; not between mates, which need each other's
-// diagonal block.
+// Adds a supernode with these columns and rows further below, and cuts a wide one; not between
+// mates, which need each other's diagonal block.
+template <class I>
+void add_supernodes(Range columns, const Array<I>& rows, const Array<I>& mate, Structure<I>& f) {
+  const int64_t width = columns.length;
+  const int64_t pieces = (width + kWidestSupernode - 1) / kWidestSupernode;
+  for (int64_t piece = 0, cut = 0; piece < pieces; ++piece) {
+    Range own{cut, balanced_range(width, piece, pieces).end() - cut};
+    if (!mate.empty() && piece + 1 < pieces) {
+      const int64_t next = columns.start + own.end();
+      own.length += mate[f.perm[next]] == f.perm[next - 1];
+    }
+    cut = own.end();
+    f.add_supernode(own.length, width - cut, rows);
+  }
+}
+
+// Finds the rows of each supernode.
 template <class I>
 void find_rows(const Graph<I>& graph, const Array<I>& begin, const Array<I>& mate,
                Structure<I>& f) {
@@ -190,17 +207,7 @@ void find_rows(const Graph<I>& graph, const Array<I>& begin, const Array<I>& mat
       child[up] = I(s);
     }
 
-    const int64_t width = end - begin[s];
-    const int64_t pieces = (width + kWidestSupernode - 1) / kWidestSupernode;
-    for (int64_t piece = 0, cut = 0; piece < pieces; ++piece) {
-      Range columns{cut, balanced_range(width, piece, pieces).end() - cut};
-      if (!mate.empty() && piece + 1 < pieces) {
-        const int64_t next = begin[s] + columns.end();
-        columns.length += mate[f.perm[next]] == f.perm[next - 1];
-      }
-      cut = columns.end();
-      f.add_supernode(columns.length, width - cut, rows);
-    }
+    add_supernodes({begin[s], end - begin[s]}, rows, mate, f);
     length[s] = int64_t(rows.size());
     list[s] = int64_t(f.lindx.size()) - length[s];
   }
@@ -279,17 +286,18 @@ void find_runs(Structure<I>& f, int64_t schur = std::numeric_limits<int64_t>::ma
 
 // The whole structure for rows that are eliminated in the order of perm, which is refined. The last
 // `trailing` rows, which must form a path in the graph, stay the last ones. Mates are rows that
-// must come into the same supernode: they follow each other and have the same neighbours.
+// must come into the same supernode: they follow each other and have the same neighbours. Each row
+// stands for about `block_size` ones of the matrix.
 template <class I>
 Structure<I> find_structure(const Graph<I>& graph, Array<I> perm, int64_t trailing = 0,
-                            const Array<I>& mate = {}) {
+                            const Array<I>& mate = {}, double block_size = 1) {
   Structure<I> f;
   f.n = graph.size();
   Array<I> iperm = inverse(perm);
   Array<I> parent = elimination_tree(graph, perm, iperm);
   reorder(postorder(parent), perm, iperm, parent);
   const Array<I> count = column_counts(graph, perm, iperm, parent);
-  const Array<I> begin = find_supernodes(perm, iperm, parent, count, trailing);
+  const Array<I> begin = find_supernodes(perm, iperm, parent, count, trailing, block_size);
   f.perm = std::move(perm);
   f.iperm = std::move(iperm);
   find_rows(graph, begin, mate, f);

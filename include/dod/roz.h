@@ -114,6 +114,9 @@ DOD_BEGIN_C
      [34] 1: rows and columns count from 0
      [35] 1: the factorization stores the Schur complement of the marked rows in x and leaves it to
           the caller to solve with it between 331 and 333; 2: it factorizes that, too
+     [36] negative: rows that follow each other and share so many per cent of their pattern, -80 for
+          example, are ordered and eliminated as one, which makes the analysis faster where a mesh
+          has several unknowns in each node. Rows with other patterns gain nothing
      [38] 1: a factorization repeats only what other values than those of the one before change, and
           leaves the same bits as a complete one
      [59] other than 0: the factorization keeps the factor in a temporary file in TMPDIR */

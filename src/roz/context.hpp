@@ -50,6 +50,7 @@ enum Setting {
                    // solution, 1 of both
   kFromZero = 34,  // 1: rows and columns count from 0
   kSchur = 35,     // 1 and 2: the Schur complement of the marked rows; 2 factors it, too
+  kBlocks = 36,    // negative: rows that share so many per cent are blocks
   kChanges = 38,   // 1: a factorization begins with the one before
   kInverses = 42,  // 1: the inverses of the diagonal blocks, for the context;
                    // real matrices only

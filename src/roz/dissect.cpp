@@ -141,7 +141,7 @@ class Tree {
 
 template <class I>
 int32_t dissect(const Graph<I>& graph, const DissectionOptions& options, int threads,
-                Dissection<I>& result) {
+                Dissection<I>& result, const Array<I>& rows) {
   const int64_t n = graph.size();
   if (!Metis::get().order) return kNotOrdered;
 
@@ -162,11 +162,12 @@ int32_t dissect(const Graph<I>& graph, const DissectionOptions& options, int thr
   Array<I> next(n, I(-1)), last(first);
   Part whole = part_of(graph, keep);
   Array<idx_t> weight(n, 1);
+  std::copy(rows.begin(), rows.end(), weight.begin());
   for (int64_t row = 0; row < n; ++row) {
     if (first[row] == row) continue;
     next[last[first[row]]] = I(row);
     last[first[row]] = I(row);
-    ++weight[first[row]];
+    weight[first[row]] += weight[row];
   }
   for (const idx_t v : whole.vertex) whole.weight.push_back(weight[v]);
 
@@ -194,9 +195,9 @@ int32_t dissect(const Graph<I>& graph, const DissectionOptions& options, int thr
   return kDone;
 }
 
-template int32_t dissect(const Graph<int32_t>&, const DissectionOptions&, int,
-                         Dissection<int32_t>&);
-template int32_t dissect(const Graph<int64_t>&, const DissectionOptions&, int,
-                         Dissection<int64_t>&);
+template int32_t dissect(const Graph<int32_t>&, const DissectionOptions&, int, Dissection<int32_t>&,
+                         const Array<int32_t>&);
+template int32_t dissect(const Graph<int64_t>&, const DissectionOptions&, int, Dissection<int64_t>&,
+                         const Array<int64_t>&);
 
 }  // namespace dod::roz

@@ -32,9 +32,10 @@ struct Dissection {
   Array<TreeNode> tree;
 };
 
-// For at most kMostRows. Returns an error of context.hpp.
+// For at most kMostRows. A row of the graph stands for one of the matrix, or for `rows` of them.
+// Returns an error of context.hpp.
 template <class I>
 int32_t dissect(const Graph<I>& graph, const DissectionOptions& options, int threads,
-                Dissection<I>& result);
+                Dissection<I>& result, const Array<I>& rows = {});
 
 }  // namespace dod::roz

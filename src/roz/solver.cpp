@@ -7,6 +7,7 @@
 #include "core/roz/matching.hpp"
 #include "src/roz/changed_values.hpp"
 #include "src/roz/dissect.hpp"
+#include "src/roz/variable_blocks.hpp"
 #include "src/service/team.hpp"
 
 namespace dod::roz {
@@ -207,18 +208,26 @@ int32_t order_rows(const Call<I>& call, Solver<I>& solver) {
   solver.scaling = std::move(matching.scaling);
   if (!matching.moved_to.empty()) pattern.moved = matching.moved_to.data();
 
-  const Array<I>& mate = matching.mate;
-  Graph<I> graph = graph_of(pattern);
-  if (!mate.empty()) graph = join_mates(graph, mate);
-  Dissection<I> order;
   const int threads = dod_serv_domain_get_max_threads(DOD_DOMAIN_ZAZIVE);
-  if (const int32_t error = dissect(graph, {}, threads, order)) return error;
-  if (!mate.empty()) bring_mates_together(mate, order.perm);
-  const int64_t trailing = marked ? move_marked_rows(call.perm, order.perm, graph) : 0;
+  Nodes<I> nodes{graph_of(pattern), matching.mate, {}, {}};
+  if (!nodes.mate.empty()) nodes.graph = join_mates(nodes.graph, nodes.mate);
+  if (marked) nodes.marked.assign(call.perm, call.perm + pattern.n);
+  RowBlocks<I> blocks;
+  if (call.vazav[kBlocks] < 0) {
+    blocks = nodes.find_blocks(call.vazav[kBlocks], threads);
+    nodes = nodes.in(blocks);
+  }
+  Dissection<I> order;
+  if (const int32_t error = dissect(nodes.graph, {}, threads, order, nodes.rows)) return error;
+  if (!nodes.mate.empty()) bring_mates_together(nodes.mate, order.perm);
+  const int64_t trailing =
+      marked ? move_marked_rows(nodes.marked.data(), order.perm, nodes.graph) : 0;
+  Structure<I> f = find_structure(nodes.graph, std::move(order.perm), trailing, nodes.mate,
+                                  double(pattern.n) / double(nodes.graph.size()));
+  if (!nodes.rows.empty()) f = structure_of_rows(f, blocks, matching.mate);
   solver.context.n_trailing = I(trailing);
   static_cast<Layout<I>&>(solver) =
-      lay_out(solver.pattern(), find_structure(graph, std::move(order.perm), trailing, mate),
-              std::move(matching.moved_to));
+      lay_out(solver.pattern(), std::move(f), std::move(matching.moved_to));
   return kDone;
 }
 
@@ -228,6 +237,7 @@ int32_t analyse(const Call<I>& call, std::unique_ptr<Solver<I>>& result) {
   solver->type = find_type(call.mtype);
   solver->single = call.vazav[kSingle] == 1;
   if (!solver->type || call.n < 1 || call.maxfct < 1 || !call.ia || !call.ja) return kBadInput;
+  if (call.vazav[kBlocks] > 1) return kBadInput;  // its values would be blocks themselves
   if (call.n > kMostRows) return kNotOrdered;
   const Pattern<I> given{call.n, call.ia, call.ja, call.vazav[kFromZero] == 1 ? 0 : 1,
                          solver->type->triangle};
