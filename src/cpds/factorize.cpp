@@ -2,6 +2,7 @@
 // others.
 #include "src/roz/factorize.hpp"
 
+#include "src/cpds/front_columns.hpp"
 #include "src/cpds/fronts.hpp"
 
 namespace dod::cpds {
@@ -12,60 +13,107 @@ T* as_values(const Buffer<char>& buffer) {
   return reinterpret_cast<T*>(buffer.get());
 }
 
+// What a factorization needs beside the factor.
+struct Room {
+  Buffer<char> values, dealt;  // of the matrix; those of all processes on process 0
+  Buffer<char> borders;        // the Schur complements of subtrees that lie in a file
+  Buffer<char> work;
+};
+
 // One way through the tree, which can be repeated.
 template <class T, class I>
 class Factorizer {
  public:
-  Factorizer(const Solver<I>& solver, const Factor<I>& factor, const T* values, T* work, I pivoting)
+  Factorizer(const Solver<I>& solver, const Factor<I>& factor, const Room& room, I pivoting)
       : solver_(solver),
         plan_(solver.plan),
         kind_(solver.kind(pivoting)),
         threads_(thread_count()),
-        factor_(factor) {
-    T *const fronts = as_values<T>(factor.fronts), *const schur = as_values<T>(solver.schur);
-    memory_ = {{fronts, fronts + plan_.factor_values},
-               {schur, schur + plan_.schur_values},
-               factor.pivots() + plan_.own.n,
-               values,
-               as_values<T>(factor.l),
-               as_values<T>(factor.u),
-               work,
-               const_cast<Message*>(solver.messages.data())};
-  }
+        factor_(factor),
+        room_(room),
+        columns_(plan_, factor),
+        subtrees_(plan_.own.supernodes(as_values<T>(factor.l), as_values<T>(factor.u),
+                                       factor.pivots())) {}
 
-  // Returns the worst error of all processes, and their pivots.
-  int32_t run(Real<T> least_pivot, roz::Pivots& pivots) const {
-    pivots = {};
-    int32_t error = factorize_subtrees(least_pivot, pivots);
-    for (size_t k = 0; k < plan_.fronts.size(); ++k) {
-      const FrontFactorizer<T, I> front(kind_, solver_, memory_, int64_t(k), threads_);
-      front.assemble();
-      error = std::min(error, front.factorize(least_pivot, pivots));
+  // Both return the worst error of all processes, and add their pivots. The first one leaves the
+  // Schur complement of marked rows to the second one if it is told to.
+  int32_t run(Real<T> least_pivot, bool stops_at_schur, roz::Pivots& pivots) const {
+    Supernodes borders = subtrees_;
+    roz::Pivots own;
+    int32_t error = factorize_subtrees(least_pivot, borders, own);
+    const int64_t count = int64_t(plan_.fronts.size());
+    for (int64_t k = 0; k < count; ++k) {
+      with_front(k, borders, [&](const FrontFactorizer<T, I>& front) { front.assemble(); });
+      if (stops_at_schur && k == plan_.schur) break;
+      error = std::min(error, finish(k, least_pivot, own));
     }
-    const Communicator& all = solver_.everybody();
-    int64_t counts[] = {pivots.replaced, pivots.positive, pivots.negative};
-    all.sum(counts, 3);
-    pivots.replaced = counts[0], pivots.positive = counts[1], pivots.negative = counts[2];
-    return all.least(error);
+    return agree(error, own, pivots);
+  }
+  int32_t factorize_schur(Real<T> least_pivot, roz::Pivots& pivots) const {
+    roz::Pivots own;
+    const int32_t error = finish(plan_.schur, least_pivot, own);
+    return agree(error, own, pivots);
   }
 
  private:
-  int32_t factorize_subtrees(Real<T> least_pivot, roz::Pivots& pivots) const {
+  using Supernodes = roz::Supernodes<T, I>;
+
+  int32_t factorize_subtrees(Real<T> least_pivot, Supernodes& borders, roz::Pivots& pivots) const {
     if (plan_.own.n == 0) return roz::kDone;
     roz::FactorizationTask<T, I> task{};
     task.kind = kind_;
-    task.factor =
-        plan_.own.supernodes(as_values<T>(factor_.l), as_values<T>(factor_.u), factor_.pivots());
+    task.factor = subtrees_;
     task.updates = plan_.own.updates();
-    task.entries = plan_.entries.entries(memory_.values);
+    task.entries = plan_.entries.entries(as_values<T>(room_.values));
     task.schedule = plan_.own.schedule();
     task.threads = threads_;
+    task.store = factor_.files ? &factor_.files->subtrees : nullptr;
     task.least_pivot = least_pivot;
     task.prints_progress = solver_.context.msglvl != 0 && solver_.context.rank == 0;
-    if (plan_.own.nsuper > plan_.supernodes) task.schur = plan_.supernodes;
+    const Range schur{plan_.supernodes, plan_.own.nsuper - plan_.supernodes};
+    if (schur.length > 0) task.schur = schur.start;
     const roz::FactorizationResult result = roz::factorize(task);
     pivots += result.pivots;
-    return result.error > 0 ? int32_t(roz::kNotDefinite) : int32_t(result.error);
+    if (result.error != 0) return result.error > 0 ? int32_t(roz::kNotDefinite) : result.error;
+    if (!task.store || schur.length == 0) return roz::kDone;
+    const roz::StoredFactor<T, I> stored(subtrees_, *task.store);
+    borders = stored.in(room_.borders.get(), schur, roz::PanelPart::kAll);
+    return stored.read(schur, roz::PanelPart::kAll, room_.borders.get()) ? roz::kDone
+                                                                         : roz::kNotStored;
+  }
+
+  template <class Work>
+  auto with_front(int64_t k, const Supernodes& borders, const Work& work) const {
+    const Front<I>& front = plan_.fronts[k];
+    T* const schur = as_values<T>(solver_.schur);
+    const FrontMemory<T, I> memory{{columns_.triangle(front, 0), columns_.triangle(front, 1)},
+                                   {schur, schur + plan_.schur_values},
+                                   factor_.pivots() + plan_.own.n,
+                                   as_values<T>(room_.values),
+                                   borders.lnz,
+                                   borders.unz,
+                                   as_values<T>(room_.work),
+                                   const_cast<Message*>(solver_.messages.data())};
+    return work(FrontFactorizer<T, I>(kind_, solver_, memory, k, threads_));
+  }
+
+  // Factorizes a front that has been assembled.
+  int32_t finish(int64_t k, Real<T> least_pivot, roz::Pivots& pivots) const {
+    const int32_t error = with_front(k, subtrees_, [&](const FrontFactorizer<T, I>& front) {
+      return front.factorize(least_pivot, pivots);
+    });
+    for (int side = 0; side < solver_.triangles(); ++side) {
+      if (!columns_.write(plan_.fronts[k], side)) return roz::kNotStored;
+    }
+    return error;
+  }
+
+  int32_t agree(int32_t error, const roz::Pivots& own, roz::Pivots& pivots) const {
+    const Communicator& all = solver_.everybody();
+    int64_t counts[] = {own.replaced, own.positive, own.negative};
+    all.sum(counts, 3);
+    pivots.replaced += counts[0], pivots.positive += counts[1], pivots.negative += counts[2];
+    return all.least(error);
   }
 
   const Solver<I>& solver_;
@@ -73,8 +121,83 @@ class Factorizer {
   const roz::Kind kind_;
   const int threads_;
   const Factor<I>& factor_;
-  FrontMemory<T, I> memory_;
+  const Room& room_;
+  const FrontColumns<T, I> columns_;
+  const Supernodes subtrees_;
 };
+
+// ---- The Schur complement of marked rows
+
+// Copies what a process has of one of its triangles to where the whole of it lies by rows.
+template <class T>
+void place_schur(roz::Kind kind, const Tiling& tiling, const Holding& held, int side, T* values,
+                 T* schur) {
+  const Conjugation<T> mirror(kind.hermitian);
+  const int64_t order = tiling.own;
+  for (int64_t t = 0; t < tiling.count(); ++t) {
+    if (!held.has_column(t)) continue;
+    const Matrix<T> column = held.column(values, t);
+    for (int64_t r = t; r < tiling.count(); ++r) {
+      if (!held.has_row(r)) continue;
+      const Range rows = tiling[r], columns = tiling[t];
+      const Matrix<T> tile = column.rows_of({held.place(rows.start, t), rows.length});
+      for (int64_t i = 0; i < rows.length; ++i) {
+        const int64_t row = rows.start + i;
+        for (int64_t j = 0; j < columns.length && columns.start + j <= row; ++j) {
+          T &below = schur[row * order + columns.start + j],
+            &above = schur[(columns.start + j) * order + row];
+          if (side == 0) below = tile(i, j);
+          if (&above != &below && (side == 1 || !kind.lu())) {
+            above = kind.lu() ? tile(i, j) : mirror(tile(i, j));
+          }
+        }
+      }
+    }
+  }
+}
+
+// Gives it to process 0, unless that has no room for it.
+template <class T, class I>
+int32_t give_schur(Solver<I>& solver, const Factor<I>& factor, T* schur) {
+  const Communicator& all = solver.everybody();
+  const Front<I>& front = solver.plan.fronts[solver.plan.schur];
+  const FrontColumns<T, I> columns(solver.plan, factor);
+  const int triangles = solver.triangles();
+  const int64_t kept = solver.context.bytes_now;
+  Array<Holding> holdings;
+  int64_t largest = 0;
+  int32_t error = together(all, [&] {
+    for (int p = 0; p < all.size() && all.first(); ++p) {
+      holdings.emplace_back(front.tiling, solver.teams[0].grid, p);
+      largest = std::max(largest, holdings.back().factor_values);
+    }
+    return roz::kDone;
+  });
+  Buffer<char> room;
+  if (error == roz::kDone) error = provide(solver, {{&room, largest * int64_t(sizeof(T))}});
+  if (error != roz::kDone) return error;
+  for (int p = 0; p < all.size(); ++p) {
+    for (int side = 0; side < triangles; ++side) {
+      T* values = columns.triangle(front, side) + front.factor;
+      Message message = sent_to(0, values, front.holding.factor_values);
+      if (all.first() && p > 0) {
+        values = as_values<T>(room);
+        message = received_from(p, values, holdings[p].factor_values);
+      }
+      if (p > 0 && (all.first() || all.rank() == p)) {
+        all.start(&message, 1);
+        all.finish(&message, 1);
+      }
+      if (all.first() && schur) {
+        place_schur(solver.kind(0), front.tiling, holdings[p], side, values, schur);
+      }
+    }
+  }
+  solver.context.bytes_now = kept;
+  return error;
+}
+
+// ---- Memory
 
 // What every process has in use, for the user.
 template <class I>
@@ -92,6 +215,59 @@ void report_use(Solver<I>& solver) {
   }
 }
 
+// Makes room for the factor, in memory or in files, which later factorizations use again.
+template <class T, class I>
+int32_t make_room(Solver<I>& solver, bool in_files, Factor<I>& factor) {
+  const Plan<I>& plan = solver.plan;
+  const int64_t size = sizeof(T);
+  const int triangles = solver.triangles();
+  const int32_t error = together(solver.everybody(), [&]() -> int32_t {
+    if (bool(factor.files) != in_files) {
+      for (Buffer<char>* const buffer : {&factor.l, &factor.u, &factor.fronts}) buffer->reset();
+      solver.context.bytes_now -= std::exchange(factor.bytes, 0);
+      factor.files = in_files ? std::make_unique<FactorFiles>() : nullptr;
+    }
+    if (!in_files) return roz::kDone;
+    if (plan.own.n > 0) {
+      const int64_t error = factor.files->subtrees.provide(plan.own, solver.kind(1), size);
+      if (error != 0) return int32_t(error);
+    }
+    const int64_t bytes = triangles * plan.factor_values * size;
+    return bytes == 0 || factor.files->fronts.reserve(bytes) ? roz::kDone : roz::kNotStored;
+  });
+  if (error != roz::kDone) return error;
+  const int64_t before = solver.context.bytes_now;
+  const int32_t missing = provide(
+      solver, {{&factor.l, in_files ? 0 : plan.own.l_values() * size},
+               {&factor.u, in_files || triangles == 1 ? 0 : plan.own.u_values() * size},
+               {&factor.fronts, triangles * FrontColumns<T, I>::count(plan, in_files) * size}});
+  factor.bytes += solver.context.bytes_now - before;
+  if (missing != roz::kDone) return missing;
+  const int64_t given = solver.everybody().first() ? int64_t(solver.ja.size()) : 0;
+  return provide(solver, {{&factor.ipiv, (plan.own.n + plan.front_rows) * int64_t(sizeof(I))},
+                          {&factor.values, given * size},
+                          {&solver.schur, triangles * plan.schur_values * size}});
+}
+
+template <class T, class I>
+int32_t make_room(Solver<I>& solver, const Factor<I>& factor, Room& room) {
+  const Plan<I>& plan = solver.plan;
+  const int64_t size = sizeof(T);
+  int64_t borders = 0;
+  if (factor.files && plan.own.n > 0) {
+    const auto subtrees = plan.own.supernodes(static_cast<T*>(nullptr), static_cast<T*>(nullptr),
+                                              static_cast<I*>(nullptr));
+    borders = roz::StoredFactor<T, I>(subtrees, factor.files->subtrees)
+                  .room({plan.supernodes, plan.own.nsuper - plan.supernodes}, roz::PanelPart::kAll);
+  }
+  const int64_t dealt = solver.everybody().first() ? plan.values.start.back() : 0;
+  return provide(solver,
+                 {{&room.values, plan.values.own * size},
+                  {&room.dealt, dealt * size},
+                  {&room.borders, borders},
+                  {&room.work, FrontMemory<T, I>::work_values(plan, solver.triangles()) * size}});
+}
+
 }  // namespace
 
 template <class T, class I>
@@ -101,49 +277,47 @@ int32_t factorize(const roz::Call<I>& call, Solver<I>& solver) {
   roz::Context<I>& c = solver.context;
   Factor<I>& factor = solver.factors[call.mnum - 1];
   factor.complete = false;
-  const int64_t size = sizeof(T), given = all.first() ? int64_t(solver.ja.size()) : 0,
-                dealt_values = all.first() ? plan.values.start.back() : 0;
-  const int triangles = solver.triangles();
-  int32_t error =
-      provide(solver, {{&factor.l, plan.own.l_values() * size},
-                       {&factor.u, triangles > 1 ? plan.own.u_values() * size : 0},
-                       {&factor.ipiv, (plan.own.n + plan.front_rows) * int64_t(sizeof(I))},
-                       {&factor.fronts, triangles * plan.factor_values * size},
-                       {&factor.values, given * size},
-                       {&solver.schur, triangles * plan.schur_values * size}});
+  const I schur = call.vazav[roz::kSchur];
+  factor.schur = plan.schur >= 0 && (schur == 1 || schur == 2) ? int(schur) : 0;
+  int32_t error = make_room<T>(solver, call.vazav[roz::kOutOfCore] != 0, factor);
   if (error != roz::kDone) return error;
   const int64_t kept = c.bytes_now;
-  Buffer<char> values, dealt, work;
-  error = provide(solver, {{&values, plan.values.own * size},
-                           {&dealt, dealt_values * size},
-                           {&work, FrontMemory<T, I>::work_values(plan, triangles) * size}});
+  Room room;
+  error = make_room<T>(solver, factor, room);
   if (error != roz::kDone) return error;
   report_use(solver);
 
   // Pivots and their substitutes are measured by the largest value.
   double largest = 0;
-  T* const scaled = as_values<T>(factor.values);
+  const Matrix<T> scaled{as_values<T>(factor.values), int64_t(solver.ja.size()), 1, 1};
   error = together(all, [&] {
     if (!all.first()) return roz::kDone;
     factor.scaling = solver.scaling;
     largest = scale(solver.pattern(), solver.columns, static_cast<const T*>(call.a), thread_count(),
-                    factor.scaling, scaled);
+                    factor.scaling, scaled.data);
     const bool definite = solver.type->factorization == roz::Factorization::kCholesky;
     return definite || (largest > 0 && std::isfinite(largest)) ? roz::kDone : roz::kNotSolved;
   });
   all.broadcast(&largest, 1);
   roz::Pivots pivots;
   if (error == roz::kDone) {
-    plan.values.deal(all, Matrix<const T>{scaled, given, 1, 1}, as_values<T>(dealt),
-                     as_values<T>(values));
-    const Factorizer<T, I> factorizer(solver, factor, as_values<T>(values), as_values<T>(work),
-                                      call.vazav[roz::kPivoting]);
+    plan.values.deal(all, scaled, as_values<T>(room.dealt), as_values<T>(room.values));
+    const Factorizer<T, I> factorizer(solver, factor, room, call.vazav[roz::kPivoting]);
     constexpr Real<T> epsilon = std::numeric_limits<Real<T>>::epsilon();
-    error = factorizer.run(100 * epsilon * Real<T>(largest), pivots);
+    Real<T> least_pivot = 100 * epsilon * Real<T>(largest);
+    error = factorizer.run(least_pivot, factor.schur != 0, pivots);
     if (error == roz::kDone && pivots.replaced > 0) {
       // Where pivots vanish, others are nearly rounding errors. Larger substitutes are errors of a
       // kind that refinement takes away.
-      error = factorizer.run(std::sqrt(epsilon) * Real<T>(largest), pivots);
+      least_pivot = std::sqrt(epsilon) * Real<T>(largest);
+      pivots = {};
+      error = factorizer.run(least_pivot, factor.schur != 0, pivots);
+    }
+    if (error == roz::kDone && factor.schur != 0) {
+      error = give_schur(solver, factor, static_cast<T*>(call.x));
+      if (error == roz::kDone && factor.schur == 2) {
+        error = factorizer.factorize_schur(least_pivot, pivots);
+      }
     }
   }
   c.bytes_now = kept;

@@ -5,7 +5,7 @@
 // what lies below them.
 #include "src/roz/solve.hpp"
 
-#include "src/cpds/solver.hpp"
+#include "src/cpds/front_columns.hpp"
 
 namespace dod::cpds {
 namespace {
@@ -13,13 +13,15 @@ namespace {
 // Columns that are solved at a time, which bounds the memory.
 constexpr int64_t kTogether = 64;
 
-// The steps that a call takes. Between two calls the rows are in the factor's order, without the
-// interchanges of pivots.
+// The steps that a call takes with some supernodes. Between two calls the rows are in the factor's
+// order, without the interchanges of pivots.
 struct Steps {
   bool forward, diagonal, backward;
 
   explicit Steps(int part)
       : forward(part <= 1), diagonal(part == 0 || part == 2), backward(part == 0 || part == 3) {}
+  Steps(bool forward, bool diagonal, bool backward)
+      : forward(forward), diagonal(diagonal), backward(backward) {}
 };
 
 // Conjugated matrices are solved with conjugated right-hand sides, which leaves two systems.
@@ -80,24 +82,27 @@ void subtract(const Matrix<const T>& from, const Matrix<T>& to) {
 template <class T, class I>
 class FrontSolver {
  public:
-  FrontSolver(const roz::System& system, Steps steps, const Solver<I>& solver,
+  // `below` are the steps that lower rows take.
+  FrontSolver(const roz::System& system, Steps steps, Steps below, const Solver<I>& solver,
               const Factor<I>& factor, const Vectors<T>& vectors, int64_t front)
       : system_(system),
         steps_(steps),
+        below_(below),
         plan_(solver.plan),
         front_(solver.plan.fronts[front]),
         team_(solver.teams[front_.team]),
         held_(front_.holding),
         tiling_(front_.tiling),
-        factor_(reinterpret_cast<T*>(factor.fronts.get()) + front_.factor),
+        columns_(plan_, factor),
         ipiv_(factor.pivots() + plan_.own.n + front_.rows),
         vectors_(vectors),
         x_(vectors.front(front_)) {}
 
   // Leaves the solution of a tile with those who hold its diagonal, and with every process a part
   // of what the front owes to the rows above.
-  void forward() const {
-    if (steps_.forward) {
+  // Both return an error of this process, which goes on with what it has.
+  int32_t forward() const {
+    if (below_.forward) {
       each_row_below([&](const Matrix<T>& below, const Run& run) {
         for (int64_t j = 0; j < x_.columns; ++j) {
           for (int64_t i = 0; i < run.length; ++i) x_(run.to + i, j) += below(run.from + i, j);
@@ -105,14 +110,18 @@ class FrontSolver {
       });
     }
     team_.all.sum(x_.data, x_.rows * x_.columns);
+    const bool loaded =
+        !(steps_.forward || steps_.diagonal) || load(steps_.forward && system_.transposed);
     if (steps_.forward) eliminate();
     for (int64_t k = 0; k < tiling_.own_count(); ++k) {
       if (held_.has_row(k) && held_.has_column(k)) solve_between(k);
     }
+    return loaded ? roz::kDone : roz::kNotStored;
   }
 
   // Everybody has the rows above before, and all rows afterwards.
-  void backward() const {
+  int32_t backward() const {
+    const bool loaded = !steps_.backward || load(has_upper_backward());
     if (steps_.backward) substitute();
     const Matrix<T> own = scratch(tiling_.own);
     fill(own);
@@ -123,10 +132,12 @@ class FrontSolver {
     }
     team_.all.sum(own.data, own.rows * own.columns);
     copy<T>(own, x_.rows_of({0, tiling_.own}));
-    if (!steps_.backward) return;
-    each_row_below([&](const Matrix<T>& below, const Run& run) {
-      copy<T>(x_.rows_of({run.to, run.length}), below.rows_of({run.from, run.length}));
-    });
+    if (below_.backward) {
+      each_row_below([&](const Matrix<T>& below, const Run& run) {
+        copy<T>(x_.rows_of({run.to, run.length}), below.rows_of({run.from, run.length}));
+      });
+    }
+    return loaded ? roz::kDone : roz::kNotStored;
   }
 
  private:
@@ -157,9 +168,15 @@ class FrontSolver {
     }
   }
 
+  bool has_upper_backward() const { return system_.kind.lu() && !system_.transposed; }
+  // Brings the factor's columns into memory; `upper` means the rows of U, too.
+  bool load(bool upper) const {
+    return columns_.read(front_, 0) && (!upper || columns_.read(front_, 1));
+  }
+
   // D, and interchanges where a step beside it doesn't run.
   void solve_between(int64_t k) const {
-    if (!system_.kind.has_d()) return;
+    if (!system_.kind.has_d() || (steps_.forward == steps_.backward && !steps_.diagonal)) return;
     const roz::Panel<T, I> panel = this->panel(k);
     const Matrix<T> own = x_.rows_of(tiling_[k]);
     if (!steps_.forward) roz::interchange(panel.ipiv, own);
@@ -168,7 +185,7 @@ class FrontSolver {
   }
 
   void substitute() const {
-    const bool upper = system_.kind.lu() && !system_.transposed;
+    const bool upper = has_upper_backward();
     for (int64_t t = tiling_.own_count(); t < tiling_.count(); ++t) {
       if (held_.has_row(t)) copy<T>(x_.rows_of(tiling_[t]), owed_by(t));
     }
@@ -214,10 +231,13 @@ class FrontSolver {
   // The factor's columns of a tile: with the diagonal block, if this process has it, and without.
   // For LU, `upper` means the rows of U.
   roz::Panel<T, I> panel(int64_t tile) const {
-    return {held_.column(factor_, tile), {}, 0, ipiv_ + tiling_.start(tile), nullptr};
+    return {column(tile, 0), {}, 0, ipiv_ + tiling_.start(tile), nullptr};
+  }
+  Matrix<T> column(int64_t tile, bool upper) const {
+    return held_.column(columns_.triangle(front_, upper) + front_.factor, tile);
   }
   Matrix<T> below(int64_t tile, bool upper) const {
-    const Matrix<T> column = held_.column(upper ? factor_ + plan_.factor_values : factor_, tile);
+    const Matrix<T> column = this->column(tile, upper);
     const int64_t rows = held_.rows_from(tile + 1);
     return column.rows_of({column.rows - rows, rows});
   }
@@ -239,13 +259,13 @@ class FrontSolver {
   }
 
   const roz::System system_;
-  const Steps steps_;
+  const Steps steps_, below_;
   const Plan<I>& plan_;
   const Front<I>& front_;
   const Team& team_;
   const Holding& held_;
   const Tiling& tiling_;
-  T* const factor_;
+  const FrontColumns<T, I> columns_;
   I* const ipiv_;
   const Vectors<T>& vectors_;
   const Matrix<T> x_;
@@ -274,7 +294,11 @@ int32_t solve_together(const Solve& how, const Solver<I>& solver, const Vectors<
   const Factor<I>& factor = solver.factors[how.matrix];
   const roz::Kind kind = solver.kind(1);
   const Operation operation = without_conjugation(kind, how.operation);
-  const Steps steps(how.part);
+  // The Schur complement of marked rows is solved with by itself: the second step is the whole
+  // solve with it, the others leave it alone.
+  const bool apart = factor.schur != 0 && how.part != 0;
+  const Steps steps = apart ? Steps(how.part == 1, how.part == 1, how.part == 3) : Steps(how.part),
+              with_schur = apart ? Steps(how.part == 2, how.part == 2, how.part == 2) : steps;
   const int threads = thread_count();
   const Conjugation<T> conjugation(roz::System::conjugated(kind, how.operation));
   std::fill_n(vectors.own, vectors.product - vectors.own, T(0));
@@ -293,17 +317,18 @@ int32_t solve_together(const Solve& how, const Solver<I>& solver, const Vectors<
     task.forward = forward ? own : roz::kNoSupernodes;
     task.diagonal = diagonal ? own : roz::kNoSupernodes;
     task.backward = backward ? own : roz::kNoSupernodes;
+    if (factor.files) task.store = &factor.files->subtrees;
     return int32_t(roz::solve(task));
   };
   int32_t error = solve_subtrees(steps.forward, steps.diagonal, false);
   const roz::System system(kind, operation);
   const int64_t count = int64_t(plan.fronts.size());
-  for (int64_t k = 0; k < count; ++k) {
-    FrontSolver<T, I>(system, steps, solver, factor, vectors, k).forward();
-  }
-  for (int64_t k = count; k-- > 0;) {
-    FrontSolver<T, I>(system, steps, solver, factor, vectors, k).backward();
-  }
+  const auto front = [&](int64_t k) {
+    return FrontSolver<T, I>(system, k == plan.schur ? with_schur : steps, steps, solver, factor,
+                             vectors, k);
+  };
+  for (int64_t k = 0; k < count; ++k) error = std::min(error, front(k).forward());
+  for (int64_t k = count; k-- > 0;) error = std::min(error, front(k).backward());
   error = std::min(error, solve_subtrees(false, false, steps.backward));
   move_rows(solver, vectors, dealt, [&](const Matrix<T>& to, const Matrix<T>& from) {
     copy_with<T>(conjugation, from, to);

@@ -25,7 +25,7 @@ Solver<I>*& solver_in(void** handle) {
 }
 
 // Settings on which the processes' messages depend.
-constexpr int kShared[] = {5, 7, 11, 12, 20, 27, 30, 34, 35, 36, 39, 59};
+constexpr int kShared[] = {5, 7, 11, 12, 20, 27, 30, 34, 35, 39, 59};
 
 // Whether all processes mean the same call; the worst of their errors if not.
 template <class I>
@@ -41,14 +41,6 @@ int32_t compare(const roz::Call<I>& call, const Communicator& all, int32_t error
     if (values[i] != -values[kCount + i]) return roz::kBadInput;
   }
   return int32_t(values[2 * kCount]);
-}
-
-// What doesn't exist here yet is refused: marked rows, blocks, factors on disk.
-template <class I>
-bool supported(const roz::Call<I>& call) {
-  const I* const vazav = call.vazav;
-  return vazav[roz::kPartial] == 0 && vazav[roz::kSchur] == 0 && vazav[36] == 0 &&
-         vazav[roz::kOutOfCore] == 0;
 }
 
 // A new solver with its processes.
@@ -98,32 +90,75 @@ Operation operation_of(const I* vazav) {
                           : Operation::kPlain;
 }
 
+// The arrays with which process 0 solves: the caller's or, where these won't do, copies.
+template <class T, class I>
+class SolveArrays {
+ public:
+  SolveArrays(const roz::Call<I>& call, const Solver<I>& solver, bool refines)
+      : marked_(solver.marked), n_(call.n), count_(call.n * call.nrhs) {
+    const I part = call.vazav[roz::kPartial];
+    const bool in_place = call.vazav[roz::kInPlace] == 1, first = solver.everybody().first();
+    given_ = static_cast<const T*>(call.b);
+    wanted_ = static_cast<T*>(in_place ? call.b : call.x);
+    takes_marked_ = first && (part == 1 || part == 2);
+    gives_marked_ = first && (part == 1 || part == 3);
+    // The refinement needs the right-hand sides as they were.
+    copies_ = takes_marked_ || (first && in_place && refines);
+  }
+
+  int32_t provide(Solver<I>& solver) {
+    const int64_t bytes = count_ * int64_t(sizeof(T));
+    const int32_t error = together(solver.everybody(), [&] {
+      const bool known = std::count(marked_.begin(), marked_.end(), 1) > 0;
+      return (takes_marked_ || gives_marked_) && !known ? roz::kBadInput : roz::kDone;
+    });
+    if (error != roz::kDone) return error;
+    return cpds::provide(solver, {{&b_, copies_ ? bytes : 0}, {&x_, gives_marked_ ? bytes : 0}});
+  }
+
+  Matrix<const T> b(int64_t nrhs) const {
+    T* const copy = reinterpret_cast<T*>(b_.get());
+    for (int64_t k = 0; k < count_ && copies_; ++k) {
+      copy[k] = takes_marked_ && !marked_[k % n_] ? T(0) : given_[k];
+    }
+    return {copies_ ? copy : given_, n_, nrhs, n_};
+  }
+  Matrix<T> x(int64_t nrhs) const {
+    return {gives_marked_ ? reinterpret_cast<T*>(x_.get()) : wanted_, n_, nrhs, n_};
+  }
+  void give(const Matrix<T>& x) const {
+    for (int64_t k = 0; k < count_ && gives_marked_; ++k) {
+      if (marked_[k % n_]) wanted_[k] = x.data[k];
+    }
+  }
+
+ private:
+  const Array<char>& marked_;
+  const int64_t n_, count_;
+  const T* given_;
+  T* wanted_;
+  // Whether only the marked rows of the right-hand sides count, or those of the solution.
+  bool takes_marked_, gives_marked_, copies_;
+  Buffer<char> b_, x_;
+};
+
 template <class T, class I>
 int32_t factorize_and_solve(const roz::Phases& phases, const roz::Call<I>& call,
                             Solver<I>& solver) {
-  const int64_t n = call.n;
   if (phases.factorizes()) {
     if (const int32_t error = factorize<T>(call, solver)) return error;
   }
   if (!phases.solves() || call.nrhs == 0) return roz::kDone;
-  const Matrix<const T> b{static_cast<const T*>(call.b), n, call.nrhs, n};
-  const bool in_place = call.vazav[roz::kInPlace] == 1;
-  const Matrix<T> x{static_cast<T*>(in_place ? call.b : call.x), n, call.nrhs, n};
-  const Solve how{call.mnum - 1, operation_of(call.vazav), phases.part};
-  if (call.vazav[7] <= 0 || phases.part != 0) return solve<T>(solver, how, b, x);
-
-  // The refinement needs the right-hand sides as they were.
-  const int64_t kept = solver.context.bytes_now, count = call.nrhs * n;
-  const bool copies = in_place && solver.everybody().first();
-  Buffer<char> copy;
-  int32_t error = provide(solver, {{&copy, copies ? count * int64_t(sizeof(T)) : 0}});
+  const bool refines = call.vazav[roz::kRefinement] > 0 && phases.part == 0;
+  const int64_t kept = solver.context.bytes_now;
+  SolveArrays<T, I> arrays(call, solver, refines);
+  int32_t error = arrays.provide(solver);
   if (error != roz::kDone) return error;
-  T* const sides = reinterpret_cast<T*>(copy.get());
-  if (copies) std::copy_n(b.data, count, sides);
-  error = solve<T>(solver, how, b, x);
-  if (error == roz::kDone) {
-    error = refine<T>(call, solver, {copies ? sides : b.data, n, call.nrhs, n}, x);
-  }
+  const Matrix<const T> b = arrays.b(call.nrhs);
+  const Matrix<T> x = arrays.x(call.nrhs);
+  error = solve<T>(solver, {call.mnum - 1, operation_of(call.vazav), phases.part}, b, x);
+  if (error == roz::kDone && refines) error = refine<T>(call, solver, b, x);
+  if (error == roz::kDone) arrays.give(x);
   solver.context.bytes_now = kept;
   return error;
 }
@@ -133,17 +168,23 @@ template <class I>
 int32_t check(const roz::Phases& phases, const roz::Call<I>& call, const Solver<I>* solver,
               int32_t handle, bool first) {
   const roz::MatrixType* const type = roz::find_type(call.mtype);
-  if (!type || !supported(call) || call.n < 1 || call.maxfct < 1 || call.nrhs < 0 ||
-      call.mnum < 1 || call.mnum > call.maxfct) {
+  if (!type || call.n < 1 || call.maxfct < 1 || call.nrhs < 0 || call.mnum < 1 ||
+      call.mnum > call.maxfct) {
     return roz::kBadInput;
   }
+  // A Schur complement takes the place of the solution.
+  const bool wants_schur = call.vazav[roz::kSchur] == 1 || call.vazav[roz::kSchur] == 2;
+  if (phases.factorizes() && phases.solves() && wants_schur) return roz::kBadInput;
   if (phases.first > 1) {
     if (!solver || solver->handle != handle || solver->type != type ||
         solver->context.order != call.n || solver->single != (call.vazav[roz::kSingle] == 1) ||
         call.mnum > int64_t(solver->factors.size())) {
       return roz::kBadInput;
     }
-    if (phases.first == 3 && !solver->factors[call.mnum - 1].complete) return roz::kBadInput;
+    // Without its own factor, it is the caller's to solve with, between 331 and 333.
+    const Factor<I>& factor = solver->factors[call.mnum - 1];
+    const bool possible = factor.schur != 1 || phases.part == 1 || phases.part == 3;
+    if (phases.first == 3 && !(factor.complete && possible)) return roz::kBadInput;
   }
   if (!first) return roz::kDone;
   const bool solves = phases.solves() && call.nrhs > 0;

@@ -70,12 +70,21 @@ struct Plan {
 
 // ---- The solver
 
+// Where a process's part of a factor lies if it is not in memory.
+struct FactorFiles {
+  roz::PanelStore subtrees;
+  TemporaryFile fronts;
+};
+
 template <class I>
 struct Factor {
-  Buffer<char> l, u;    // of the subtrees
-  Buffer<char> fronts;  // the columns of the fronts; for LU, U's rows behind them
+  Buffer<char> l, u;    // of the subtrees, unless they lie in a file
+  Buffer<char> fronts;  // as front_columns.hpp shows them; for LU, U's rows behind them
   Buffer<char> ipiv;    // of the subtrees, then for each row of the fronts
+  std::unique_ptr<FactorFiles> files;
+  int64_t bytes = 0;  // of what depends on the files
   bool complete = false;
+  int schur = 0;  // the setting with which it was made, if any rows were marked
 
   // On process 0: the matrix of which it was made, scaled, in the caller's order.
   Buffer<char> values;

@@ -1,6 +1,10 @@
 // The distributed solver from a matrix on process 0 to its solution, on as many processes as run
 // this program.
+#include <dlfcn.h>
 #include <dod/cpds.h>
+#include <unistd.h>
+
+#include <atomic>
 
 #include "tests/cpds/processes.hpp"
 #include "tests/kit/kernels.hpp"
@@ -8,6 +12,19 @@
 #include "tests/kit/process.hpp"
 #include "tests/kit/threaded.hpp"
 #include "tests/roz/hard_matrices.hpp"
+
+namespace {
+
+std::atomic<bool> refuses_to_read{false};
+
+}  // namespace
+
+// The dynamic linker prefers this to the C library's.
+extern "C" DOD_EXPORT ssize_t pread(int file, void* to, size_t bytes, off_t offset) {
+  using Function = ssize_t(int, void*, size_t, off_t);
+  static const auto real = reinterpret_cast<Function*>(dlsym(RTLD_NEXT, "pread"));
+  return refuses_to_read ? (errno = EIO, -1) : real(file, to, bytes, offset);
+}
 
 namespace {
 
@@ -26,6 +43,7 @@ struct Solver {
   I vazav[64] = {};
   I mtype, maxfct = 1, mnum = 1, msglvl = 0;
   int32_t comm = MPI_Comm_c2f(MPI_COMM_WORLD);
+  std::vector<I> perm;
 
   explicit Solver(int mtype = is_complex<T> ? 4 : 2) : mtype(I(mtype)) {
     vazav[27] = sizeof(Real<T>) == 4;
@@ -40,7 +58,8 @@ struct Solver {
     I error = -77;
     const auto only = [&](auto* data) { return has ? data : nullptr; };
     zazive<I>(handle, &maxfct, &mnum, &mtype, &of_phase, &n, only(m.a.data()), only(m.ia.data()),
-              only(m.ja.data()), nullptr, &sides, vazav, &msglvl, only(b), only(x), &error, &comm);
+              only(m.ja.data()), only(perm.data()), &sides, vazav, &msglvl, only(b), only(x),
+              &error, &comm);
     return int(error);
   }
   int phase(int phase, const Matrix& m) { return call(phase, m, 1, nullptr, nullptr); }
@@ -198,6 +217,132 @@ TEST_F(DistributedSolverTest, BringsLargeEntriesToTheDiagonal) {
     mixed.ia.push_back(int64_t(mixed.ja.size()) + 1);
   }
   check(11, mixed);
+}
+
+// The solution of one call.
+template <class T, class I>
+std::vector<T> solve(Solver<T, I>& solver, int phase, const SparseMatrix<T, I>& m,
+                     std::vector<T> b) {
+  std::vector<T> x(b.size(), T(-1));
+  EXPECT_EQ(solver.call(phase, m, int(int64_t(b.size()) / m.n), b.data(), x.data()), 0)
+      << "phase " << phase;
+  return x;
+}
+
+// Every third row of a cube is marked: more than one tile of them.
+TEST_F(DistributedSolverTest, GivesTheSchurComplementOfMarkedRows) {
+  const auto check = []<class T>(int mtype, T) {
+    SCOPED_TRACE(mtype);
+    const int shape = mtype == 2 || mtype == 4 ? -mtype : mtype;
+    const auto m = matrix_of<T>(cube_or_dense(8, false, mtype), shape);
+    std::vector<int64_t> marks(m.n), marked;
+    for (int64_t i = 0; i < m.n; i += 3) marks[i] = 1, marked.push_back(i);
+    const int64_t order = int64_t(marked.size());
+    const auto b = random_vector<T>(m.n);
+    Solver<T> plain(mtype);
+    const auto x = solve(plain, 13, m, b);
+    for (const int64_t in_file : {0, 1}) {
+      Solver<T> solver(mtype);
+      solver.perm = marks;
+      solver.vazav[59] = in_file;
+      for (const int64_t setting : {1, 2}) {
+        solver.vazav[35] = setting;
+        std::vector<T> schur(order * order, T(NAN));
+        ASSERT_EQ(solver.call(12, m, 1, nullptr, schur.data()), 0);
+        auto y = solve(solver, 331, m, b);
+        if (process() == 0) {
+          // Without the other rows, the complement is what the marked ones are solved with.
+          double error = 0;
+          for (int64_t i = 0; i < order; ++i) {
+            T sum = -y[marked[i]];
+            for (int64_t j = 0; j < order; ++j) sum += schur[i * order + j] * x[marked[j]];
+            error = std::max(error, double(std::abs(sum)));
+          }
+          EXPECT_LT(error, 1e-12);
+        }
+        if (setting == 1) {
+          EXPECT_EQ(solver.call(33, m, 1, y.data(), y.data()), -1);
+          for (const int64_t i : marked) y[i] = x[i];
+        } else {
+          y = solve(solver, 332, m, y);
+          EXPECT_EQ(solver.vazav[21], plain.vazav[21]);
+          EXPECT_EQ(solver.vazav[22], plain.vazav[22]);
+        }
+        y = solve(solver, 333, m, y);
+        if (process() == 0) EXPECT_LE(m.residual(&y[0], &b[0]), 30);
+      }
+      if (process() == 0)
+        EXPECT_LE(m.residual(&solve(solver, 33, m, b)[0], &b[0]), 30);
+      else
+        solve(solver, 33, m, b);
+    }
+  };
+  check(2, double());
+  check(-2, double());
+  check(11, double());
+  check(-4, std::complex<double>());
+  check(6, std::complex<double>());
+  check(13, std::complex<double>());
+}
+
+TEST_F(DistributedSolverTest, SolvesForMarkedRowsAlone) {
+  const auto m = matrix_of<double>(cube_or_dense(8, false, 11), 11);
+  Solver<double> solver(11);
+  for (int64_t i = 0; i < m.n; ++i) solver.perm.push_back(i % 5 == 2);
+  const auto given = random_vector<double>(2 * m.n);
+  auto some = given;
+  for (int64_t i = 0; i < 2 * m.n; ++i) some[i] *= double(solver.perm[i % m.n]);
+  solver.vazav[30] = 1;
+  ASSERT_EQ(solver.phase(12, m), 0);
+  for (const int part : {1, 2, 3}) {
+    solver.vazav[30] = 0;
+    auto expected = solve(solver, 33, m, part == 3 ? given : some);
+    for (int64_t i = 0; i < 2 * m.n && part != 2; ++i) {
+      if (!solver.perm[i % m.n]) expected[i] = -1;
+    }
+    solver.vazav[30] = part;
+    const auto x = solve(solver, 33, m, given);
+    if (process() == 0) EXPECT_EQ(x, expected) << part;
+  }
+  solver.perm.assign(m.n, 0);
+  EXPECT_EQ(solver.phase(12, m), 0);
+  std::vector<double> x = given;
+  EXPECT_EQ(solver.call(33, m, 1, some.data(), x.data()), -1);
+}
+
+TEST_F(DistributedSolverTest, KeepsFactorsInFiles) {
+  const auto check = []<class T, class I>(int mtype, const SparseMatrix<T, I>& m) {
+    SCOPED_TRACE(mtype);
+    Solver<T, I> solver(mtype);
+    const auto b = random_vector<T>(2 * m.n);
+    const auto expected = solve(solver, 13, m, b);
+    for (const I in_file : {1, 0, 1}) {
+      solver.vazav[59] = in_file;
+      EXPECT_EQ(solver.phase(22, m), 0);
+      EXPECT_EQ(solve(solver, 33, m, b), expected) << in_file;
+    }
+  };
+  check(2, laplacian<double>(18, 3));
+  check(-4, stokes<std::complex<double>, int32_t>(40));
+  check(11, matrix_of<double>(cube_or_dense(13, false, 11), 11));
+}
+
+// One process has no folder for its files, or can't read them any more.
+TEST_F(DistributedSolverTest, TellsAllOfFailingFiles) {
+  const auto m = laplacian<double>(16, 3);
+  const bool last = process() == process_count() - 1;
+  const auto all = std::vector<int>(process_count(), -11);
+  Solver<double> solver;
+  solver.vazav[59] = 1;
+  if (last) setenv("TMPDIR", "/nowhere", 1);
+  EXPECT_EQ(from_all(solver.phase(12, m)), all);
+  unsetenv("TMPDIR");
+  ASSERT_EQ(solver.phase(22, m), 0);
+  auto b = random_vector<double>(m.n), x = b;
+  refuses_to_read = last;
+  EXPECT_EQ(from_all(solver.call(33, m, 1, b.data(), x.data())), all);
+  refuses_to_read = false;
+  expect_solution(solver, 33, m, 2);
 }
 
 // A matrix without any zeros is one front for all processes.
