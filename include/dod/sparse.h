@@ -4,6 +4,7 @@
 #define DOD_SPARSE_H
 
 #include <dod/sparse_convert.h>
+#include <dod/sparse_eigen.h>
 #include <dod/sparse_handle.h>
 #include <dod/sparse_mm.h>
 #include <dod/sparse_mv.h>

@@ -1,0 +1,236 @@
+// Some eigenvalues of a symmetric matrix or a pair, and singular values of any matrix, for handles.
+#include <dod/sparse_eigen.h>
+
+#include "src/sparse/eigen_operators.hpp"
+
+namespace dod::sparse {
+namespace {
+
+// ---- The caller's parameters
+
+enum Parameter {
+  kExactness = 1,
+  kMethod = 2,
+  kBasis = 3,
+  kRestarts = 4,
+  kVectors = 6,
+  kAbsolute = 7,
+  kChecks = 8,
+  kCode = 9
+};
+
+// What the caller wants, and where it goes.
+template <class T, class I>
+struct Request {
+  bool largest;
+  I* params;
+  I wanted;
+  I* found;
+  T *values, *vectors, *residuals;
+
+  bool is_complete() const { return params && found && values && residuals; }
+  bool counts(int64_t rows) const {
+    constexpr int64_t kMany = 1000;
+    constexpr double kShare = 0.005;
+    return params[kMethod] != 1 &&
+           (params[kMethod] != 0 || (wanted >= kMany && double(wanted) / double(rows) >= kShare));
+  }
+};
+
+int64_t default_basis(int64_t wanted) {
+  if (wanted <= 8) return 28;
+  return wanted < 200 ? 2 * wanted + 10 : wanted + wanted / 2 + wanted / 10;
+}
+
+constexpr int32_t code_of(Outcome outcome) {
+  switch (outcome) {
+    case Outcome::kConverged:
+      return 0;
+    case Outcome::kUnconverged:
+      return -1;
+    case Outcome::kInexact:
+      return -2;
+    case Outcome::kStagnant:
+      return -4;
+  }
+  return 0;
+}
+
+// make() returns the operator, and rows is the number that chooses the method.
+template <class T, class I, class Make>
+Status solve(const Request<T, I>& request, int64_t rows, const Make& make) {
+  I* const params = request.params;
+  const bool counts = request.counts(rows);
+  if (params[kRestarts] == 0) params[kRestarts] = counts ? 60 : 10000;
+
+  auto a = make();
+  const int64_t n = a->order(), count = std::min<int64_t>(request.wanted, n);
+  if (count == 0) {
+    *request.found = 0;
+    return kDone;
+  }
+  // With the second method a restart is a small part of what it was first meant to limit.
+  constexpr int64_t kRestartsOfOne = 16;
+  const int64_t basis = params[kBasis] > 0 ? params[kBasis] : default_basis(count);
+  const Search search{count,
+                      request.largest,
+                      basis,
+                      params[kRestarts] * (counts ? kRestartsOfOne : 1),
+                      std::pow(10., 1. - double(params[kExactness])),
+                      params[kAbsolute] == 0};
+  Eigenpairs<T> found;
+  if (const Status status = find_eigenpairs<T>(*a, search, found)) return status;
+
+  Outcome outcome = found.outcome;
+  const bool checks = params[kVectors] == 1 || params[kChecks] == 1;
+  if (outcome == Outcome::kStagnant && !checks) outcome = Outcome::kConverged;
+  if (!counts) {
+    params[kCode] = code_of(outcome);
+  } else if (outcome == Outcome::kUnconverged || outcome == Outcome::kInexact) {
+    return kFailed;
+  }
+  for (int64_t i = 0; i < count; ++i) {
+    const double size = std::abs(found.values[i]);
+    const bool relative = search.relative && size > std::numeric_limits<float>::min();
+    request.values[i] = T(found.values[i]);
+    request.residuals[i] = T(found.residuals[i] / (relative ? size : 1));
+  }
+  if (request.vectors && (counts || params[kVectors] != 0)) {
+    Threaded<T>::copy(n * count, found.vectors.data(), 1, request.vectors, 1);
+  }
+  *request.found = I(count);
+  return kDone;
+}
+
+// ---- What can be solved
+
+constexpr bool is_letter_of(const char* letter, char first, char second) {
+  return *letter == first || *letter == second;
+}
+
+template <class T, class I>
+Status check_format(const Matrix<T, I>& a) {
+  return a.format == Format::kCsr || a.format == Format::kBsr ? kDone : kUnsupported;
+}
+
+template <class T, class I>
+Status check_storage(const Matrix<T, I>& a, const sparse_descr& descr) {
+  if (!a.has_values()) return kFailed;
+  if (a.format == Format::kBsr && a.blocks_by_columns != (a.base == 1)) return kUnsupported;
+  // By whole blocks, triangles and diagonals aren't those of the elements.
+  if (a.format == Format::kBsr && descr.type >= 25) return kUnsupported;
+  return is_valid(descr) ? kDone : kInvalid;
+}
+
+template <class T, class I>
+Status check_symmetric(const Matrix<T, I>& a, const sparse_descr& descr) {
+  if (const Status status = check_format(a)) return status;
+  if (a.rows != a.columns) return kInvalid;
+  if (const Status status = check_storage(a, descr)) return status;
+  return descr.type <= 22 ? kDone : kUnsupported;
+}
+
+template <class T, class I>
+Status check_pair(const Matrix<T, I>& a, const sparse_descr& descr_a, const Matrix<T, I>& b,
+                  const sparse_descr& descr_b) {
+  if (check_format(a) || a.format != b.format) return kUnsupported;
+  if (a.rows != a.columns || b.rows != b.columns || a.rows != b.rows) return kInvalid;
+  if (a.block_size != b.block_size) return kInvalid;
+  const bool alike =
+      descr_a.type == 20 || (descr_a.fill == descr_b.fill && descr_a.diag == descr_b.diag);
+  if (descr_a.type != descr_b.type || !alike) return kUnsupported;
+  if (const Status status = check_symmetric(a, descr_a)) return status;
+  if (const Status status = check_symmetric(b, descr_b)) return status;
+  return a.base == b.base ? kDone : kUnsupported;
+}
+
+// ---- The three problems
+
+template <class T, class I>
+Status solve_symmetric(const Request<T, I>& request, const Matrix<T, I>& a,
+                       const sparse_descr& descr) {
+  if (const Status status = check_symmetric(a, descr)) return status;
+  if (request.wanted < 1) return kInvalid;
+  return solve(request, a.rows * a.block_size,
+               [&] { return std::make_unique<SymmetricMatrix<T, I>>(symmetric_rows(a, descr)); });
+}
+
+template <class T, class I>
+Status solve_pair(const Request<T, I>& request, const Matrix<T, I>& a, const sparse_descr& descr_a,
+                  const Matrix<T, I>& b, const sparse_descr& descr_b) {
+  if (const Status status = check_pair(a, descr_a, b, descr_b)) return status;
+  if (request.wanted < 1) return kInvalid;
+  auto pair =
+      std::make_unique<Pencil<T, I>>(symmetric_rows(a, descr_a), symmetric_rows(b, descr_b));
+  if (a.rows > 0) {
+    if (const Status status = pair->factorize()) return status;
+  }
+  return solve(request, a.rows * a.block_size, [&] { return std::move(pair); });
+}
+
+// which, where it isn't L, means the smallest ones; only the second method minds what it is.
+template <class T, class I>
+Status solve_singular(const Request<T, I>& request, char which, bool left, const Matrix<T, I>& a,
+                      const sparse_descr& descr) {
+  if (const Status status = check_format(a)) return status;
+  if (const Status status = check_storage(a, descr)) return status;
+  if (request.wanted < 1) return kInvalid;
+  const int64_t rows = a.rows * a.block_size;
+  if (!is_letter_of(&which, 'S', 'L') && request.counts(rows)) return kFailed;
+  const Status status = solve(request, rows, [&] {
+    return std::make_unique<Squared<T, I>>(rows_of_operand(a, left ? 11 : 10, descr),
+                                           rows_of_operand(a, left ? 10 : 11, descr));
+  });
+  if (status) return status;
+  for (I i = 0; i < *request.found; ++i) {
+    request.values[i] = std::sqrt(std::max(request.values[i], T(0)));
+  }
+  return kDone;
+}
+
+}  // namespace
+}  // namespace dod::sparse
+
+#define EXPORT(w, I, p, T)                                                                         \
+  int32_t dod_sparse_##p##_ev_##w(const char* which, I* params, const sparse_handle* a,            \
+                                  sparse_descr descr, I wanted, I* found, T* e, T* x,              \
+                                  T* residuals) {                                                  \
+    using namespace dod::sparse;                                                                   \
+    if (!which) return kMissing;                                                                   \
+    if (!is_letter_of(which, 'S', 'L')) return kInvalid;                                           \
+    const Request<T, I> request{*which == 'L', params, wanted, found, e, x, residuals};            \
+    if (!request.is_complete()) return kMissing;                                                   \
+    return with_handle<T, I>(                                                                      \
+        a, [&](const auto& handle) { return solve_symmetric(request, handle.matrix, descr); });    \
+  }                                                                                                \
+  int32_t dod_sparse_##p##_gv_##w(const char* which, I* params, const sparse_handle* a,            \
+                                  sparse_descr descr_a, const sparse_handle* b,                    \
+                                  sparse_descr descr_b, I wanted, I* found, T* e, T* x,            \
+                                  T* residuals) {                                                  \
+    using namespace dod::sparse;                                                                   \
+    if (!which) return kMissing;                                                                   \
+    if (!is_letter_of(which, 'S', 'L')) return kInvalid;                                           \
+    const Request<T, I> request{*which == 'L', params, wanted, found, e, x, residuals};            \
+    if (!request.is_complete()) return kMissing;                                                   \
+    return with_handle<T, I>(a, [&](const auto& first) {                                           \
+      return with_handle<T, I>(b, [&](const auto& second) {                                        \
+        return solve_pair(request, first.matrix, descr_a, second.matrix, descr_b);                 \
+      });                                                                                          \
+    });                                                                                            \
+  }                                                                                                \
+  int32_t dod_sparse_##p##_svd_##w(const char* which, const char* side, I* params,                 \
+                                   const sparse_handle* a, sparse_descr descr, I wanted, I* found, \
+                                   T* e, T* xl, T* xr, T* residuals) {                             \
+    using namespace dod::sparse;                                                                   \
+    if (!which || !side) return kMissing;                                                          \
+    if (!is_letter_of(side, 'L', 'R')) return kInvalid;                                            \
+    const bool left = *side == 'L';                                                                \
+    const Request<T, I> request{                                                                   \
+        *which == 'L', params, wanted, found, e, left ? xl : xr, residuals};                       \
+    if (!request.is_complete()) return kMissing;                                                   \
+    return with_handle<T, I>(a, [&](const auto& handle) {                                          \
+      return solve_singular(request, *which, left, handle.matrix, descr);                          \
+    });                                                                                            \
+  }
+#define EXPORT_REAL(w, I) EXPORT(w, I, s, float) EXPORT(w, I, d, double)
+DOD_FOR_EACH_INDEX(EXPORT_REAL)

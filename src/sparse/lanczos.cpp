@@ -1,0 +1,523 @@
+// A restarted Lanczos iteration. To orthogonalise its vectors takes longer than to multiply, so it
+// works on a polynomial of the operator: each new vector then stands for many products. The
+// polynomial is a Chebyshev one that stays between -1 and 1 on the unwanted part of the spectrum
+// and grows fast beyond it.
+#include "src/sparse/lanczos.hpp"
+
+#include <dod/core/lapack.h>
+#include <dod/lapack_apply_q.h>
+#include <dod/lapack_eigen.h>
+#include <dod/lapack_reductions.h>
+
+#include <cmath>
+#include <limits>
+#include <numeric>
+
+#include "src/blas/threaded.hpp"
+#include "src/service/team.hpp"
+
+namespace dod::sparse {
+namespace {
+
+using roz::Array;
+
+// ---- Dense matrices
+
+template <class T>
+struct DenseRoutines;
+#define DENSE_ROUTINES(p, T)                                                              \
+  template <>                                                                             \
+  struct DenseRoutines<T> {                                                               \
+    static constexpr ByValue sytrd{dod_lapack_##p##sytrd};                                \
+    static constexpr ByValue stedc{dod_lapack_##p##stedc};                                \
+    static constexpr ByValue ormqr{dod_lapack_##p##ormqr};                                \
+    static constexpr ByValue larnv{dod_lapack_x##p##larnv};                               \
+    static T norm(int64_t n, const T* x) { return ByValue{dod_blas_##p##nrm2}(n, x, 1); } \
+  };
+DOD_FOR_EACH_REAL(DENSE_ROUTINES)
+#undef DENSE_ROUTINES
+
+template <class T>
+using Dense = dod::Matrix<T>;
+
+// The eigenvalues of a symmetric matrix, ascending, and their vectors. a has its lower triangle and
+// is overwritten. False when the method doesn't converge.
+template <class T>
+bool solve_densely(const Dense<T>& a, Array<T>& values, Array<T>& vectors) {
+  using Routines = DenseRoutines<T>;
+  const int64_t n = a.rows;
+  values.resize(n);
+  vectors.resize(n * n);
+  Array<T> off(n), tau(n), work(1);
+  Array<int64_t> places(3 + 5 * n);
+  if (Routines::sytrd('L', n, a.data, a.ld, values.data(), off.data(), tau.data(), work.data(), -1))
+    return false;
+  work.resize(std::max<int64_t>(int64_t(work[0]), 1 + 4 * n + n * n));
+  const int64_t length = int64_t(work.size());
+  const auto apply = [&](int64_t reflectors) {
+    return Routines::ormqr('L', 'N', reflectors, n, reflectors, a.data + 1, a.ld, tau.data(),
+                           vectors.data() + 1, n, work.data(), length);
+  };
+  return !Routines::sytrd('L', n, a.data, a.ld, values.data(), off.data(), tau.data(), work.data(),
+                          length) &&
+         !Routines::stedc('I', n, values.data(), off.data(), vectors.data(), n, work.data(), length,
+                          places.data(), int64_t(places.size())) &&
+         (n < 2 || !apply(n - 1));
+}
+
+// C = alpha op(A) B + beta C, where B may be a single vector.
+template <class T>
+void multiply(T alpha, const Operand<T>& a, const Dense<T>& b, T beta, const Dense<T>& c) {
+  if (a.stored.empty()) return;
+  if (b.columns > 1) return AllThreads::gemm(alpha, a, Operand<T>(b), beta, c);
+  Threaded<T>::gemv(a.operation, a.stored.rows, a.stored.columns, alpha, a.stored.data, a.stored.ld,
+                    b.data, 1, beta, c.data, 1);
+}
+
+// ---- The polynomial
+
+// p(s) = T_degree((s - center) / half). Here and below s is an eigenvalue or, where the smallest
+// are wanted, its negative: what is wanted always lies above the rest.
+struct Polynomial {
+  double center = 0, half = 1;
+  int degree = 1;  // odd, so that the far end of the spectrum never looks wanted
+
+  double low() const { return center - half; }
+  double high() const { return center + half; }
+  // The s for a value of p. Between low and high there are several.
+  double inverse(double p) const {
+    if (degree == 1) return center + half * p;
+    if (std::abs(p) <= 1) return p > 0 ? high() : low();
+    return center + half * std::copysign(std::cosh(std::acosh(std::abs(p)) / degree), p);
+  }
+  // How far s may be from an eigenvalue where p is off by error.
+  double inverse_error(double p, double error) const {
+    if (degree == 1) return half * error;
+    return half * error * ((inverse(p) - center) / half + 1) / (std::abs(p) + 1);
+  }
+};
+
+// ---- The iteration
+
+template <class T>
+class Lanczos {
+ public:
+  Lanczos(SymmetricOperator<T>& a, const Search& search)
+      : a_(a),
+        search_(search),
+        n_(a.order()),
+        block_(search.basis < kLargeBasis ? 1 : kBlock),
+        room_(std::min(std::max(search.basis, search.count + 4 * block_), n_)),
+        basis_(n_ * (room_ + block_)),
+        product_(n_),
+        projected_(room_ * room_) {}
+
+  Status run(Eigenpairs<T>& found) {
+    if (const Status status = use({})) return status;
+    add_random_vectors();
+    bool seemed_converged = false, keeps_polynomial = false;
+    for (int64_t cycle = 1;; ++cycle) {
+      if (cycle > search_.cycles) break;
+      if (const Status status = fill_basis()) return status;
+      if (!find_ritz_pairs()) return kFailed;
+      if (all_seem_converged()) {
+        seemed_converged = true;
+        if (has_result_ && !has_better()) {
+          if (knows_the_rest()) return deliver(Outcome::kConverged, found);
+        } else {
+          if (const Status status = examine()) return status;
+          has_result_ = is_exact() || is_stagnant();
+          if (has_result_) {
+            keeps_polynomial = true;
+            if (size_ == n_) return deliver(Outcome::kConverged, found);
+            // Eigenvalues come once for each start vector, however often they occur.
+            restart(search_.count);
+            add_random_vectors();
+            continue;
+          }
+        }
+      }
+      if (cycle == search_.cycles) break;
+      if (!keeps_polynomial && find_polynomial()) {
+        if (const Status status = use(next_)) return status;
+        restart_from_sums();
+      } else {
+        restart(search_.count + (size_ - search_.count) / 2);
+      }
+    }
+    if (has_result_) return deliver(Outcome::kConverged, found);
+    if (ritz_.empty()) {
+      if (const Status status = fill_basis()) return status;
+      if (!find_ritz_pairs()) return kFailed;
+    }
+    if (const Status status = examine()) return status;
+    return deliver(seemed_converged ? Outcome::kInexact : Outcome::kUnconverged, found);
+  }
+
+ private:
+  // Blocks read the basis less often, single vectors need fewer products.
+  static constexpr int64_t kBlock = 8, kLargeBasis = 300;
+  static constexpr double kRounding = std::numeric_limits<T>::epsilon();
+
+  Dense<T> columns(int64_t first, int64_t count) { return {&basis_[first * n_], n_, count, n_}; }
+  Dense<T> projected(int64_t columns) { return {projected_.data(), room_, columns, room_}; }
+
+  // ---- Products
+
+  Status use(const Polynomial& p) {
+    const double sign = search_.largest ? 1 : -1;
+    polynomial_ = p;
+    return a_.map(sign * p.center, sign * p.half);
+  }
+
+  // y = p(A) x.
+  Status apply(const T* x, T* y) {
+    Status status = a_.multiply(1, x, 0, y);
+    if (polynomial_.degree == 1 || status) return status;
+    T* const before = product_.data();
+    Threaded<T>::copy(n_, x, 1, before, 1);
+    for (int degree = 1; degree < polynomial_.degree && !status; degree += 2) {
+      status = a_.multiply(2, y, -1, before);
+      if (!status) status = a_.multiply(2, before, -1, y);
+    }
+    return status;
+  }
+
+  // ---- The basis: size_ vectors and, after them, the next_width_ ones that come next
+
+  void add_random_vectors() {
+    next_width_ = std::min(block_, n_ - size_);
+    for (int64_t i = 0; i < next_width_; ++i) {
+      set_random(size_ + i);
+    }
+  }
+
+  // Twice is enough against rounding errors, but what little a random vector may have left in a
+  // small space needs another time.
+  void set_random(int64_t column) {
+    const Dense<T> x = columns(column, 1);
+    constexpr int64_t kEven = 2;  // from -1 to 1
+    DenseRoutines<T>::larnv(kEven, &seed_[0], n_, x.data);
+    coefficients_.resize(std::max<int64_t>(column, 1));
+    for (int pass = 0; pass < 3; ++pass) {
+      remove(columns(0, column), x, {coefficients_.data(), column, 1, column});
+      scale(x.data, 1 / DenseRoutines<T>::norm(n_, x.data));
+    }
+  }
+
+  void scale(T* x, T factor) { Threaded<T>::scal(n_, factor, x, 1); }
+
+  // x = x - V V^T x, which leaves V^T x in the coefficients.
+  void remove(const Dense<T>& v, const Dense<T>& x, const Dense<T>& coefficients) {
+    multiply(T(1), transposed(v), x, T(0), coefficients);
+    multiply(T(-1), Operand<T>(v), coefficients, T(1), x);
+  }
+
+  Status fill_basis() {
+    while (next_width_ > 0 && size_ + next_width_ <= room_) {
+      const int64_t first = size_, width = next_width_;
+      size_ += width;
+      for (int64_t i = 0; i < width; ++i) {
+        const Status status = apply(columns(first + i, 1).data, columns(size_ + i, 1).data);
+        if (status) return status;
+      }
+      project(first, width);
+      next_width_ = std::min(width, n_ - size_);
+      orthogonalize(width);
+    }
+    return kDone;
+  }
+
+  // Takes the basis out of the products that follow it, and keeps what these had of it.
+  void project(int64_t first, int64_t width) {
+    const Dense<T> v = columns(0, size_), x = columns(size_, width);
+    sizes_.resize(width);
+    for (int64_t i = 0; i < width; ++i) {
+      sizes_[i] = DenseRoutines<T>::norm(n_, x.columns_of({i, 1}).data);
+    }
+    const Dense<T> h = projected(room_).block({0, size_}, {first, width});
+    coefficients_.resize(size_ * width);
+    const Dense<T> more{coefficients_.data(), size_, width, size_};
+    remove(v, x, h);
+    remove(v, x, more);
+    for (int64_t j = 0; j < width; ++j) {
+      for (int64_t i = 0; i < size_; ++i) h(i, j) += more(i, j);
+    }
+  }
+
+  // Makes the next vectors of what is left of the products.
+  void orthogonalize(int64_t width) {
+    rest_.assign(next_width_ * width, T(0));
+    last_width_ = width;
+    const Dense<T> r{rest_.data(), next_width_, width, std::max<int64_t>(next_width_, 1)};
+    for (int64_t i = 0; i < width; ++i) {
+      const int64_t before = std::min(i, next_width_);
+      const Dense<T> x = columns(size_ + i, 1), v = columns(size_, before);
+      coefficients_.resize(std::max<int64_t>(before, 1));
+      for (int pass = 0; pass < 2 && before > 0; ++pass) {
+        remove(v, x, {coefficients_.data(), before, 1, before});
+        for (int64_t j = 0; j < before; ++j) r(j, i) += coefficients_[j];
+      }
+      if (i >= next_width_) continue;
+      const T norm = DenseRoutines<T>::norm(n_, x.data);
+      if (norm > 100 * kRounding * sizes_[i]) {
+        r(i, i) = norm;
+        scale(x.data, 1 / norm);
+      } else {
+        // The products lie in the basis: it is full of eigenvectors, and others are to be found.
+        set_random(size_ + i);
+      }
+    }
+  }
+
+  // ---- Ritz pairs, the wanted ones first
+
+  bool find_ritz_pairs() {
+    const Dense<T> h = projected(size_);
+    Array<T> negative(size_ * size_);
+    for (int64_t j = 0; j < size_; ++j) {
+      for (int64_t i = j; i < size_; ++i) {
+        const T value = h(j, i);
+        if (!std::isfinite(value)) return false;
+        negative[i + j * size_] = -value;
+      }
+    }
+    if (!solve_densely<T>({negative.data(), size_, size_, size_}, ritz_, vectors_)) return false;
+    for (T& value : ritz_) value = -value;
+    return true;
+  }
+  Dense<T> ritz_vectors(int64_t count) { return {vectors_.data(), size_, count, size_}; }
+
+  // What is left of p(A) x - ritz x.
+  double error_of(int64_t i) {
+    const T* const last = &vectors_[i * size_ + size_ - last_width_];
+    double sum = 0;
+    for (int64_t row = 0; row < next_width_; ++row) {
+      double element = 0;
+      for (int64_t j = 0; j < last_width_; ++j) element += rest_[row + j * next_width_] * last[j];
+      sum += element * element;
+    }
+    return std::sqrt(sum);
+  }
+  double value_of(int64_t i) const { return polynomial_.inverse(ritz_[i]); }
+
+  double tolerance_for(double value) const {
+    const double size = std::abs(value);
+    const bool relative = search_.relative && size > std::numeric_limits<float>::min();
+    return search_.tolerance * (relative ? size : 1);
+  }
+  // Below this, errors are those of rounding: beyond the unwanted part, the polynomial is as steep
+  // as the square of its degree.
+  double rounding() const {
+    const double steepness = double(polynomial_.degree) * polynomial_.degree;
+    return 4 * kRounding * steepness * std::max(std::abs(ritz_.front()), std::abs(ritz_.back()));
+  }
+  bool seems_converged(int64_t i) {
+    const double error = error_of(i);
+    return error <= rounding() ||
+           polynomial_.inverse_error(ritz_[i], error) <= strictness_ * tolerance_for(value_of(i));
+  }
+  bool all_seem_converged() {
+    for (int64_t i = 0; i < search_.count; ++i) {
+      if (!seems_converged(i)) return false;
+    }
+    return true;
+  }
+
+  // ---- The result
+
+  Status examine() {
+    found_.resize(n_ * search_.count);
+    values_.resize(search_.count);
+    residuals_.resize(search_.count);
+    multiply(T(1), Operand<T>(columns(0, size_)), ritz_vectors(search_.count), T(0),
+             {found_.data(), n_, search_.count, n_});
+    for (int64_t i = 0; i < search_.count; ++i) {
+      const Status status = a_.examine(&found_[i * n_], values_[i], residuals_[i]);
+      if (status) return status;
+      if (!std::isfinite(residuals_[i])) return kFailed;
+    }
+    result_ritz_.resize(search_.count);
+    for (int64_t i = 0; i < search_.count; ++i) result_ritz_[i] = value_of(i);
+    return kDone;
+  }
+
+  // Whether the residuals are as small as wanted. If not, the next ones are judged more strictly.
+  bool is_exact() {
+    excess_ = 0;
+    for (int64_t i = 0; i < search_.count; ++i) {
+      excess_ = std::max(excess_, residuals_[i] / tolerance_for(values_[i]));
+    }
+    is_stagnant_ = false;
+    if (excess_ <= 1) return true;
+    strictness_ *= std::max(0.5 / excess_, 1e-3);
+    return false;
+  }
+  bool is_stagnant() {
+    constexpr int kPatience = 4;
+    turns_without_gain_ = excess_ < 0.7 * least_excess_ ? 0 : turns_without_gain_ + 1;
+    least_excess_ = std::min(least_excess_, excess_);
+    is_stagnant_ = turns_without_gain_ >= kPatience;
+    return is_stagnant_;
+  }
+
+  // Whether there are eigenvalues that belong to the wanted ones and are not in the result.
+  bool has_better() const {
+    const double spread = std::abs(value_of(0)) + std::abs(polynomial_.low());
+    for (int64_t i = 0; i < search_.count; ++i) {
+      const double more = value_of(i) - result_ritz_[i];
+      if (more > std::min(tolerance_for(values_[i]), 1e-3 * spread) + 1e3 * kRounding * spread) {
+        return true;
+      }
+    }
+    return false;
+  }
+  // Whether the best of the others is known well enough to be none of the wanted ones.
+  bool knows_the_rest() {
+    const int64_t next = search_.count;
+    return next >= size_ || ritz_[next] + error_of(next) < ritz_[next - 1] || seems_converged(next);
+  }
+
+  Status deliver(Outcome outcome, Eigenpairs<T>& found) {
+    found.outcome = outcome == Outcome::kConverged && is_stagnant_ ? Outcome::kStagnant : outcome;
+    Array<int64_t> order(search_.count);
+    std::iota(order.begin(), order.end(), 0);
+    std::sort(order.begin(), order.end(),
+              [&](int64_t i, int64_t j) { return values_[i] < values_[j]; });
+    found.vectors.resize(found_.size());
+    for (const int64_t i : order) {
+      Threaded<T>::copy(n_, &found_[i * n_], 1, &found.vectors[found.values.size() * n_], 1);
+      found.values.push_back(values_[i]);
+      found.residuals.push_back(residuals_[i]);
+    }
+    return kDone;
+  }
+
+  // ---- Restarts
+
+  // The first vectors become V times the coefficients, and the next ones follow them.
+  void replace_basis(const Dense<T>& coefficients) {
+    constexpr int64_t kRows = 256;
+    const int64_t width = size_ + next_width_, parts = (n_ + kRows - 1) / kRows;
+    const int threads = threads_for({.multiplications = double(n_) * size_ * coefficients.columns});
+    Array<T> copies(threads * kRows * width);
+    const Dense<T> all = columns(0, width);
+    run_team(int(std::min<int64_t>(threads, parts)), [&](Member me) {
+      const Dense<T> copy{&copies[me.index * kRows * width], kRows, width, kRows};
+      for (int64_t part = me.index; part < parts; part = me.size + me.next_part()) {
+        const Range rows{part * kRows, std::min(kRows, n_ - part * kRows)};
+        for (int64_t j = 0; j < width; ++j)
+          std::copy_n(all.at(rows.start, j), rows.length, copy.at(0, j));
+        const Dense<T> old = copy.rows_of({0, rows.length});
+        OneThread::gemm(T(1), Operand<T>(old.columns_of({0, size_})), Operand<T>(coefficients),
+                        T(0), all.block(rows, {0, coefficients.columns}));
+        for (int64_t j = 0; j < next_width_; ++j) {
+          std::copy_n(old.at(0, size_ + j), rows.length,
+                      all.at(rows.start, coefficients.columns + j));
+        }
+      }
+    });
+    size_ = coefficients.columns;
+  }
+
+  // Goes on with the best Ritz vectors alone.
+  void restart(int64_t kept) {
+    kept = std::min(kept, size_ - std::min(size_, block_));
+    kept = std::max(kept, search_.count);
+    replace_basis(ritz_vectors(kept));
+    const Dense<T> h = projected(kept);
+    for (int64_t j = 0; j < kept; ++j) {
+      std::fill_n(h.at(0, j), kept, T(0));
+      h(j, j) = ritz_[j];
+    }
+  }
+
+  // For another polynomial: with sums of the wanted Ritz vectors.
+  void restart_from_sums() {
+    const int64_t width = std::min(block_, size_);
+    Array<T> sums(size_ * width, T(0));
+    const Dense<T> coefficients{sums.data(), size_, width, size_}, ritz = ritz_vectors(size_);
+    for (int64_t i = 0; i < std::min(search_.count + 1, size_); ++i) {
+      Threaded<T>::axpy(size_, 1, ritz.at(0, i), 1, coefficients.at(0, i % width), 1);
+    }
+    next_width_ = 0;
+    replace_basis(coefficients);
+    size_ = 0;
+    next_width_ = width;
+    sizes_.assign(width, T(1));
+    orthogonalize(width);
+  }
+
+  // Whether another polynomial than the present one is better, and which.
+  bool find_polynomial() {
+    // The farther above the unwanted part the last wanted eigenvalue lies, the easier it is to
+    // find. Ritz values never lie above the eigenvalue of the same number, so what is wanted stays
+    // clear of it.
+    const int64_t next = search_.count + std::max<int64_t>(4, search_.count / 4);
+    const double top = value_of(0), bottom = value_of(size_ - 1);
+    const auto error_in_value = [&](int64_t i) {
+      return polynomial_.inverse_error(ritz_[i], error_of(i) + rounding());
+    };
+    const int64_t last = search_.count - 1;
+    const double least = value_of(last) - error_in_value(last);
+    double cut = polynomial_.degree == 1 ? -INFINITY : polynomial_.high();
+    for (int64_t i = std::min(next, size_ - 1); i < size_; ++i) {
+      // Another copy of the last one would leave nothing between.
+      if (value_of(i) + error_in_value(i) >= least) continue;
+      cut = std::max(cut, value_of(i));
+      break;
+    }
+    double low = polynomial_.low();
+    if (polynomial_.degree == 1 || ritz_.back() < -1.01) {
+      low = bottom - error_in_value(size_ - 1);
+    }
+    if (!(low < cut && cut < top)) return false;
+    // It has to be worth a new start.
+    if (polynomial_.degree > 1 && top - cut > 0.5 * (top - polynomial_.high())) return false;
+
+    next_ = {(low + cut) / 2, (cut - low) / 2, 1};
+    // As long as orthogonalising takes, at most. Above kMost, rounding errors of the first
+    // eigenvectors would show in the last ones.
+    constexpr double kMost = sizeof(T) == 4 ? 30 : 1000;
+    const double passes = 3. * room_ / (block_ > 1 ? 3 : 1);
+    const double growth = std::acosh((top - next_.center) / next_.half);
+    const double degree = std::min(passes / a_.cost(), std::acosh(kMost) / growth);
+    next_.degree = std::max(1, int(std::min(degree, 1000.) - 1) / 2 * 2 + 1);
+    return next_.degree > 1;
+  }
+
+  SymmetricOperator<T>& a_;
+  const Search search_;
+  const int64_t n_, block_, room_;
+
+  Polynomial polynomial_, next_;
+  Array<T> basis_, product_;
+  int64_t size_ = 0, next_width_ = 0;
+  Array<T> projected_;      // V^T p(A) V, its upper triangle
+  Array<T> rest_;           // what the last products have of the next vectors
+  int64_t last_width_ = 0;  // how many products these were
+  Array<T> sizes_;          // of those products
+  Array<T> coefficients_;
+  int64_t seed_[4] = {1254, 234, 154, 2001};
+
+  Array<T> ritz_, vectors_;
+
+  Array<T> found_;
+  Array<double> values_, residuals_, result_ritz_;
+  bool has_result_ = false, is_stagnant_ = false;
+  double strictness_ = 0.5, excess_ = 0, least_excess_ = INFINITY;
+  int turns_without_gain_ = 0;
+};
+
+}  // namespace
+
+template <class T>
+Status find_eigenpairs(SymmetricOperator<T>& a, const Search& search, Eigenpairs<T>& found) {
+  return Lanczos<T>(a, search).run(found);
+}
+
+#define INSTANTIATE(p, T) \
+  template Status find_eigenpairs(SymmetricOperator<T>&, const Search&, Eigenpairs<T>&);
+DOD_FOR_EACH_REAL(INSTANTIATE)
+
+}  // namespace dod::sparse

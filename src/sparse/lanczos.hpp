@@ -1,0 +1,65 @@
+// Eigenvalues at one end of a symmetric operator's spectrum, with eigenvectors.
+#pragma once
+
+#include <cstdint>
+
+#include "core/roz/array.hpp"
+#include "src/sparse/handle.hpp"
+
+namespace dod::sparse {
+
+// A, known by its products.
+template <class T>
+class SymmetricOperator {
+ public:
+  virtual ~SymmetricOperator() = default;
+
+  int64_t order() const { return order_; }
+  // What a product reads and writes, in vectors.
+  virtual double cost() const = 0;
+
+  // From now on multiply takes (A - shift) / scale in A's place.
+  virtual Status map(double shift, double scale) = 0;
+  // y = alpha A x + beta y.
+  virtual Status multiply(T alpha, const T* x, T beta, T* y) = 0;
+
+  // For an approximate eigenvector of A itself: makes of it what the caller knows as one, and tells
+  // the eigenvalue and the largest element of what is left over.
+  virtual Status examine(T* x, double& value, double& residual) = 0;
+
+ protected:
+  explicit SymmetricOperator(int64_t order) : order_(order) {}
+
+ private:
+  int64_t order_;
+};
+
+struct Search {
+  int64_t count;     // from 1 to the order
+  bool largest;      // or smallest
+  int64_t basis;     // how many vectors to work with; a few more than count
+  int64_t cycles;    // how often the basis may be filled
+  double tolerance;  // of a residual
+  bool relative;     // to the eigenvalue
+};
+
+enum class Outcome {
+  kConverged,
+  kUnconverged,  // not all of them when the cycles were over
+  kInexact,      // they seemed to be, but their residuals were too large
+  kStagnant      // the residuals have stopped to shrink before
+};
+
+// In ascending order.
+template <class T>
+struct Eigenpairs {
+  Outcome outcome;
+  roz::Array<double> values, residuals;
+  roz::Array<T> vectors;  // each as long as the operator's order
+};
+
+// kFailed where products are not finite. Throws std::bad_alloc.
+template <class T>
+Status find_eigenpairs(SymmetricOperator<T>& a, const Search& search, Eigenpairs<T>& found);
+
+}  // namespace dod::sparse

@@ -1,0 +1,484 @@
+// Eigenvalues and singular values of sparse matrices whose spectra are known: none may be missing,
+// however often it occurs.
+#include <dod/serv.h>
+#include <dod/sparse.h>
+
+#include <cmath>
+#include <functional>
+
+#include "tests/kit/guarded.hpp"
+#include "tests/kit/kernels.hpp"
+#include "tests/kit/memory.hpp"
+#include "tests/kit/threaded.hpp"
+#include "tests/sparse/blocks.hpp"
+
+namespace {
+
+using namespace test;
+
+template <class T, class I>
+struct Routines {
+#define REAL_ROUTINE(name)                                    \
+  by_index<I>(DOD_REAL_ROUTINE(T, dod_sparse_, _##name##_i4), \
+              DOD_REAL_ROUTINE(T, dod_sparse_, _##name##_i8))
+  static constexpr auto ev = REAL_ROUTINE(ev);
+  static constexpr auto gv = REAL_ROUTINE(gv);
+  static constexpr auto svd = REAL_ROUTINE(svd);
+#undef REAL_ROUTINE
+};
+
+constexpr sparse_descr kGeneral{20, 0, 0}, kUpper{21, 41, 50}, kLower{21, 40, 50};
+
+template <class K>
+class SparseEigenTest : public TeamTest<4> {};
+using RealKinds = testing::Types<Kind<float, int32_t>, Kind<double, int32_t>, Kind<float, int64_t>,
+                                 Kind<double, int64_t>>;
+TYPED_TEST_SUITE(SparseEigenTest, RealKinds);
+
+// ---- Matrices with known spectra
+
+using Entries = Triplets<double>;
+
+Entries tridiagonal(int64_t n, double diagonal, double beside) {
+  Entries a{n, n, {}};
+  for (int64_t i = 0; i < n; ++i) {
+    if (i > 0) a.entries.push_back({i, i - 1, beside});
+    a.entries.push_back({i, i, diagonal});
+    if (i + 1 < n) a.entries.push_back({i, i + 1, beside});
+  }
+  return a;
+}
+std::vector<double> tridiagonal_spectrum(int64_t n, double diagonal, double beside) {
+  std::vector<double> values;
+  for (int64_t i = 1; i <= n; ++i) {
+    values.push_back(diagonal + 2 * beside * std::cos(double(i) * M_PI / double(n + 1)));
+  }
+  return values;
+}
+
+Entries kronecker(const Entries& a, const Entries& b) {
+  Entries made{a.rows * b.rows, a.columns * b.columns, {}};
+  for (const auto& x : a.entries) {
+    for (const auto& y : b.entries) {
+      made.entries.push_back(
+          {x.row * b.rows + y.row, x.column * b.columns + y.column, x.value * y.value});
+    }
+  }
+  return made;
+}
+Entries sum(Entries a, const Entries& b) {
+  a.entries.insert(a.entries.end(), b.entries.begin(), b.entries.end());
+  return a;
+}
+
+struct Problem {
+  std::string name;
+  Entries a;
+  Entries b;  // without rows: the identity
+  std::vector<double> spectrum;
+};
+
+// Equal edges: most eigenvalues occur three or six times.
+Problem poisson(int64_t side) {
+  const Entries one = tridiagonal(side, 1, 0), line = tridiagonal(side, 2, -1);
+  Problem made{"poisson",
+               sum(sum(kronecker(kronecker(line, one), one), kronecker(kronecker(one, line), one)),
+                   kronecker(kronecker(one, one), line)),
+               {},
+               {}};
+  const auto values = tridiagonal_spectrum(side, 2, -1);
+  for (const double x : values) {
+    for (const double y : values) {
+      for (const double z : values) made.spectrum.push_back(x + y + z);
+    }
+  }
+  return made;
+}
+
+// Finite elements on a square: both matrices are more than a diagonal.
+Problem elements(int64_t side) {
+  const Entries stiffness = tridiagonal(side, 2, -1), mass = tridiagonal(side, 4, 1);
+  Problem made{"elements",
+               sum(kronecker(stiffness, mass), kronecker(mass, stiffness)),
+               kronecker(mass, mass),
+               {}};
+  const auto k = tridiagonal_spectrum(side, 2, -1), m = tridiagonal_spectrum(side, 4, 1);
+  for (int64_t i = 0; i < side; ++i) {
+    for (int64_t j = 0; j < side; ++j) made.spectrum.push_back(k[i] / m[i] + k[j] / m[j]);
+  }
+  return made;
+}
+
+Problem diagonal(const char* name, int64_t n, const std::function<double(int64_t)>& value) {
+  Problem made{name, {n, n, {}}, {}, {}};
+  for (int64_t i = 0; i < n; ++i) {
+    made.a.entries.push_back({i, i, value(i)});
+    made.spectrum.push_back(value(i));
+  }
+  return made;
+}
+
+const std::vector<Problem>& problems() {
+  static const std::vector<Problem> all = [] {
+    std::vector<Problem> made{
+        poisson(10),
+        elements(12),
+        diagonal("identity", 300, [](int64_t) { return 1; }),
+        diagonal("zero", 50, [](int64_t) { return 0; }),
+        diagonal("few values", 900, [](int64_t i) { return double(i % 40 / 12) - 1; }),
+        diagonal("far apart", 700,
+                 [](int64_t i) { return i % 100 == 7 ? 20 + i / 9 : 1 + double(i) / 700; }),
+        poisson(2),
+        diagonal("one row", 1, [](int64_t) { return -3; })};
+    for (Problem& problem : made) std::sort(problem.spectrum.begin(), problem.spectrum.end());
+    return made;
+  }();
+  return all;
+}
+
+template <class T>
+Triplets<T> narrowed(const Entries& a) {
+  Triplets<T> made{a.rows, a.columns, {}};
+  for (const auto& e : a.entries) made.entries.push_back({e.row, e.column, T(e.value)});
+  return made;
+}
+
+// Of each pair of entries only one; what else the descriptor leaves out is there, and wrong.
+template <class T>
+Triplets<T> triangle(Triplets<T> a, bool lower) {
+  for (auto& e : a.entries) {
+    if (lower ? e.column > e.row : e.column < e.row) e.value = T(77);
+  }
+  return a;
+}
+
+// ---- Calls and checks
+
+template <class T>
+constexpr int kExactness = sizeof(T) == 4 ? 5 : 11;
+
+template <class T, class I>
+struct Result {
+  I params[10] = {0, kExactness<T>, 0, 0, 0, 0, 1, 0, 0, -77};
+  I found = -77;
+  Guarded<T> values, vectors, residuals;
+
+  Result(int64_t n, int64_t count) : values(count), vectors(n * count), residuals(count) {}
+};
+
+template <class T>
+std::vector<double> times(const Triplets<T>& a, const T* x) {
+  std::vector<Wide<T>> y(a.rows);
+  for (const auto& e : a.entries) y[e.row] += widen(e.value) * widen(x[e.column]);
+  return {y.begin(), y.end()};
+}
+double product(const std::vector<double>& x, const auto* y) {
+  double sum = 0;
+  for (size_t i = 0; i < x.size(); ++i) sum += x[i] * double(y[i]);
+  return sum;
+}
+
+// Whether these are the eigenvalues from one end, with vectors of length 1 at right angles.
+template <class T, class I>
+void expect_eigenpairs(const Problem& problem, bool largest, int64_t count,
+                       const Result<T, I>& result) {
+  const auto& spectrum = problem.spectrum;
+  const int64_t n = int64_t(spectrum.size());
+  const double size = std::max(std::abs(spectrum.front()), std::abs(spectrum.back()));
+  const double accuracy = std::pow(10, 1 - kExactness<T>), tolerance = accuracy * size;
+  count = std::min(count, n);
+  ASSERT_EQ(result.found, count);
+  const auto a = narrowed<T>(problem.a);
+  const auto b =
+      narrowed<T>(problem.b.rows ? problem.b : diagonal("", n, [](int64_t) { return 1; }).a);
+  for (int64_t i = 0; i < count; ++i) {
+    EXPECT_NEAR(double(result.values[i]), spectrum[largest ? n - count + i : i], tolerance) << i;
+    const T* const x = &result.vectors[i * n];
+    const auto ax = times(a, x), bx = times(b, x);
+    double left = 0;
+    for (int64_t j = 0; j < n; ++j) {
+      left = std::max(left, std::abs(ax[j] - double(result.values[i]) * bx[j]));
+    }
+    EXPECT_LE(left, 2 * tolerance) << i;
+    for (int64_t j = 0; j <= i; ++j) {
+      ASSERT_NEAR(product(bx, &result.vectors[j * n]), i == j, 50 * accuracy) << i << ' ' << j;
+    }
+  }
+}
+
+// ---- Tests
+
+TYPED_TEST(SparseEigenTest, FindsEveryEigenvalueAsOftenAsItOccurs) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  for (const Problem& problem : problems()) {
+    const auto a = narrowed<T>(problem.a), b = narrowed<T>(problem.b);
+    const Stored<T, I> whole(a, 'r', 0), mass(b.rows ? b : a, 'r', 0),
+        lower(triangle(a, true), 'r', 1), upper(triangle(a, false), 'r', 0, 2);
+    for (const bool largest : {false, true}) {
+      for (const int64_t count : {1, 20}) {
+        SCOPED_TRACE(testing::Message() << problem.name << ' ' << largest << ' ' << count);
+        const char* const which = largest ? "L" : "S";
+        Result<T, I> result(a.rows, count);
+        const auto check = [&](int32_t status) {
+          ASSERT_EQ(status, 0);
+          EXPECT_EQ(result.params[4], 10000);
+          EXPECT_EQ(result.params[9], 0);
+          expect_eigenpairs(problem, largest, count, result);
+        };
+        const auto find = [&](const Stored<T, I>& handle, const sparse_descr& descr) {
+          check(Routines<T, I>::ev(which, result.params, handle, descr, I(count), &result.found,
+                                   result.values.data(), result.vectors.data(),
+                                   result.residuals.data()));
+        };
+        if (b.rows) {
+          check(Routines<T, I>::gv(which, result.params, whole, kGeneral, mass, kGeneral, I(count),
+                                   &result.found, result.values.data(), result.vectors.data(),
+                                   result.residuals.data()));
+        } else {
+          find(whole, kGeneral);
+          if (count > 1) continue;
+          find(upper, kGeneral);
+          find(upper, kUpper);
+          find(lower, kLower);
+        }
+      }
+    }
+  }
+}
+
+// The differences between neighbours in a row of points: n squared singular values are those of a
+// tridiagonal matrix, and the left side has zeros besides.
+TYPED_TEST(SparseEigenTest, FindsSingularValuesOfEitherSide) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  constexpr int64_t kPoints = 60, kCount = 7;
+  Triplets<T> a{kPoints + 1, kPoints, {}};
+  for (int64_t i = 0; i < kPoints; ++i) {
+    a.entries.push_back({i, i, T(1)});
+    a.entries.push_back({i + 1, i, T(-1)});
+  }
+  auto squares = tridiagonal_spectrum(kPoints, 2, -1);
+  std::sort(squares.begin(), squares.end());
+  const Stored<T, I> rows(a, 'r', 1);
+  Blocks<T, I> blocks({kPoints + 2, kPoints, a.entries}, 2, 0, true);
+  const auto in_blocks = with_blocks(blocks, 0, true);
+  for (sparse_handle* const handle : {static_cast<sparse_handle*>(rows), in_blocks.get()}) {
+    for (const bool left : {false, true}) {
+      for (const bool largest : {false, true}) {
+        SCOPED_TRACE(testing::Message() << (handle == rows) << left << largest);
+        const int64_t m = handle == rows ? a.rows : a.rows + 1, n = left ? m : a.columns;
+        Result<T, I> result(n, kCount);
+        T* const x = result.vectors.data();
+        ASSERT_EQ(
+            (Routines<T, I>::svd(largest ? "L" : "S", left ? "L" : "R", result.params, handle,
+                                 kGeneral, kCount, &result.found, result.values.data(),
+                                 left ? x : nullptr, left ? nullptr : x, result.residuals.data())),
+            0);
+        ASSERT_EQ(result.found, kCount);
+        const int64_t zeros = n - kPoints;
+        for (int64_t i = 0; i < kCount; ++i) {
+          const int64_t place = largest ? kPoints - kCount + i : i - zeros;
+          const double square = place < 0 ? 0 : squares[place];
+          EXPECT_NEAR(double(result.values[i]) * double(result.values[i]), square,
+                      10 * std::pow(10, 1 - kExactness<T>));
+          // The product with the other side is as long as the singular value.
+          std::vector<double> y(left ? a.columns : a.rows);
+          for (const auto& e : a.entries) {
+            y[left ? e.column : e.row] +=
+                double(e.value) * double(x[i * n + (left ? e.row : e.column)]);
+          }
+          EXPECT_NEAR(product(y, y.data()), square, 10 * std::pow(10, 1 - kExactness<T>));
+        }
+      }
+    }
+  }
+}
+
+TYPED_TEST(SparseEigenTest, TellsHowItEnded) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const Problem& problem = problems().front();
+  const Stored<T, I> a(narrowed<T>(problem.a), 'r', 0);
+  const struct {
+    const char* name;
+    I params[10];
+    I code, limit;
+    bool has_vectors;
+  } cases[] = {{"converges", {0, 4, 0, 0, 0, 0, 1, 0, 0}, 0, 10000, true},
+               {"without vectors", {0, 4, 1, 0, 500, 0, 0, 0, 0}, 0, 500, false},
+               {"without restarts", {0, 4, 0, 22, 1, 0, 1, 0, 0}, -1, 1, true},
+               {"with a small basis", {0, 4, 0, 3, 0, 0, 1, 0, 0}, 0, 10000, true},
+               {"beyond rounding", {0, 30, 0, 0, 0, 0, 1, 0, 0}, -4, 10000, true},
+               {"beyond rounding, checked", {0, 30, 0, 0, 0, 0, 0, 1, 1}, -4, 10000, false},
+               {"beyond rounding, unchecked", {0, 30, 0, 0, 0, 0, 0, 0, 0}, 0, 10000, false},
+               {"second method", {0, 4, 2, 0, 0, 0, 0, 0, 0, -77}, -77, 60, true}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Result<T, I> result(problem.a.rows, 10);
+    std::copy_n(c.params, 10, result.params);
+    result.vectors[0] = T(5);
+    ASSERT_EQ(
+        (Routines<T, I>::ev("S", result.params, a, kGeneral, 10, &result.found,
+                            result.values.data(), result.vectors.data(), result.residuals.data())),
+        0);
+    EXPECT_EQ(result.found, 10);
+    EXPECT_EQ(result.params[9], c.code);
+    EXPECT_EQ(result.params[4], c.limit);
+    EXPECT_EQ(result.vectors[0] != T(5), c.has_vectors);
+    if (c.code != -1) {
+      for (int i = 0; i < 10; ++i) {
+        EXPECT_NEAR(double(result.values[i]), problem.spectrum[i], 1e-3 * problem.spectrum[i]);
+      }
+    }
+  }
+}
+
+TYPED_TEST(SparseEigenTest, ChecksItsArguments) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using Eigen = Routines<T, I>;
+  const auto a = narrowed<T>(tridiagonal(6, 2, -1));
+  const Stored<T, I> rows(a, 'r', 0), from_1(a, 'r', 1), columns(a, 'c', 0), listed(a, 'o', 0),
+      smaller(narrowed<T>(tridiagonal(5, 2, -1)), 'r', 0),
+      indefinite(narrowed<T>(tridiagonal(6, 1, -1)), 'r', 0),
+      wide(Triplets<T>{2, 3, {{0, 0, T(1)}, {1, 2, T(2)}}}, 'r', 0);
+  Blocks<T, I> by_two(a, 2, 0, true), by_three(a, 3, 0, true), turned(a, 2, 0, false);
+  const auto two = with_blocks(by_two, 0, true), three = with_blocks(by_three, 0, true),
+             other = with_blocks(turned, 0, false);
+  const Stored<std::complex<T>, I> complex({1, 1, {{0, 0, T(1)}}}, 'r', 0);
+  std::vector<Triplet<T>> nothing;
+  sparse_handle* places = nullptr;
+  Compressed<T, I> arrays(a, false, 0);
+  ASSERT_EQ((Create<T, I>::csr(&places, 0, 6, 6, arrays.pntrb.data(), arrays.pntrb.data() + 1,
+                               arrays.indx.data(), nullptr)),
+            0);
+  const OwnedHandle<I> without_values(places);
+
+  const sparse_descr triangular{23, 40, 50}, unknown{21, 39, 50};
+  const struct {
+    const char* which;
+    const sparse_handle* a;
+    sparse_descr descr;
+    I wanted;
+    int32_t status;
+  } cases[] = {{"s", rows, kGeneral, 2, 3},      {"X", rows, kGeneral, 2, 3},
+               {"S", nullptr, kGeneral, 2, 1},   {"S", columns, kGeneral, 2, 6},
+               {"S", listed, kGeneral, 2, 6},    {"S", wide, kGeneral, 2, 3},
+               {"S", rows, triangular, 2, 6},    {"S", rows, unknown, 2, 3},
+               {"S", rows, kGeneral, 0, 3},      {"S", rows, kGeneral, -1, 3},
+               {"S", complex, kGeneral, 1, 3},   {"S", without_values.get(), kGeneral, 2, 5},
+               {"S", two.get(), kGeneral, 2, 0}, {"S", other.get(), kGeneral, 2, 6}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    Result<T, I> result(6, 2);
+    EXPECT_EQ(Eigen::ev(c.which, result.params, c.a, c.descr, c.wanted, &result.found,
+                        result.values.data(), result.vectors.data(), result.residuals.data()),
+              c.status);
+    if (c.status) EXPECT_EQ(result.params[4], 0);
+  }
+
+  const struct {
+    const sparse_handle *a, *b;
+    sparse_descr descr_a, descr_b;
+    int32_t status;
+  } pairs[] = {{rows, rows, kGeneral, kGeneral, 0},
+               {rows, rows, kUpper, kLower, 6},
+               {rows, rows, kUpper, kGeneral, 6},
+               {rows, from_1, kGeneral, kGeneral, 6},
+               {rows, smaller, kGeneral, kGeneral, 3},
+               {rows, two.get(), kGeneral, kGeneral, 6},
+               {two.get(), three.get(), kGeneral, kGeneral, 3},
+               {two.get(), two.get(), kUpper, kUpper, 0},
+               {rows, indefinite, kGeneral, kGeneral, 6},
+               {rows, nullptr, kGeneral, kGeneral, 1}};
+  for (const auto& c : pairs) {
+    SCOPED_TRACE(&c - pairs);
+    Result<T, I> result(6, 2);
+    EXPECT_EQ(Eigen::gv("S", result.params, c.a, c.descr_a, c.b, c.descr_b, 2, &result.found,
+                        result.values.data(), result.vectors.data(), result.residuals.data()),
+              c.status);
+    // Every eigenvalue of a matrix beside itself is 1.
+    if (!c.status) EXPECT_NEAR(double(result.values[1]), 1, 1e-4);
+  }
+
+  // The smallest is what a letter that isn't known means, but not to the second method.
+  for (const I method : {1, 2}) {
+    Result<T, I> result(2, 1);
+    result.params[2] = method;
+    EXPECT_EQ(
+        Eigen::svd("X", "L", result.params, wide, kGeneral, 1, &result.found, result.values.data(),
+                   result.vectors.data(), nullptr, result.residuals.data()),
+        method == 1 ? 0 : 5);
+    if (method == 1) EXPECT_NEAR(double(result.values[0]), 1, 1e-4);
+    EXPECT_EQ(Eigen::svd("L", "l", result.params, wide, kGeneral, 1, &result.found,
+                         result.values.data(), nullptr, nullptr, result.residuals.data()),
+              3);
+  }
+}
+
+TYPED_TEST(SparseEigenTest, FailsWithValuesThatAreNoNumbers) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  auto a = narrowed<T>(problems().front().a);
+  a.entries[100].value = T(NAN);
+  const Stored<T, I> handle(a, 'r', 0);
+  Result<T, I> result(a.rows, 2);
+  EXPECT_EQ(
+      (Routines<T, I>::ev("S", result.params, handle, kGeneral, 2, &result.found,
+                          result.values.data(), result.vectors.data(), result.residuals.data())),
+      5);
+}
+
+// Wherever memory runs out, the call says so or does its work all the same.
+TYPED_TEST(SparseEigenTest, SaysWhenMemoryIsShort) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const Problem problem = elements(12);
+  const Stored<T, I> a(narrowed<T>(problem.a), 'r', 0), b(narrowed<T>(problem.b), 'r', 0);
+  using Eigen = Routines<T, I>;
+  Result<T, I> result(problem.a.rows, 3);
+  T *const values = result.values.data(), *const x = result.vectors.data(),
+           *const residuals = result.residuals.data();
+  const std::function<int32_t()> calls[] = {
+      [&] {
+        return Eigen::ev("L", result.params, a, kGeneral, 3, &result.found, values, x, residuals);
+      },
+      [&] {
+        return Eigen::gv("L", result.params, a, kGeneral, b, kGeneral, 3, &result.found, values, x,
+                         residuals);
+      },
+      [&] {
+        return Eigen::svd("L", "R", result.params, a, kGeneral, 3, &result.found, values, nullptr,
+                          x, residuals);
+      }};
+  for (const auto& call : calls) {
+    SCOPED_TRACE(&call - calls);
+    int refusals = 0;
+    for (int n = 1;; n = n < 40 ? n + 1 : n * 5 / 4) {
+      const FailingAllocation failing(n);
+      const int32_t status = call();
+      if (!failing.failed()) {
+        EXPECT_EQ(status, 0);
+        break;
+      }
+      refusals += status == 2;
+      EXPECT_TRUE(status == 2 || status == 0) << status << " at allocation " << n;
+    }
+    EXPECT_GT(refusals, 0);
+  }
+}
+
+TEST(SparseEigenThreadsTest, SharesTheBasis) {
+  dod_serv_set_dynamic(0);
+  dod_serv_set_num_threads(4);
+  const Problem& problem = problems().front();
+  const Stored<double, int32_t> a(problem.a, 'r', 0);
+  Result<double, int32_t> result(problem.a.rows, 2);
+  EXPECT_TRUE(is_shared("dgemv", [&] {
+    dod_sparse_d_ev_i4("L", result.params, a, kGeneral, 2, &result.found, result.values.data(),
+                       result.vectors.data(), result.residuals.data());
+  }));
+}
+
+}  // namespace
