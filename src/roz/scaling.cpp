@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <atomic>
 
+#include "src/roz/match.hpp"
 #include "src/service/team.hpp"
 
 namespace dod::roz {
@@ -37,9 +38,9 @@ void take_larger(R& largest, R size) {
 }
 
 // Halves the exponents of the largest entries of rows and columns, again and again, until none is
-// left to halve.
+// left to halve. False, with nothing done, if they are further than `far` from each other.
 template <class T, class I>
-void balance(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
+bool balance(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads, int far,
              Scaling& scaling) {
   constexpr int kPasses = 20, kMost = std::numeric_limits<Real<T>>::max_exponent - 2;
   struct Exponents {
@@ -51,6 +52,7 @@ void balance(const Pattern<I>& a, const Columns<I>& columns, const T* values, in
   };
   Array<Exponents> found(threads, Exponents());
   Array<int32_t> next_columns(a.n), next_rows(a.triangle ? 0 : a.n);
+  std::atomic<bool> too_far{false};
   run_team(threads, [&](Member me) {
     const Range share = me.share(a.n);
     for (int pass = 0; pass < kPasses; ++pass) {
@@ -82,6 +84,7 @@ void balance(const Pattern<I>& a, const Columns<I>& columns, const T* values, in
       me.meet();
       Exponents all;
       for (int i = 0; i < me.size; ++i) all.take(found[i]);
+      if (all.highest - all.lowest > far) return too_far.store(true, std::memory_order_relaxed);
       if (all.lowest >= -1 && all.highest <= 1) return;
       std::copy_n(next_columns.data() + share.start, share.length,
                   scaling.columns.data() + share.start);
@@ -93,6 +96,7 @@ void balance(const Pattern<I>& a, const Columns<I>& columns, const T* values, in
       me.meet();
     }
   });
+  return !too_far;
 }
 
 }  // namespace
@@ -133,7 +137,12 @@ bool lacks_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* val
 template <class T, class I>
 Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
               Scaling& scaling, T* scaled) {
-  if (!scaling.columns.empty()) balance(a, columns, values, threads, scaling);
+  // Passes from far away find factors of which none is too large, but not the best ones.
+  constexpr int kFar = 20, kAny = std::numeric_limits<int>::max();
+  if (!scaling.columns.empty() && !balance(a, columns, values, threads, kFar, scaling)) {
+    scaling = match(a, columns, values, true, threads).scaling;
+    balance(a, columns, values, threads, kAny, scaling);
+  }
   const int32_t *const of_column = scaling.of_columns(), *const of_row = scaling.of_rows();
   Array<Real<T>> largest(threads, Real<T>(0));
   run_team(threads, [&](Member me) {
