@@ -428,8 +428,7 @@ int32_t take_wishes(const roz::Call<I>& call, Solver<I>& solver, Wishes<I>& wish
                         thread_count());
     });
   } else {
-    matching.scaling.columns.assign(call.n, 0);
-    if (!solver.type->triangle) matching.scaling.rows.assign(call.n, 0);
+    matching.scaling = roz::neutral_scaling(solver.pattern());
   }
   solver.scaling = std::move(matching.scaling);
   wishes.mate = std::move(matching.mate);

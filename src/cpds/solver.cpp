@@ -168,8 +168,9 @@ template <class I>
 int32_t check(const roz::Phases& phases, const roz::Call<I>& call, const Solver<I>* solver,
               int32_t handle, bool first) {
   const roz::MatrixType* const type = roz::find_type(call.mtype);
-  if (!type || call.n < 1 || call.maxfct < 1 || call.nrhs < 0 || call.mnum < 1 ||
-      call.mnum > call.maxfct) {
+  // Values can't be blocks themselves.
+  if (!type || call.vazav[roz::kBlocks] > 1 || call.n < 1 || call.maxfct < 1 || call.nrhs < 0 ||
+      call.mnum < 1 || call.mnum > call.maxfct) {
     return roz::kBadInput;
   }
   // A Schur complement takes the place of the solution.

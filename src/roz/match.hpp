@@ -14,15 +14,19 @@ struct Matching {
   Scaling scaling;
 };
 
+// Factors of 1 for all rows and columns.
+template <class I>
+Scaling neutral_scaling(const Pattern<I>& pattern) {
+  return {Array<int32_t>(pattern.n, 0), Array<int32_t>(pattern.triangle ? 0 : pattern.n, 0)};
+}
+
 // Does nothing to a singular matrix, nor without being told to where the diagonal is good: the
 // rows of large entries make the factor of such a matrix larger, and no better.
 template <class T, class I>
 Matching<I> match(const Pattern<I>& pattern, const Columns<I>& columns, const T* values,
                   bool always, int threads) {
-  Matching<I> matching;
+  Matching<I> matching{{}, {}, neutral_scaling(pattern)};
   Scaling& scaling = matching.scaling;
-  scaling.columns.assign(pattern.n, 0);
-  if (!pattern.triangle) scaling.rows.assign(pattern.n, 0);
   if (!always && !lacks_diagonal(pattern, columns, values, threads)) return matching;
   const Costs<I> costs = costs_of(pattern, values);
   Matcher<I> matcher(costs);

@@ -4,9 +4,10 @@
 
 #include <algorithm>
 
-#include "core/roz/matching.hpp"
+#include "core/roz/marked_rows.hpp"
 #include "src/roz/changed_values.hpp"
 #include "src/roz/dissect.hpp"
+#include "src/roz/match.hpp"
 #include "src/roz/variable_blocks.hpp"
 #include "src/service/team.hpp"
 
@@ -19,44 +20,10 @@ int threads_for_values(const Solver<I>& solver) {
   return threads_for({.bytes = 4.0 * sizeof(T) * double(solver.ja.size())}, DOD_DOMAIN_ZAZIVE);
 }
 
-// Large entries for the diagonal, and a scaling that makes them the largest ones.
-template <class I>
-struct Matching {
-  Array<I> mate;      // of a triangle: the row with which each one is eliminated, or itself
-  Array<I> moved_to;  // of a whole matrix: the column on whose diagonal each row comes
-  Scaling scaling;
-};
-
-// Does nothing to a singular matrix, nor without being told to where the diagonal is good: the
-// rows of large entries make the factor of such a matrix larger, and no better.
 template <class T, class I>
-void match(const Solver<I>& solver, const void* a, bool always, Matching<I>& matching) {
-  const Pattern<I> pattern = solver.pattern();
-  const T* const values = static_cast<const T*>(a);
-  if (!always && !lacks_diagonal(pattern, solver.columns, values, threads_for_values<T>(solver))) {
-    return;
-  }
-  const Costs<I> costs = costs_of(pattern, values);
-  Matcher<I> matcher(costs);
-  if (!matcher.run()) return;
-  const auto exponent = [](double logarithm) {
-    constexpr double kMost = std::numeric_limits<Real<T>>::max_exponent - 2;
-    return int32_t(std::lround(std::clamp(logarithm, -kMost, kMost)));
-  };
-  Scaling& scaling = matching.scaling;
-  for (int64_t i = 0; i < pattern.n; ++i) {
-    if (pattern.triangle) {
-      scaling.columns[i] = exponent((matcher.row_scale(i) + matcher.column_scale(i)) / 2);
-    } else {
-      scaling.columns[i] = exponent(matcher.column_scale(i));
-      scaling.rows[i] = exponent(matcher.row_scale(i));
-    }
-  }
-  if (pattern.triangle) {
-    matching.mate = pair_rows(costs, matcher);
-  } else {
-    matching.moved_to = matcher.columns();
-  }
+Matching<I> match(const Solver<I>& solver, const void* a, bool always) {
+  return match(solver.pattern(), solver.columns, static_cast<const T*>(a), always,
+               threads_for_values<T>(solver));
 }
 
 // Keeps the values with which a factorization begins, scaled if there is a scaling.
@@ -72,7 +39,7 @@ double take_values(const Solver<I>& solver, const void* a, Factor<I>& factor) {
 template <class I>
 struct Steps {
   int64_t size;  // of an element
-  void (*match)(const Solver<I>&, const void*, bool always, Matching<I>&);
+  Matching<I> (*match)(const Solver<I>&, const void*, bool always);
   double (*take_values)(const Solver<I>&, const void*, Factor<I>&);
   int32_t (*factorize)(Context<I>*);
   int32_t (*to_factor_order)(Context<I>*);
@@ -136,34 +103,14 @@ bool wants_part(const I* vazav) {
   return vazav[kPartial] >= 1 && vazav[kPartial] <= 3;
 }
 
-// Moves the rows that the caller marked with 1 to the end of the order, as they come in the matrix,
-// and joins them to a path, which keeps them together. Returns how many there are.
+// Moves the rows that the caller marked with 1 to the end of the order, and joins them to a path,
+// which keeps them together. Returns how many there are.
 template <class I>
 int64_t move_marked_rows(const I* marks, Array<I>& perm, Graph<I>& graph) {
-  const int64_t n = graph.size(), count = std::count(marks, marks + n, I(1));
-  int64_t place = 0;
-  for (const I row : perm) {
-    if (marks[row] != 1) perm[place++] = row;
-  }
-  for (int64_t i = 0; i < n; ++i) {
-    if (marks[i] == 1) perm[place++] = I(i);
-  }
-  Array<I> before(n, I(-1)), after(n, I(-1));
-  for (int64_t k = n - count; k + 1 < n; ++k) {
-    after[perm[k]] = perm[k + 1];
-    before[perm[k + 1]] = perm[k];
-  }
-  Graph<I> joined{Array<int64_t>(n + 1, 0), {}};
-  joined.neighbour.reserve(graph.neighbour.size() + 2 * count);
-  for (int64_t i = 0; i < n; ++i) {
-    joined.neighbour.insert(joined.neighbour.end(), graph.neighbour.begin() + graph.start[i],
-                            graph.neighbour.begin() + graph.start[i + 1]);
-    for (const I j : {before[i], after[i]}) {
-      if (j >= 0) joined.neighbour.push_back(j);
-    }
-    joined.start[i + 1] = int64_t(joined.neighbour.size());
-  }
-  graph = std::move(joined);
+  const int64_t count = move_to_end(marks, perm);
+  graph = add_edges(graph, [&](auto&& edge) {
+    for (size_t k = perm.size() - count; k + 1 < perm.size(); ++k) edge(perm[k], perm[k + 1]);
+  });
   return count;
 }
 
@@ -197,12 +144,12 @@ int32_t order_rows(const Call<I>& call, Solver<I>& solver) {
   Matching<I> matching;
   // Marked rows keep their values and their places.
   if (!marked && solver.type->factorization != Factorization::kCholesky) {
-    matching.scaling.columns.assign(pattern.n, 0);
-    if (!pattern.triangle) matching.scaling.rows.assign(pattern.n, 0);
     const bool always = call.vazav[kMatching] > 0;
     if (always && !call.a) return kBadInput;
     if (call.a && call.vazav[kMatching] >= 0) {
-      steps_of(solver).match(solver, call.a, always, matching);
+      matching = steps_of(solver).match(solver, call.a, always);
+    } else {
+      matching.scaling = neutral_scaling(pattern);
     }
   }
   solver.scaling = std::move(matching.scaling);
