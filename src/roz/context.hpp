@@ -93,6 +93,7 @@ struct Outcome {
   double least_pivot = 0;
   Array<Pivots> pivots;        // of each supernode
   double multiplications = 0;  // since the factor's values were taken
+  int64_t spoiled_at = 0;      // the column, from 1, that isn't positive definite, or 0
 };
 
 // The factor of one matrix, with the values that it was made of.
@@ -202,8 +203,13 @@ Supernodes<T, I> supernodes(const Context<I>& c) {
   return f;
 }
 
-// The whole solve from the caller's b to x. It returns an error rather than a wrong solution.
-// Compiled in context_solve.cpp for every element and integer type.
+// Solves in place with right-hand sides in the order of the factor, or takes the one step of that
+// which the context names.
+template <class T, class I>
+int32_t solve_part(const Context<I>& c, const Matrix<T>& x);
+
+// The whole solve from the caller's b to x. It returns an error rather than a wrong solution. Both
+// are compiled in context_solve.cpp for every element and integer type.
 template <class T, class I>
 int32_t solve_wholly(Context<I>& c);
 

@@ -97,25 +97,6 @@ SolveTask<T, I> task_of(const Context<I>& c, const Matrix<T>& x) {
   return task;
 }
 
-template <class T, class I>
-int32_t run_solve(const Context<I>& c) {
-  SolveTask<T, I> task = task_of<T, I>(c, {static_cast<T*>(c.rhs), c.n, c.nrhs, c.n});
-  const I part = c.solve_part;
-  if (part != 0 && factor_of<I>(c).schur) {
-    // The second step is the whole solve with the Schur complement, the others leave it alone.
-    const int64_t first = c.sn_of_col[c.n - c.n_trailing] - 1;
-    const Range before{0, first}, schur{first, c.nsuper - first};
-    task.forward = part == 1 ? before : part == 2 ? schur : kNoSupernodes;
-    task.diagonal = task.forward;
-    task.backward = part == 3 ? before : part == 2 ? schur : kNoSupernodes;
-  } else if (part != 0) {
-    if (part != 1) task.forward = kNoSupernodes;
-    if (part != 2) task.diagonal = kNoSupernodes;
-    if (part != 3) task.backward = kNoSupernodes;
-  }
-  return int32_t(solve(task));
-}
-
 // ---- The whole solve, in the caller's order of rows but scaled
 
 template <class T, class I>
@@ -257,23 +238,44 @@ class WholeSolve {
 }  // namespace
 
 template <class T, class I>
+int32_t solve_part(const Context<I>& c, const Matrix<T>& x) {
+  SolveTask<T, I> task = task_of<T, I>(c, x);
+  const I part = c.solve_part;
+  if (part != 0 && factor_of<I>(c).schur) {
+    // The second step is the whole solve with the Schur complement, the others leave it alone.
+    const int64_t first = c.sn_of_col[c.n - c.n_trailing] - 1;
+    const Range before{0, first}, schur{first, c.nsuper - first};
+    task.forward = part == 1 ? before : part == 2 ? schur : kNoSupernodes;
+    task.diagonal = task.forward;
+    task.backward = part == 3 ? before : part == 2 ? schur : kNoSupernodes;
+  } else if (part != 0) {
+    if (part != 1) task.forward = kNoSupernodes;
+    if (part != 2) task.diagonal = kNoSupernodes;
+    if (part != 3) task.backward = kNoSupernodes;
+  }
+  return int32_t(solve(task));
+}
+
+template <class T, class I>
 int32_t solve_wholly(Context<I>& c) {
   return WholeSolve<T, I>(c).run();
 }
 
-#define INSTANTIATE(p, I, Context, kind, T, R) template int32_t solve_wholly<T, I>(Context&);
+#define INSTANTIATE(p, I, Context, kind, T, R)                         \
+  template int32_t solve_part<T, I>(const Context&, const Matrix<T>&); \
+  template int32_t solve_wholly<T, I>(Context&);
 DOD_ROZ_FOR_EACH(INSTANTIATE)
 
 }  // namespace dod::roz
 
-#define EXPORT(p, I, Context, kind, T, R)                      \
-  int32_t dod_roz_##p##roz_fwd_perm_sol_##kind(Context* c) {   \
-    return dod::roz::to_factor_order<T, I>(*c);                \
-  }                                                            \
-  int32_t dod_roz_##p##roz_bwd_perm_sol_##kind(Context* c) {   \
-    return dod::roz::from_factor_order<T, I>(*c);              \
-  }                                                            \
-  int32_t dod_roz_##p##roz_slv_omp_driver_##kind(Context* c) { \
-    return dod::roz::run_solve<T, I>(*c);                      \
+#define EXPORT(p, I, Context, kind, T, R)                                                  \
+  int32_t dod_roz_##p##roz_fwd_perm_sol_##kind(Context* c) {                               \
+    return dod::roz::to_factor_order<T, I>(*c);                                            \
+  }                                                                                        \
+  int32_t dod_roz_##p##roz_bwd_perm_sol_##kind(Context* c) {                               \
+    return dod::roz::from_factor_order<T, I>(*c);                                          \
+  }                                                                                        \
+  int32_t dod_roz_##p##roz_slv_omp_driver_##kind(Context* c) {                             \
+    return dod::roz::solve_part<T, I>(*c, {static_cast<T*>(c->rhs), c->n, c->nrhs, c->n}); \
   }
 DOD_ROZ_FOR_EACH(EXPORT)

@@ -37,17 +37,6 @@ int threads_for_order(int64_t n) {
   return threads == 1 ? 1 : int(std::min<int64_t>(threads, kMost)) / 2 * 2;
 }
 
-// While it lives, the solver's steps get no more threads from the calling one.
-class ThreadLimit {
- public:
-  explicit ThreadLimit(int threads) : before_(dod_serv_set_num_threads_local(threads)) {}
-  ~ThreadLimit() { dod_serv_set_num_threads_local(before_); }
-  ThreadLimit(const ThreadLimit&) = delete;
-
- private:
-  const int before_;
-};
-
 // The caller's settings, but for those that the function's name decides.
 template <class I>
 std::array<I, 64> settings_of(const Function& function, const I* vazav) {

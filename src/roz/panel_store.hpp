@@ -34,17 +34,17 @@ int64_t panel_memory();
 enum class PanelPart { kAll, kLower, kUpper };
 
 // What exported functions take that work on a factor in a file: words of which callers know some.
+// dod/roz_out_of_core.h tells what they do.
 struct FileRecord {
   int64_t unused0[10];
-  int64_t error;  // becomes -11 when the file could not be written or read
+  int64_t error;
   int64_t unused1[23];
-  int64_t phase;  // of the last call of dod_roz_zazive; in 13 and 23 the factorization begins
-                  // to solve with a single right-hand side
-  int64_t solves_later;  // other than 0: but not that
+  int64_t phase, solves_later;
   int64_t unused2[10];
-  int64_t mode;  // 0, 2 and 3 factorize, others do nothing
+  int64_t mode;
   int64_t unused3[21];
-  void* solver;  // the Solver of context.hpp
+  void* solver;        // the Solver of context.hpp
+  int64_t index_size;  // the bytes of its integers
 };
 static_assert(offsetof(FileRecord, phase) == 34 * sizeof(int64_t) &&
               offsetof(FileRecord, mode) == 46 * sizeof(int64_t) &&
@@ -216,13 +216,14 @@ class StoredFactor {
     return file.write(u.start, panel.u.data, u.length) &&
            file.write(store_.diagonal(s), copy, length * int64_t(sizeof(T)));
   }
-  // The elements of the largest of these copies.
+  // The elements of this copy, and of the largest one.
+  int64_t copy_size(int64_t s) const {
+    return store_.has_u() ? (store_.diagonal(s + 1) - store_.diagonal(s)) / int64_t(sizeof(T)) : 0;
+  }
   int64_t largest_copy() const {
     int64_t largest = 0;
-    for (int64_t s = 0; s < f_.nsuper && store_.has_u(); ++s) {
-      largest = std::max(largest, store_.diagonal(s + 1) - store_.diagonal(s));
-    }
-    return largest / int64_t(sizeof(T));
+    for (int64_t s = 0; s < f_.nsuper; ++s) largest = std::max(largest, copy_size(s));
+    return largest;
   }
   void keep_pivots(int64_t s, const Panel<T, I>& panel) const {
     pack_d(panel.diagonal(), panel.ipiv, pivots(s));

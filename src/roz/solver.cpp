@@ -119,6 +119,7 @@ template <class I>
 void fill_context(Solver<I>& solver) {
   Context<I>& c = solver.context;
   c.solver = solver.record.solver = &solver;
+  solver.record.index_size = sizeof(I);
   c.ooc_record = &solver.record;
   c.order = solver.structure.n;
   c.n = c.n_expanded = I(c.order);
@@ -354,7 +355,6 @@ int32_t run(void** handle, const Call<I>& call) {
     return kBadInput;
   }
   solver->right_hand_sides = call.nrhs;
-  solver->record.phase = call.phase;
   // A Schur complement takes the place of the solution.
   if (phases->factorizes() && phases->solves() && wants_schur(call.vazav)) return kBadInput;
   if (phases->factorizes()) {

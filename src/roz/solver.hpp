@@ -2,6 +2,8 @@
 // factorize or solve through a handle go these ways.
 #pragma once
 
+#include <dod/serv.h>
+
 #include <algorithm>
 #include <iterator>
 #include <memory>
@@ -44,6 +46,17 @@ template <class I>
 Solver<I>*& solver_in(void** handle) {
   return reinterpret_cast<Solver<I>*&>(handle[0]);
 }
+
+// While it lives, the solver's steps get no more threads from the calling one.
+class ThreadLimit {
+ public:
+  explicit ThreadLimit(int threads) : before_(dod_serv_set_num_threads_local(threads)) {}
+  ~ThreadLimit() { dod_serv_set_num_threads_local(before_); }
+  ThreadLimit(const ThreadLimit&) = delete;
+
+ private:
+  const int before_;
+};
 
 // The phases on a solver that has been analysed for this type of matrix and so many rows. They
 // return an error of context.hpp, throw std::bad_alloc, and are compiled in solver.cpp for both
