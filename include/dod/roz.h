@@ -51,6 +51,11 @@
     I *schur_row_ptr, *schur_col_index;                                                \
     void* schur_values;                                                                \
     I *alt_blk_ptr, *alt_blk_index;                                                    \
+    I *xadj, *adjncy, *xadj_copy, *full_ia; /* the rest is for dod/roz_blocks.h */     \
+    I *tr_colptr, *tr_rowind;                                                          \
+    I offdiag_count;                                                                   \
+    I *row_mark, *row_block, *scalar_xadj_copy, *scalar_full_ia, *full_ja;             \
+    I *parent, *col_count;                                                             \
     void* solver; /* the library's own: the rest of what it keeps */                   \
   }
 typedef struct DOD_ZAZIVE_OMP_CTX(int64_t) zazive_omp_ctx;

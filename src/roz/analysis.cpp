@@ -1,6 +1,6 @@
 // The steps of the analysis for callers who keep its arrays themselves.
 #include <dod/core/serv.h>
-#include <dod/roz.h>
+#include <dod/roz_blocks.h>
 
 #include <bit>
 
@@ -166,15 +166,16 @@ void list_neighbours(const Pattern<I>& a, int threads, I* adj_ptr, I* adj_ind) {
   adj_ptr[a.n] = a.ia[a.n] - I(a.n);
 }
 
+// Adds the entries in each column of the factor to colcount.
 template <class I>
-void count_entries(int64_t n, const I* adj_ptr, const I* adj_ind, const I* perm, const I* iperm,
-                   const I* parent, int64_t* lnnz, I* rowcount, I* colcount) {
-  const Graph<I> graph = copy_graph(n, adj_ptr, adj_ind, 1);
+void count_entries(int64_t n, int64_t base, const I* adj_ptr, const I* adj_ind, const I* perm,
+                   const I* iperm, const I* parent, int64_t* lnnz, I* rowcount, I* colcount) {
+  const Graph<I> graph = copy_graph(n, adj_ptr, adj_ind, base);
   Array<I> rows(perm, perm + n), places(iperm, iperm + n), up(parent, parent + n), in_row;
   for (int64_t j = 0; j < n; ++j) {
-    --rows[j];
-    --places[j];
-    up[j] = up[j] > j + 1 && up[j] <= n ? up[j] - 1 : I(-1);
+    rows[j] -= I(base);
+    places[j] -= I(base);
+    up[j] = up[j] > j + base && up[j] < n + base ? up[j] - I(base) : I(-1);
   }
   const Array<I> order = postorder(up);
   reorder(order, rows, places, up);
@@ -185,6 +186,19 @@ void count_entries(int64_t n, const I* adj_ptr, const I* adj_ind, const I* perm,
     colcount[order[k]] += in_column[k];
     *lnnz += in_column[k];
   }
+}
+
+template <class I>
+int32_t count_columns(const Context<I>& c) try {
+  Array<I> in_row(c.n);
+  int64_t all;
+  Array<I> in_column(c.n, I(0));
+  count_entries<I>(c.n, 0, c.xadj, c.adjncy, c.perm, c.iperm, c.parent, &all, in_row.data(),
+                   in_column.data());
+  std::copy(in_column.begin(), in_column.end(), c.col_count);
+  return kDone;
+} catch (const std::bad_alloc&) {
+  return kNoMemory;
 }
 
 // What a caller's entry map consists of: for each column of the factor, its entries by ascending
@@ -289,10 +303,15 @@ void map_triangle(const Pattern<I>& a, const I* perm, const I* iperm, const Supe
     if (*n < 1) return;                                                                            \
     *err = 1;                                                                                      \
     try {                                                                                          \
-      dod::roz::count_entries<I>(*n, adj_ptr, adj_ind, perm, iperm, parent, lnnz, rowcount,        \
+      dod::roz::count_entries<I>(*n, 1, adj_ptr, adj_ind, perm, iperm, parent, lnnz, rowcount,     \
                                  colcount);                                                        \
       *err = 0;                                                                                    \
     } catch (const std::bad_alloc&) {                                                              \
     }                                                                                              \
   }
 DOD_ROZ_FOR_EACH_WIDTH(EXPORT)
+#undef EXPORT
+
+#define EXPORT(p, I, Context) \
+  int32_t dod_roz_##p##roz_nnz_count_omp(Context* c) { return dod::roz::count_columns<I>(*c); }
+DOD_ROZ_FOR_EACH_COPY(EXPORT)

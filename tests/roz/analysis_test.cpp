@@ -1,6 +1,6 @@
 // The steps of the analysis: orders, neighbours, counts, and the way of values into the factor.
 #include <dod/core/serv.h>
-#include <dod/roz.h>
+#include <dod/roz_blocks.h>
 #include <omp.h>
 
 #include <csignal>
@@ -279,8 +279,8 @@ std::vector<I> inverse_of(const std::vector<I>& perm) {
   return iperm;
 }
 
-template <class I>
-void count_entries() {
+template <class I, class Context>
+void count_entries(int32_t (*count)(Context*)) {
   const Neighbours<I> g =
       neighbours_of(dominant<double, I>(150, SparseMatrix<double, I>::kSymmetric));
   const I n = I(g.size());
@@ -310,10 +310,31 @@ void count_entries() {
   EXPECT_EQ(total, expected);
   EXPECT_EQ(rows, expected_rows);
   EXPECT_EQ(columns, expected_columns);
+
+  // The same from a context, whose arrays count from 0.
+  std::vector<I> start = g.start, of = g.of, order = perm, place = iperm, up = parent,
+                 counted(n, -7);
+  for (auto* const numbers : {&start, &of, &order, &place, &up}) {
+    for (I& i : *numbers) --i;
+  }
+  Context c{};
+  c.n = n;
+  c.xadj = start.data();
+  c.adjncy = of.data();
+  c.perm = order.data();
+  c.iperm = place.data();
+  c.parent = up.data();
+  c.col_count = counted.data();
+  {
+    const FailingAllocation failing(3);
+    EXPECT_EQ(count(&c), -2);
+  }
+  EXPECT_EQ(count(&c), 0);
+  EXPECT_EQ(counted, expected_columns);
 }
 TEST_F(AnalysisTest, CountsTheFactorsEntries) {
-  count_entries<int64_t>();
-  count_entries<int32_t>();
+#define COUNT(p, I, Context) count_entries<I, Context>(dod_roz_##p##roz_nnz_count_omp);
+  DOD_ROZ_FOR_EACH_COPY(COUNT)
 }
 
 // Every value must find the place of its row and column, or of its mirror image, in supernodes of
