@@ -118,6 +118,7 @@ void take_factor(Context<I>& c, PostponedFactor<I>& postponed) {
   };
   take(postponed.l, f.l_values(), factor.l, factor.l_bytes);
   take(postponed.u, f.u_values(), factor.u, factor.u_bytes);
+  factor.store = std::move(postponed.store);
   factor.ipiv = std::move(postponed.ipiv);
   c.l_values_table[c.matrix_index] = factor.l.get();
   c.u_values_table[c.matrix_index] = factor.u.get();
@@ -153,14 +154,14 @@ int32_t run_factorization(Context<I>& c) {
   Array<char> marks = std::exchange(factor.marks, {});
   FactorizationResult result = factorize_changes(task, marks, factor.outcome);
   // Marked rows keep their places, and so do those whose blocks are inverted.
-  const bool postpones = task.kind.factorization != Factorization::kCholesky && c.n_trailing == 0 &&
-                         !inverts && !task.store;
+  const bool postpones =
+      task.kind.factorization != Factorization::kCholesky && c.n_trailing == 0 && !inverts;
   PostponedFactor<I> postponed;
   if (result.error == 0 && postpones) {
     result.error = postpone(task, factor.outcome.pivots, solver_of<I>(c).pattern(), layout, largest,
                             postponed);
   }
-  if (postponed.l) {
+  if (postponed.ipiv) {
     result.pivots = postponed.pivots;
     take_factor<T, I>(c, postponed);
   } else if (result.error == 0 && result.pivots.replaced > 0) {

@@ -216,13 +216,14 @@ class StoredFactor {
     return file.write(u.start, panel.u.data, u.length) &&
            file.write(store_.diagonal(s), copy, length * int64_t(sizeof(T)));
   }
-  // The elements of the largest of these copies.
+  // The elements of this copy, and of the largest one.
+  int64_t copy_size(int64_t s) const {
+    return store_.has_u() ? (store_.diagonal(s + 1) - store_.diagonal(s)) / int64_t(sizeof(T)) : 0;
+  }
   int64_t largest_copy() const {
     int64_t largest = 0;
-    for (int64_t s = 0; s < f_.nsuper && store_.has_u(); ++s) {
-      largest = std::max(largest, store_.diagonal(s + 1) - store_.diagonal(s));
-    }
-    return largest / int64_t(sizeof(T));
+    for (int64_t s = 0; s < f_.nsuper; ++s) largest = std::max(largest, copy_size(s));
+    return largest;
   }
   void keep_pivots(int64_t s, const Panel<T, I>& panel) const {
     pack_d(panel.diagonal(), panel.ipiv, pivots(s));

@@ -4,6 +4,7 @@
 #include "src/roz/postpone.hpp"
 
 #include <atomic>
+#include <optional>
 
 #include "core/roz/assemble.hpp"
 #include "core/roz/postpone.hpp"
@@ -18,13 +19,113 @@ struct Workspace {
   Array<I> place, rows;
   Array<T> product, scaled, diagonal, values;
   Array<int64_t> pivots;
+  Array<char> panel, l, u;  // what comes from a file
 };
+
+struct FileFailure {};
 
 template <class T>
 Matrix<T> matrix_in(Array<T>& memory, int64_t rows, int64_t columns) {
   if (int64_t(memory.size()) < rows * columns) memory.resize(rows * columns);
   return {memory.data(), rows, columns, rows};
 }
+
+// The values of supernodes between their uses. Those of a factor in a file are there or, if they
+// have changed, in another file.
+template <class T, class I>
+class Values {
+ public:
+  struct Some {
+    Matrix<T> l, u;
+  };
+
+  explicit Values(const FactorizationTask<T, I>& task) : f_(task.factor), lu_(task.kind.lu()) {
+    if (!task.store) return;
+    stored_.emplace(f_, *task.store);
+    file_ = &task.store->file();
+    places_.resize(f_.nsuper);
+    d_.resize(f_.nsuper);
+    if (!changed_.reserve(1)) throw FileFailure();
+  }
+
+  bool in_file() const { return bool(stored_); }
+
+  // The factor with room for this supernode.
+  Supernodes<T, I> open(int64_t s, Array<char>& memory) const {
+    if (!in_file()) return f_;
+    return stored_->in(room(memory, stored_->room({s, 1}, PanelPart::kAll)), {s, 1},
+                       PanelPart::kAll);
+  }
+
+  // Leaves a supernode's values where they are.
+  void keep(Kind kind, int64_t s) {
+    if (!in_file()) return;
+    const Panel<T, I> panel = f_.panel(s);
+    places_[s] = {file_, stored_->last_of_l(s, panel.l.rows).offset,
+                  stored_->last_of_u(s, panel.u.rows).offset};
+    if (!kind.has_d()) return;
+    const Matrix<T> d = stored_->pivots(s);
+    d_[s].assign(d.data, d.data + 2 * d.columns);
+  }
+  // Puts away what has changed.
+  void put(Kind kind, int64_t s, Elimination<T, I>& e) {
+    if (!in_file()) return;
+    const int64_t size = sizeof(T), l_bytes = e.l.rows * e.l.columns * size,
+                  u_bytes = lu_ ? e.u.rows * e.u.columns * size : 0,
+                  l_room = round_to_aligned(l_bytes),
+                  start = end_.fetch_add(l_room + round_to_aligned(u_bytes));
+    places_[s] = {&changed_, start, start + l_room};
+    if (kind.has_d()) {
+      d_[s].resize(2 * e.count);
+      pack_d(e.factored(), e.pivots.data(), {d_[s].data(), e.count, e.count, 1});
+    }
+    if (!changed_.write(start, e.l.data, l_bytes) ||
+        !changed_.write(start + l_room, e.u.data, u_bytes)) {
+      throw FileFailure();
+    }
+    e.memory = {};
+  }
+
+  // Some columns with their last rows; U has no more than are below the diagonal block.
+  Some take(int64_t s, const Elimination<T, I>& e, Range columns, int64_t rows,
+            Workspace<T, I>& work) const {
+    const auto some = [&](const Matrix<T>& x, int64_t place, Array<char>& memory) {
+      const int64_t count = std::min(rows, x.rows);
+      if (!in_file() || x.empty()) return x.block({x.rows - count, count}, columns);
+      const int64_t start = place + columns.start * x.rows * int64_t(sizeof(T));
+      const Strip<T> strip(start, x.rows, columns.length, count);
+      char* const to = room(memory, strip.room());
+      if (columns.length > 0 && !strip.read(*places_[s].file, to)) throw FileFailure();
+      return strip.in(to);
+    };
+    return {some(e.l, places_.empty() ? 0 : places_[s].l, work.l),
+            lu_ ? some(e.u, places_.empty() ? 0 : places_[s].u, work.u) : Matrix<T>{}};
+  }
+  Matrix<T> d(int64_t s, const Elimination<T, I>& e) {
+    if (!in_file()) return e.factored();
+    return {d_[s].data(), e.count, e.count, 1};
+  }
+
+ private:
+  struct Place {
+    const TemporaryFile* file;
+    int64_t l, u;
+  };
+
+  static char* room(Array<char>& memory, int64_t bytes) {
+    if (int64_t(memory.size()) < bytes) memory = Array<char>(bytes);
+    return memory.data();
+  }
+
+  const Supernodes<T, I>& f_;
+  const bool lu_;
+  std::optional<StoredFactor<T, I>> stored_;
+  const TemporaryFile* file_ = nullptr;  // of the factor
+  Array<Place> places_;
+  Array<Array<T>> d_;
+  TemporaryFile changed_;
+  std::atomic<int64_t> end_{0};
+};
 
 // Marks the supernodes with small pivots, and all that depend on them. None are marked where values
 // have not grown so far that refinement could fail, or where only roots have small pivots, which
@@ -64,28 +165,24 @@ class Repetition {
                                 : task.kind),
         least_(std::pow(double(std::numeric_limits<Real<T>>::epsilon()), 0.375) * largest),
         repeated_(repeated),
+        values_(task),
         done_(f_.nsuper, 0),
         outcomes_(outcomes),
         supernodes_(f_.nsuper) {}
 
   void run() {
-    std::atomic<bool> failed{false};
     run_team(task_.threads, [&](Member me) {
       Workspace<T, I> work;
       for (int64_t i; (i = me.next_part()) < task_.schedule.count;) {
         const Range run = task_.schedule[i];
         for (int64_t s = run.start; s < run.end(); ++s) {
-          try {
-            if (!failed.load(std::memory_order_relaxed)) repeated_[s] ? repeat(s, work) : keep(s);
-          } catch (const std::bad_alloc&) {
-            failed.store(true, std::memory_order_relaxed);
-          }
+          attempt([&] { repeated_[s] ? repeat(s, work) : keep(s); });
           // Also after a failure, so that nobody waits for ever.
           flag(s).store(1, std::memory_order_release);
         }
       }
     });
-    if (failed) throw std::bad_alloc();
+    report_failure();
   }
 
   // Brings all into the structure that follows from it.
@@ -100,10 +197,17 @@ class Repetition {
     }
     result.layout = lay_out(pattern, std::move(structure), std::move(moved_to));
     const Structure<I>& after = result.layout.structure;
-    result.l = allocate<char>(after.l_values() * int64_t(sizeof(T)));
-    if (kind_.lu()) result.u = allocate<char>(after.u_values() * int64_t(sizeof(T)));
     result.ipiv = allocate<I>(f_.n);
-    if (!result.l || (kind_.lu() && !result.u) || !result.ipiv) throw std::bad_alloc();
+    if (values_.in_file()) {
+      result.store = std::make_unique<PanelStore>();
+      error_ = result.store->provide(after, kind_, sizeof(T));
+      report_failure();
+    } else {
+      result.l = allocate<char>(after.l_values() * int64_t(sizeof(T)));
+      if (kind_.lu()) result.u = allocate<char>(after.u_values() * int64_t(sizeof(T)));
+      if (!result.l || (kind_.lu() && !result.u)) throw std::bad_alloc();
+    }
+    if (!result.ipiv) throw std::bad_alloc();
     result.pivots = {};
     for (const Pivots& pivots : outcomes_) result.pivots += pivots;
 
@@ -113,14 +217,34 @@ class Repetition {
     Array<I> memory(task_.threads * 3 * f_.n);
     run_team(task_.threads, [&](Member me) {
       I* const place = memory.data() + me.index * 3 * f_.n;
-      for (int64_t p; (p = me.next_part()) < after.nsuper;) move(places, p, to, place);
+      Workspace<T, I> work;
+      for (int64_t p; (p = me.next_part()) < after.nsuper;) {
+        attempt([&] { move(places, p, to, result.store.get(), place, work); });
+      }
     });
+    report_failure();
   }
 
  private:
   using Supernode = Elimination<T, I>;
 
   std::atomic_ref<int32_t> flag(int64_t s) { return std::atomic_ref<int32_t>(done_[s]); }
+
+  // Threads go on after a failure, which is thrown when they are done.
+  template <class Work>
+  void attempt(const Work& work) {
+    try {
+      if (error_.load(std::memory_order_relaxed) == 0) work();
+    } catch (const std::bad_alloc&) {
+      error_ = -2;
+    } catch (const FileFailure&) {
+      error_ = -11;
+    }
+  }
+  void report_failure() const {
+    if (error_ == -2) throw std::bad_alloc();
+    if (error_ != 0) throw FileFailure();
+  }
 
   // ---- One supernode
 
@@ -147,11 +271,13 @@ class Repetition {
     e.u = panel.u;
     take_own_rows(s);
     take_all(e, panel.ipiv);
+    values_.keep(kind_, s);
   }
 
   void repeat(int64_t s, Workspace<T, I>& work) {
-    const Panel<T, I> panel = f_.panel(s);
-    assemble(task_.kind, f_, task_.entries, s, static_cast<T*>(nullptr));
+    const Supernodes<T, I> f = values_.open(s, work.panel);
+    const Panel<T, I> panel = f.panel(s);
+    assemble(task_.kind, f, task_.entries, s, static_cast<T*>(nullptr));
     work.place.resize(f_.n);
     const I* const rows = f_.rows(s);
     for (int64_t k = 0; k < panel.l.rows; ++k) work.place[rows[k] - 1] = I(k);
@@ -159,8 +285,8 @@ class Repetition {
     for (int64_t u = updates.start; u < updates.end(); ++u) {
       const int64_t source = task_.updates.updsn[u] - 1;
       spin_until([&] { return flag(source).load(std::memory_order_acquire) != 0; });
-      update(supernodes_[source], f_.rows(source) + f_.row_count(source), task_.updates.updlen[u],
-             panel, work);
+      report_failure();  // the source's, too
+      update(source, task_.updates.updlen[u], panel, work);
     }
     take_own_rows(s);
     Supernode& e = supernodes_[s];
@@ -168,16 +294,16 @@ class Repetition {
     e.u = panel.u;
     take_postponed(updates, e, work);
     eliminate(f_.row_count(s) == f_.columns(s).length, e, outcomes_[s], work);
+    values_.put(kind_, s, e);
   }
 
   // Subtracts what a supernode changes with the last `count` rows of its list.
-  void update(const Supernode& from, const I* list_end, int64_t count, const Panel<T, I>& to,
-              Workspace<T, I>& work) {
+  void update(int64_t source, int64_t count, const Panel<T, I>& to, Workspace<T, I>& work) {
     constexpr int64_t kColumns = 128;  // at a time
+    const Supernode& from = supernodes_[source];
     if (from.count == 0) return;
-    const Range own{0, from.count};
-    const Matrix<T> l = from.l.block({from.l.rows - count, count}, own);
-    const Matrix<T> u = kind_.lu() ? from.u.block({from.u.rows - count, count}, own) : Matrix<T>{};
+    const I* const list_end = f_.rows(source) + f_.row_count(source);
+    const auto [l, u] = values_.take(source, from, {0, from.count}, count, work);
     work.rows.resize(count);
     int64_t inside = 0;
     for (int64_t k = 0; k < count; ++k) {
@@ -205,7 +331,7 @@ class Repetition {
         subtract(u.rows_of(outside), transposed(rows), to.u, inside, start, to.l.columns);
       } else {
         const Matrix<T> scaled = matrix_in(work.scaled, rows.rows, rows.columns);
-        multiply_by_d(kind_, from.factored(), from.pivots.data(), rows, scaled);
+        multiply_by_d(kind_, values_.d(source, from), from.pivots.data(), rows, scaled);
         subtract(l.rows_of(below), Operand<T>(scaled, kind_.mirror()), to.l, start, start, 0);
       }
     }
@@ -219,12 +345,12 @@ class Repetition {
         const int64_t below = f_.row_count(source) - f_.columns(source).length;
         const Supernode& child = supernodes_[source];
         if (child.postponed() > 0 && task_.updates.updlen[u] == below) {
-          run(child, f_.rows(source) + f_.columns(source).length);
+          run(child, source);
         }
       }
     };
     int64_t more = 0;
-    each_child([&](const Supernode& child, const I*) { more += child.postponed(); });
+    each_child([&](const Supernode& child, int64_t) { more += child.postponed(); });
     if (more == 0) return;
 
     const Matrix<T> l = e.l, u = e.u;
@@ -240,11 +366,12 @@ class Repetition {
     }
     const Conjugation<T> mirror(kind_.hermitian);
     int64_t first = own;
-    each_child([&](const Supernode& child, const I* rows) {
+    each_child([&](const Supernode& child, int64_t source) {
+      const I* const rows = f_.rows(source) + f_.columns(source).length;
       const Range postponed{child.count, child.postponed()};
-      const Matrix<T> among = child.l.block(postponed, postponed),
-                      beside = child.below().columns_of(postponed),
-                      above = lu ? child.u.columns_of(postponed) : Matrix<T>{};
+      const auto [all, above] = values_.take(source, child, postponed, child.l.rows, work);
+      const Matrix<T> among = all.rows_of(postponed),
+                      beside = all.rows_of({child.l.columns, all.rows - child.l.columns});
       for (int64_t j = 0; j < postponed.length; ++j) {
         const int64_t column = first + j;
         std::copy_n(among.at(0, j), among.rows, e.l.at(first, column));
@@ -300,8 +427,25 @@ class Repetition {
 
   // ---- The new structure
 
-  // Moves a piece to its new panel. `place` has room for three integers for each row.
-  void move(const Rearrangement<I>& places, int64_t p, const Supernodes<T, I>& f, I* place) {
+  // Moves a piece to its new panel, which may lie in a file. `place` has room for three integers
+  // for each row.
+  void move(const Rearrangement<I>& places, int64_t p, const Supernodes<T, I>& f,
+            const PanelStore* store, I* place, Workspace<T, I>& work) {
+    if (!store) return move(places, p, f, place, work);
+    const StoredFactor<T, I> stored(f, *store);
+    const Range one{p, 1};
+    if (int64_t room = stored.room(one, PanelPart::kAll); int64_t(work.panel.size()) < room) {
+      work.panel = Array<char>(room);
+    }
+    const Supernodes<T, I> here = stored.in(work.panel.data(), one, PanelPart::kAll);
+    move(places, p, here, place, work);
+    const Panel<T, I> panel = here.panel(p);
+    if (kind_.has_d()) stored.keep_pivots(p, panel);
+    const Matrix<T> copy = matrix_in(work.diagonal, stored.copy_size(p), 1);
+    if (!stored.write(p, panel, copy.data)) throw FileFailure();
+  }
+  void move(const Rearrangement<I>& places, int64_t p, const Supernodes<T, I>& f, I* place,
+            Workspace<T, I>& work) {
     const Piece& piece = places.pieces[p];
     const Supernode& e = supernodes_[piece.from];
     const Panel<T, I> to = f.panel(p);
@@ -316,8 +460,9 @@ class Repetition {
           to_u[i - own.end()] = place[places.column[old]] - I(own.length);
         });
     const int64_t width = e.l.columns;
+    const auto [l, u] = values_.take(piece.from, e, {0, width}, e.l.rows, work);
     for (int64_t j = 0; j < own.length; ++j) {
-      const T* const from = e.l.at(0, own.start + j);
+      const T* const from = l.at(0, own.start + j);
       std::fill_n(to.l.at(0, j), to.l.rows, T(0));
       std::copy_n(from + own.start, own.length, to.l.at(0, j));
       for (int64_t i = own.end(); i < e.l.rows; ++i) to.l(to_l[i - own.end()], j) = from[i];
@@ -325,7 +470,7 @@ class Repetition {
       std::fill_n(to.u.at(0, j), to.u.rows, T(0));
       for (int64_t i = own.end(); i < e.l.rows; ++i) {
         to.u(to_u[i - own.end()], j) =
-            i < width ? e.l(own.start + j, i) : e.u(i - width, own.start + j);
+            i < width ? l(own.start + j, i) : u(i - width, own.start + j);
       }
     }
     if (!kind_.lu()) {
@@ -351,9 +496,11 @@ class Repetition {
   const Kind kind_;
   const double least_;  // what lies below it may be nothing but rounding errors
   const Array<char>& repeated_;
+  Values<T, I> values_;
   Array<int32_t> done_;
   Array<Pivots> outcomes_;
   Array<Supernode> supernodes_;
+  std::atomic<int64_t> error_{0};
 };
 
 }  // namespace
@@ -372,6 +519,9 @@ int64_t postpone(const FactorizationTask<T, I>& task, const Array<Pivots>& outco
 } catch (const std::bad_alloc&) {
   result = {};
   return -2;
+} catch (const FileFailure&) {
+  result = {};
+  return -11;
 }
 
 #define INSTANTIATE(p, T)                                                               \

@@ -12,7 +12,8 @@ namespace dod::roz {
 template <class I>
 struct PostponedFactor {
   Layout<I> layout;
-  Buffer<char> l, u;
+  Buffer<char> l, u;                  // null where the task's factor lies in a file
+  std::unique_ptr<PanelStore> store;  // null where it doesn't
   Buffer<I> ipiv;
   Pivots pivots;  // of all supernodes
 };
@@ -20,7 +21,8 @@ struct PostponedFactor {
 // Looks at what became of each supernode's pivots in a task that has run. If values have grown too
 // far, it spoils the task's factor and makes another one; otherwise the result stays empty. The
 // layout is that of the task's factor for this pattern, and `largest` the largest value. Returns 0,
-// or -2 when memory is short. Compiled in postpone.cpp for every element and integer type.
+// -2 when memory is short, or -11 when a file could not be written or read. Compiled in
+// postpone.cpp for every element and integer type.
 template <class T, class I>
 int64_t postpone(const FactorizationTask<T, I>& task, const Array<Pivots>& outcomes,
                  const Pattern<I>& pattern, const Layout<I>& layout, Real<T> largest,

@@ -39,6 +39,12 @@ bool move_all(int64_t bytes, const Move& move) {
   return true;
 }
 
+// The signal for a file beyond its limit would end the process.
+bool is_allowed(int64_t bytes) {
+  rlimit limit;
+  return getrlimit(RLIMIT_FSIZE, &limit) != 0 || uint64_t(bytes) <= limit.rlim_cur;
+}
+
 }  // namespace
 
 int64_t free_memory() {
@@ -52,9 +58,7 @@ int64_t free_memory() {
 
 bool TemporaryFile::reserve(int64_t bytes) {
   if (file_ >= 0 && bytes <= size_) return true;
-  // The signal for a file beyond its limit would end the process.
-  rlimit limit;
-  const bool allowed = getrlimit(RLIMIT_FSIZE, &limit) != 0 || uint64_t(bytes) <= limit.rlim_cur;
+  const bool allowed = is_allowed(bytes);
   if (allowed && file_ < 0) file_ = open_unnamed();
   int error = allowed && file_ >= 0 ? EINTR : EFBIG;
   while (error == EINTR) error = fallocate(file_, 0, 0, bytes) == 0 ? 0 : errno;
@@ -80,10 +84,10 @@ bool TemporaryFile::read(int64_t offset, void* to, int64_t bytes) const {
 }
 
 bool TemporaryFile::write(int64_t offset, const void* from, int64_t bytes) const {
-  return move_all(bytes, [&](int64_t done) {
-    return pwrite(file_, static_cast<const char*>(from) + done, size_t(bytes - done),
-                  offset + done);
-  });
+  return is_allowed(offset + bytes) && move_all(bytes, [&](int64_t done) {
+           return pwrite(file_, static_cast<const char*>(from) + done, size_t(bytes - done),
+                         offset + done);
+         });
 }
 
 void TemporaryFile::announce(int64_t offset, int64_t bytes) const {

@@ -233,9 +233,11 @@ TEST_F(OutOfCoreTest, TreatsHardMatricesAlike) {
 TEST_F(OutOfCoreTest, ReportsFailingFiles) {
   const auto whole = dominant<double>(150, SparseMatrix<double>::kWhole);
   const auto symmetric = dominant<double>(150, SparseMatrix<double>::kSymmetric, 3);
-  for (const auto& [mtype, m] : {std::pair(-2, &symmetric), {11, &whole}}) {
+  const auto poor = stokes<double>(7);  // whose pivots need other rows
+  for (const auto& [mtype, m] : {std::pair(-2, &symmetric), {11, &whole}, {-2, &poor}}) {
     auto b = random_vector<double>(m->n);
     Pair<double> pair(mtype);
+    pair.set(12, -1);
     pair.factorize(*m);
     const auto expected = pair.in_memory.solve(33, *m, b);
     for (const int phase : {22, 33}) {
