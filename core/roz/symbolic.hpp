@@ -156,6 +156,19 @@ Array<I> find_supernodes(Array<I>& perm, Array<I>& iperm, Array<I>& parent, cons
   return start;
 }
 
+// Lets mates come first among the columns of a supernode that will be cut: then no cut behind an
+// even number of them parts any.
+template <class I>
+void bring_mates_first(const Array<I>& begin, const Array<I>& mate, Array<I>& perm,
+                       Array<I>& iperm) {
+  for (size_t s = 0; s + 1 < begin.size(); ++s) {
+    if (begin[s + 1] - begin[s] <= kWidestSupernode) continue;
+    std::stable_partition(perm.begin() + begin[s], perm.begin() + begin[s + 1],
+                          [&](I row) { return mate[row] != row; });
+    for (I j = begin[s]; j < begin[s + 1]; ++j) iperm[perm[j]] = j;
+  }
+}
+
 // Adds a supernode with these columns and rows further below, and cuts a wide one; not between
 // mates, which need each other's diagonal block.
 template <class I>
@@ -298,6 +311,7 @@ Structure<I> find_structure(const Graph<I>& graph, Array<I> perm, int64_t traili
   reorder(postorder(parent), perm, iperm, parent);
   const Array<I> count = column_counts(graph, perm, iperm, parent);
   const Array<I> begin = find_supernodes(perm, iperm, parent, count, trailing, block_size);
+  if (!mate.empty()) bring_mates_first(begin, mate, perm, iperm);
   f.perm = std::move(perm);
   f.iperm = std::move(iperm);
   find_rows(graph, begin, mate, f);

@@ -183,14 +183,40 @@ TEST_F(DistributedSolverTest, SolvesWithMatricesOfAllSizes) {
   check(std::complex<double>(), int32_t());
 }
 
+// Couples the nodes of a cube: most are pairs of rows whose diagonal is and stays zero, but for
+// every 97th.
+HardMatrix pairs(int64_t nodes) {
+  const int64_t count = nodes * nodes * nodes;
+  const auto row = [](int64_t node) { return 2 * node - (node + 96) / 97; };
+  const auto single = [](int64_t node) { return node % 97 == 0; };
+  HardMatrix m{row(count)};
+  std::mt19937_64 random(nodes);
+  m.add_diagonal([](int64_t) { return 0; });
+  for (int64_t i = 0; i < count; ++i) {
+    m.add(row(i), single(i) ? row(i) : row(i) + 1, 6);
+    for (int64_t d = 0, step = 1; d < 3; ++d, step *= nodes) {
+      if (i / step % nodes + 1 == nodes) continue;
+      const double link = random_value<double>(random);
+      if (single(i) || single(i + step)) {
+        m.add(row(i), row(i + step), 1e-4 * link);
+      } else {
+        m.add(row(i), row(i + step) + 1, link);
+        m.add(row(i) + 1, row(i + step), link);
+      }
+    }
+  }
+  return m;
+}
+
 // Pairs of rows, or rows in disorder, have what the diagonal lacks.
 TEST_F(DistributedSolverTest, BringsLargeEntriesToTheDiagonal) {
-  const auto check = []<class T, class I>(int mtype, const SparseMatrix<T, I>& m) {
+  const auto check = []<class T, class I>(int mtype, const SparseMatrix<T, I>& m,
+                                          int64_t negative) {
     SCOPED_TRACE(mtype);
     Solver<T, I> solver(mtype);
     ASSERT_EQ(solver.phase(12, m), 0);
     EXPECT_EQ(solver.vazav[13], 0);
-    if (mtype < 0) EXPECT_EQ(solver.vazav[22], m.n / 3);
+    if (mtype < 0) EXPECT_EQ(solver.vazav[22], negative);
     for (const int operation : {0, 2}) {
       solver.vazav[11] = I(operation);
       const auto b = random_vector<T>(m.n);
@@ -203,8 +229,9 @@ TEST_F(DistributedSolverTest, BringsLargeEntriesToTheDiagonal) {
       if (process() == 0) EXPECT_EQ(y, x);
     }
   };
-  check(-2, stokes<double>(60));
-  check(-4, stokes<std::complex<double>, int32_t>(40));
+  check(-2, stokes<double>(60), 3600);
+  check(-4, stokes<std::complex<double>, int32_t>(40), 1600);
+  check(-2, matrix_of<double>(pairs(14), -2), 14 * 14 * 14 - 29);
   // A cube whose rows go round, in units of their own.
   const auto cube = matrix_of<double>(cube_or_dense(13, false, 11), 11);
   SparseMatrix<double> mixed{cube.n, cube.kWhole, {1}, {}, {}};
@@ -216,7 +243,28 @@ TEST_F(DistributedSolverTest, BringsLargeEntriesToTheDiagonal) {
     }
     mixed.ia.push_back(int64_t(mixed.ja.size()) + 1);
   }
-  check(11, mixed);
+  check(11, mixed, 0);
+}
+
+// The eigenvalues of a cube's Laplacian are known. Shifted, it needs its pivots.
+TEST_F(DistributedSolverTest, CountsEigenvaluesAroundAShift) {
+  const int64_t nodes = 14;
+  for (const double shift : {3.3, 5.1}) {
+    auto m = laplacian<double>(nodes, 3);
+    int64_t negative = 0;
+    for (int64_t i = 0; i < m.n; ++i) {
+      m.a[m.ia[i] - 1] -= shift;
+      double eigenvalue = 0;
+      for (const int64_t k : {i % nodes, i / nodes % nodes, i / nodes / nodes}) {
+        eigenvalue += 2 - 2 * std::cos(M_PI * double(k + 1) / double(nodes + 1));
+      }
+      negative += eigenvalue < shift;
+    }
+    Solver<double> solver(-2);
+    ASSERT_EQ(solver.phase(12, m), 0);
+    EXPECT_EQ(solver.vazav[22], negative);
+    EXPECT_EQ(solver.vazav[21], m.n - negative);
+  }
 }
 
 // The solution of one call.
