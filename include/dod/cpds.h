@@ -24,6 +24,27 @@ DOD_BEGIN_C
 DOD_ROZ_FOR_EACH_WIDTH(DOD_DECLARE)
 #undef DOD_DECLARE
 
+/* ---- Steps on the context of such a solver, which all processes take together. They return 0 or
+   an error as dod_cpds_zazive does. */
+
+#define DOD_DECLARE(p, I, Context, kind, T, R)                                                  \
+  /* Takes the values of the matrix that a_values shows on the first process: those of the last \
+     call of dod_cpds_zazive or what the caller puts there. */                                  \
+  DOD_EXPORT int32_t dod_cpds_##p##copy_a2l_value_##kind(Context* context);                     \
+  /* Factorizes them. */                                                                        \
+  DOD_EXPORT int32_t dod_cpds_##p##fct_omp_driver_##kind(Context* context);
+DOD_ROZ_FOR_EACH(DOD_DECLARE)
+#undef DOD_DECLARE
+
+/* These have nothing to do: the analysis has prepared all that a factorization needs. */
+#define DOD_DECLARE(p, I, Context)                                         \
+  DOD_EXPORT int32_t dod_cpds_##p##create_vbsr_omp(Context* context);      \
+  DOD_EXPORT int32_t dod_cpds_##p##for_parallel_fct_omp(Context* context); \
+  DOD_EXPORT int32_t dod_cpds_##p##matrix2factor_omp(Context* context);    \
+  DOD_EXPORT int32_t dod_cpds_##p##matrix2factor_nonsym_omp(Context* context);
+DOD_ROZ_FOR_EACH_COPY(DOD_DECLARE)
+#undef DOD_DECLARE
+
 DOD_END_C
 
 #endif

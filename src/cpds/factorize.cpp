@@ -243,9 +243,7 @@ int32_t make_room(Solver<I>& solver, bool in_files, Factor<I>& factor) {
                {&factor.fronts, triangles * FrontColumns<T, I>::count(plan, in_files) * size}});
   factor.bytes += solver.context.bytes_now - before;
   if (missing != roz::kDone) return missing;
-  const int64_t given = solver.everybody().first() ? int64_t(solver.ja.size()) : 0;
   return provide(solver, {{&factor.ipiv, (plan.own.n + plan.front_rows) * int64_t(sizeof(I))},
-                          {&factor.values, given * size},
                           {&solver.schur, triangles * plan.schur_values * size}});
 }
 
@@ -271,15 +269,36 @@ int32_t make_room(Solver<I>& solver, const Factor<I>& factor, Room& room) {
 }  // namespace
 
 template <class T, class I>
-int32_t factorize(const roz::Call<I>& call, Solver<I>& solver) {
+int32_t take_values(Solver<I>& solver) {
+  const Communicator& all = solver.everybody();
+  const roz::Context<I>& c = solver.context;
+  Factor<I>& factor = solver.factors[c.matrix_index];
+  factor.complete = false;
+  const int64_t count = all.first() ? int64_t(solver.ja.size()) : 0;
+  const int32_t error = provide(solver, {{&factor.values, count * int64_t(sizeof(T))}});
+  if (error != roz::kDone) return error;
+  return together(all, [&] {
+    if (!all.first()) return roz::kDone;
+    if (!c.a_values) return roz::kBadInput;
+    factor.scaling = solver.scaling;
+    factor.largest = scale(solver.pattern(), solver.columns, static_cast<const T*>(c.a_values),
+                           thread_count(), factor.scaling, as_values<T>(factor.values));
+    const bool definite = solver.type->factorization == roz::Factorization::kCholesky;
+    return definite || (factor.largest > 0 && std::isfinite(factor.largest)) ? roz::kDone
+                                                                             : roz::kNotSolved;
+  });
+}
+
+template <class T, class I>
+int32_t factorize(Solver<I>& solver) {
   const Communicator& all = solver.everybody();
   const Plan<I>& plan = solver.plan;
   roz::Context<I>& c = solver.context;
-  Factor<I>& factor = solver.factors[call.mnum - 1];
+  Factor<I>& factor = solver.factors[c.matrix_index];
   factor.complete = false;
-  const I schur = call.vazav[roz::kSchur];
+  const I schur = c.vazav[roz::kSchur];
   factor.schur = plan.schur >= 0 && (schur == 1 || schur == 2) ? int(schur) : 0;
-  int32_t error = make_room<T>(solver, call.vazav[roz::kOutOfCore] != 0, factor);
+  int32_t error = make_room<T>(solver, c.vazav[roz::kOutOfCore] != 0, factor);
   if (error != roz::kDone) return error;
   const int64_t kept = c.bytes_now;
   Room room;
@@ -287,50 +306,42 @@ int32_t factorize(const roz::Call<I>& call, Solver<I>& solver) {
   if (error != roz::kDone) return error;
   report_use(solver);
 
-  // Pivots and their substitutes are measured by the largest value.
-  double largest = 0;
-  const Matrix<T> scaled{as_values<T>(factor.values), int64_t(solver.ja.size()), 1, 1};
-  error = together(all, [&] {
-    if (!all.first()) return roz::kDone;
-    factor.scaling = solver.scaling;
-    largest = scale(solver.pattern(), solver.columns, static_cast<const T*>(call.a), thread_count(),
-                    factor.scaling, scaled.data);
-    const bool definite = solver.type->factorization == roz::Factorization::kCholesky;
-    return definite || (largest > 0 && std::isfinite(largest)) ? roz::kDone : roz::kNotSolved;
-  });
-  all.broadcast(&largest, 1);
+  plan.values.deal(all,
+                   Matrix<const T>{as_values<T>(factor.values), int64_t(solver.ja.size()), 1, 1},
+                   as_values<T>(room.dealt), as_values<T>(room.values));
+  all.broadcast(&factor.largest, 1);
+  const Real<T> largest = Real<T>(factor.largest);
+  const Factorizer<T, I> factorizer(solver, factor, room, c.vazav[roz::kPivoting]);
+  constexpr Real<T> epsilon = std::numeric_limits<Real<T>>::epsilon();
+  Real<T> least_pivot = 100 * epsilon * largest;
   roz::Pivots pivots;
-  if (error == roz::kDone) {
-    plan.values.deal(all, scaled, as_values<T>(room.dealt), as_values<T>(room.values));
-    const Factorizer<T, I> factorizer(solver, factor, room, call.vazav[roz::kPivoting]);
-    constexpr Real<T> epsilon = std::numeric_limits<Real<T>>::epsilon();
-    Real<T> least_pivot = 100 * epsilon * Real<T>(largest);
+  error = factorizer.run(least_pivot, factor.schur != 0, pivots);
+  if (error == roz::kDone && pivots.replaced > 0) {
+    // Where pivots vanish, others are nearly rounding errors. Larger substitutes are errors of a
+    // kind that refinement takes away.
+    least_pivot = std::sqrt(epsilon) * largest;
+    pivots = {};
     error = factorizer.run(least_pivot, factor.schur != 0, pivots);
-    if (error == roz::kDone && pivots.replaced > 0) {
-      // Where pivots vanish, others are nearly rounding errors. Larger substitutes are errors of a
-      // kind that refinement takes away.
-      least_pivot = std::sqrt(epsilon) * Real<T>(largest);
-      pivots = {};
-      error = factorizer.run(least_pivot, factor.schur != 0, pivots);
-    }
-    if (error == roz::kDone && factor.schur != 0) {
-      error = give_schur(solver, factor, static_cast<T*>(call.x));
-      if (error == roz::kDone && factor.schur == 2) {
-        error = factorizer.factorize_schur(least_pivot, pivots);
-      }
+  }
+  if (error == roz::kDone && factor.schur != 0) {
+    error = give_schur(solver, factor, static_cast<T*>(c.x));
+    if (error == roz::kDone && factor.schur == 2) {
+      error = factorizer.factorize_schur(least_pivot, pivots);
     }
   }
   c.bytes_now = kept;
-  call.vazav[roz::kReplaced] = I(error == roz::kNotDefinite ? 1 : pivots.replaced);
-  call.vazav[roz::kPositive] = I(pivots.positive);
-  call.vazav[roz::kNegative] = I(pivots.negative);
+  c.vazav[roz::kReplaced] = I(error == roz::kNotDefinite ? 1 : pivots.replaced);
+  c.vazav[roz::kPositive] = I(pivots.positive);
+  c.vazav[roz::kNegative] = I(pivots.negative);
   factor.complete = error == roz::kDone;
   return error;
 }
 
-#define INSTANTIATE(p, T)                                                     \
-  template int32_t factorize<T>(const roz::Call<int32_t>&, Solver<int32_t>&); \
-  template int32_t factorize<T>(const roz::Call<int64_t>&, Solver<int64_t>&);
+#define INSTANTIATE(p, T)                            \
+  template int32_t take_values<T>(Solver<int32_t>&); \
+  template int32_t take_values<T>(Solver<int64_t>&); \
+  template int32_t factorize<T>(Solver<int32_t>&);   \
+  template int32_t factorize<T>(Solver<int64_t>&);
 DOD_FOR_EACH_TYPE(INSTANTIATE)
 
 }  // namespace dod::cpds

@@ -146,7 +146,13 @@ template <class T, class I>
 int32_t factorize_and_solve(const roz::Phases& phases, const roz::Call<I>& call,
                             Solver<I>& solver) {
   if (phases.factorizes()) {
-    if (const int32_t error = factorize<T>(call, solver)) return error;
+    roz::Context<I>& c = solver.context;
+    void* const given = std::exchange(c.a_values, const_cast<void*>(call.a));
+    c.x = call.x;
+    int32_t error = take_values<T>(solver);
+    c.a_values = given;
+    if (error == roz::kDone) error = factorize<T>(solver);
+    if (error != roz::kDone) return error;
   }
   if (!phases.solves() || call.nrhs == 0) return roz::kDone;
   const bool refines = call.vazav[roz::kRefinement] > 0 && phases.part == 0;
@@ -228,13 +234,14 @@ int32_t run(void** handle, const roz::Call<I>& call, int32_t comm) {
     if (error != roz::kDone) return error;
     keep(std::move(analysed));
   }
-  if (phases->last == 1) return roz::kDone;
   roz::Context<I>& c = solver->context;
   c.vazav = call.vazav;
   c.msglvl = call.msglvl;
   c.phase = call.phase;
   c.nrhs = call.nrhs;
   c.matrix_index = call.mnum - 1;
+  c.a_values = const_cast<void*>(call.a);
+  if (phases->last == 1) return roz::kDone;
   Gathered<I> whole;
   error = gather(call, *solver, whole);
   if (error == roz::kDone) {

@@ -86,9 +86,11 @@ struct Factor {
   bool complete = false;
   int schur = 0;  // the setting with which it was made, if any rows were marked
 
-  // On process 0: the matrix of which it was made, scaled, in the caller's order.
+  // On process 0: the matrix of which it was made, scaled, in the caller's order, and its largest
+  // value.
   Buffer<char> values;
   roz::Scaling scaling;
+  double largest = 0;
 
   I* pivots() const { return reinterpret_cast<I*>(ipiv.get()); }
 };
@@ -137,6 +139,17 @@ auto with_element(const Solver<I>& solver, const Work& work) {
 template <class I>
 Solver<I>& solver_of(const roz::Context<I>& c) {
   return *static_cast<Solver<I>*>(c.solver);
+}
+
+// Runs a step that a caller takes with a solver's context. It is an error if that has no solver for
+// such elements.
+template <class T, class I, class Step>
+int32_t run_step(const roz::Context<I>* c, const Step& step) {
+  if (!c || !c->solver) return roz::kBadInput;
+  Solver<I>& solver = solver_of<I>(*c);
+  const bool same = solver.type->complex == (kParts<T> == 2) &&
+                    solver.single == (sizeof(Real<T>) == sizeof(float));
+  return same ? step(solver) : int32_t(roz::kBadInput);
 }
 
 // ---- Steps that may fail
@@ -237,9 +250,13 @@ int32_t order_rows(const Communicator& all, const roz::Graph<I>& graph, Array<I>
 template <class I>
 int32_t analyse(const roz::Call<I>& call, Solver<I>& solver);
 
-// factorize.cpp
+// factorize.cpp: The steps of a factorization, for the current factor of the solver's context.
+// The first one takes the matrix that the context shows on process 0. The second one gives the
+// Schur complement to the context's x, if the caller wants that.
 template <class T, class I>
-int32_t factorize(const roz::Call<I>& call, Solver<I>& solver);
+int32_t take_values(Solver<I>& solver);
+template <class T, class I>
+int32_t factorize(Solver<I>& solver);
 
 // solve.cpp: Solves with columns that process 0 has in `b`; x gets the solution, and may be b.
 struct Solve {

@@ -507,6 +507,33 @@ TEST_F(DistributedSolverTest, TellsWhoseMemoryIsShort) {
   EXPECT_EQ(std::count(said.begin(), said.end(), '\n'), process() == 0) << said;
 }
 
+// The steps of a factorization, with other values than the analysis has seen.
+TEST_F(DistributedSolverTest, FactorizesStepByStep) {
+  const auto m = laplacian<double>(16, 3);
+  auto other = m;
+  for (double& value : other.a) value *= -3;
+  Solver<double> solver(-2);
+  EXPECT_EQ(dod_cpds_fct_omp_driver_real(nullptr), -1);
+  ASSERT_EQ(solver.phase(11, m), 0);
+  auto* const context = static_cast<zazive_omp_ctx*>(solver.handle[1]);
+  context->a_values = process() == 0 ? other.a.data() : nullptr;
+  EXPECT_EQ(dod_cpds_create_vbsr_omp(context), 0);
+  EXPECT_EQ(dod_cpds_matrix2factor_omp(context), 0);
+  EXPECT_EQ(dod_cpds_for_parallel_fct_omp(context), 0);
+  EXPECT_EQ(dod_cpds_sp_copy_a2l_value_real(context), -1);  // has other elements
+  ASSERT_EQ(dod_cpds_copy_a2l_value_real(context), 0);
+  context->msglvl = 1;
+  testing::internal::CaptureStdout();
+  EXPECT_EQ(dod_cpds_fct_omp_driver_real(context), 0);
+  const std::string said = testing::internal::GetCapturedStdout();
+  for (int p = 0; p < process_count(); ++p) {
+    const std::string line = "Memory allocated on phase  22 on Rank # " + std::to_string(p) + "\t";
+    EXPECT_EQ(said.find(line) != std::string::npos, process() == 0) << said;
+  }
+  EXPECT_EQ(solver.vazav[22], m.n);
+  expect_solution(solver, 33, other, 2);
+}
+
 TEST_F(DistributedSolverTest, WorksWithoutMpi) {
   Solver<double> solver;
   solver.comm = -1;
