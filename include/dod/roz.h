@@ -121,7 +121,7 @@ DOD_BEGIN_C
           the caller to solve with it between 331 and 333; 2: it factorizes that, too
      [36] negative: rows that follow each other and share so many per cent of their pattern, -80 for
           example, are ordered and eliminated as one, which makes the analysis faster where a mesh
-          has several unknowns in each node. Rows with other patterns gain nothing
+          has several unknowns in each node. More than 1 is an error
      [38] 1: a factorization repeats only what other values than those of the one before change, and
           leaves the same bits as a complete one
      [59] other than 0: the factorization keeps the factor in a temporary file in TMPDIR */

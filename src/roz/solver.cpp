@@ -162,7 +162,7 @@ int32_t order_rows(const Call<I>& call, Solver<I>& solver) {
   if (marked) nodes.marked.assign(call.perm, call.perm + pattern.n);
   RowBlocks<I> blocks;
   if (call.vazav[kBlocks] < 0) {
-    blocks = nodes.find_blocks(call.vazav[kBlocks], threads);
+    blocks = nodes.find_blocks(call.vazav[kBlocks]);
     nodes = nodes.in(blocks);
   }
   Dissection<I> order;

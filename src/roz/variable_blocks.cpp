@@ -11,10 +11,6 @@
 namespace dod::roz {
 namespace {
 
-int threads_for_entries(int64_t count) {
-  return threads_for({.bytes = 16 * double(count)}, DOD_DOMAIN_ZAZIVE);
-}
-
 // ---- Steps on a context
 
 // A copy in a block of its own; null when memory is short.
@@ -218,7 +214,7 @@ void convert(const Pattern<I>& a, const T* values, int64_t parts, double most,
       const int64_t height = blocks.rows(b);
       for (int64_t row = blocks.start[b]; row < blocks.start[b + 1]; ++row) {
         int64_t place = first[b];
-        const I* other = &lists.neighbour[lists.start[b]];
+        const I* other = lists.neighbour.data() + lists.start[b];
         for (int64_t k = a.begin(row); k < a.end(row); ++k) {
           const int64_t j = a.column(k), block = blocks.of_row[j];
           while (*other != block) place += height * blocks.rows(*other++);

@@ -6,6 +6,11 @@
 
 namespace dod::roz {
 
+// For work on so many neighbours or values.
+inline int threads_for_entries(int64_t count) {
+  return threads_for({.bytes = 16 * double(count)}, DOD_DOMAIN_ZAZIVE);
+}
+
 // alike(a, b) compares two rows. A row joins the block of the one before it if these are alike.
 // Where each row differs a little from the next, as in a band, such a block has no end; `strict`
 // asks that its rows are also like its first one.
@@ -66,7 +71,8 @@ struct Nodes {
   Array<I> rows;    // how many each stands for; empty for one
 
   // Rows with mates or marks stay by themselves.
-  RowBlocks<I> find_blocks(int64_t setting, int threads) {
+  RowBlocks<I> find_blocks(int64_t setting) {
+    const int threads = threads_for_entries(int64_t(graph.neighbour.size()));
     sort_neighbours(graph, threads);
     const Likeness alike(graph.start.data(), graph.neighbour.data(), setting);
     const auto alone = [&](int64_t i) {

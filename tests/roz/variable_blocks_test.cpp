@@ -91,7 +91,7 @@ void analyse_by_steps(int32_t (*create_pattern)(Context*), int32_t (*create_vbsr
   using M = SparseMatrix<double, I>;
   for (const auto shape : {M::kSymmetric, M::kWhole}) {
     for (const bool marked : {false, true}) {
-      auto m = with_nodes(dominant<double, I>(90, shape), {3, 1, 2});
+      auto m = with_nodes(dominant<double, I>(120, shape), {3, 1, 2});
       const auto neighbours = neighbours_of(m);
       std::vector<std::vector<I>> whole(m.n), given(m.n);
       m.each([&](int64_t i, int64_t j, auto) { whole[i].push_back(I(j)); });
@@ -140,23 +140,24 @@ void analyse_by_steps(int32_t (*create_pattern)(Context*), int32_t (*create_vbsr
       }
       EXPECT_EQ(c.offdiag_count, entries - m.n);
 
-      // Two rows follow each other in a block if the larger of their patterns, diagonals included,
-      // has 60 per cent in common with the other.
+      // Two rows follow each other in a block if one has 60 per cent of the other's neighbours, and
+      // the larger of their patterns, diagonals included, has 60 per cent in common with the other.
       std::vector<I> start{0}, block(m.n);
       for (I i = 1; i < m.n; ++i) {
         std::vector<I> a = neighbours[i - 1], b = neighbours[i], common;
+        const auto [fewest, most] = std::minmax({a.size(), b.size()});
         a.insert(std::lower_bound(a.begin(), a.end(), i - 1), i - 1);
         b.insert(std::lower_bound(b.begin(), b.end(), i), i);
         std::set_intersection(a.begin(), a.end(), b.begin(), b.end(), std::back_inserter(common));
         const bool alone = marked && (marks[i - 1] || marks[i]);
-        if (alone || double(common.size()) < 0.6 * double(std::max(a.size(), b.size()))) {
+        if (alone || 10 * fewest < 6 * most || 10 * common.size() < 6 * (most + 1)) {
           start.push_back(i);
         }
         block[i] = I(start.size() - 1);
       }
       start.push_back(I(m.n));
       const I blocks = I(start.size() - 1);
-      ASSERT_LT(blocks, marked ? 110 : 100);
+      ASSERT_LT(blocks, marked ? 150 : 130);
       run(create_vbsr);
       ASSERT_EQ(c.n, blocks);
       EXPECT_EQ(c.n_expanded, m.n);
@@ -229,7 +230,7 @@ void convert_to_blocks(Convert* convert) {
   using R = Real<T>;
   using M = SparseMatrix<T, I>;
   for (const auto shape : {M::kSymmetric, M::kWhole}) {
-    const auto m = with_nodes(dominant<T, I>(60, shape), {3, 1, 2});
+    const auto m = with_nodes(dominant<T, I>(200, shape), {3, 1, 2});
     BlockMatrix<R, I> blocked;
     for (int nth = 1;; ++nth) {
       const FailingAllocation failing(nth);
@@ -239,7 +240,7 @@ void convert_to_blocks(Convert* convert) {
       ASSERT_EQ(blocked.blocks, -7);
     }
     const std::vector<I> first = blocked.borders();
-    ASSERT_LT(blocked.blocks, 80);
+    ASSERT_LT(blocked.blocks, 250);
     EXPECT_EQ(first.front(), 1);
     EXPECT_EQ(first.back(), m.n + 1);
     std::vector<T> dense(m.n * m.n), expected(m.n * m.n);
