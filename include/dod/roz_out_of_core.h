@@ -1,20 +1,26 @@
 /* Factorizations and solves with a factor in a file, with functions for each kind of matrix. They
-   work on a solver that dod_roz_zazive has analysed, and in the order that it has found for the
-   rows. */
+   work on a solver whose analysis dod_roz_zazive has done. */
 #ifndef DOD_ROZ_OUT_OF_CORE_H
 #define DOD_ROZ_OUT_OF_CORE_H
 
 #include <dod/roz.h>
 
 /* record leads to the solver: it is ooc_record of the context to which the handle's second word
-   points. Some of its 64-bit words are the caller's:
-     [10] becomes an error, as dod_roz_zazive has them, of the solve or of the factor's file
-     [34] 13 or 23: a factorization for a single right-hand side takes the first step of its solve,
-   and the solve leaves that out [35] other than 0: they don't [46] 2: the factorization takes one
-   thread; otherwise 0 or 3
+   points. These of its 64-bit words are for callers:
+     [10] becomes an error, with dod_roz_zazive's numbers, when a solve fails or the factorization
+          could not write or read its file. It stays until the caller clears it
+     [34] 13 or 23: for a single right-hand side, the factorization takes the solve's first step,
+          and the solve leaves that out
+     [35] other than 0: they don't
+     [46] 0 or 3; 2: the factorization takes one thread
 
-   Arguments without a name are the buffers, lists and tables of a factor, which the solver has
-   itself. Nothing reads them. */
+   Nothing reads the arguments without a name. They are the buffers, lists and tables of a factor,
+   which the solver has itself.
+
+   Right-hand sides and solutions are in the order of the factor, as dod_roz_roz_fwd_perm_sol and
+   dod_roz_roz_bwd_perm_sol take them there and back. A factorization may change that order.
+   operation 1 solves with the transposed matrix, 2 with the conjugated and transposed one;
+   functions for real symmetric matrices don't read it. */
 #define DOD_ROZ_UNREAD_1 const void *
 #define DOD_ROZ_UNREAD_2 DOD_ROZ_UNREAD_1, DOD_ROZ_UNREAD_1
 #define DOD_ROZ_UNREAD_3 DOD_ROZ_UNREAD_2, DOD_ROZ_UNREAD_1
@@ -25,18 +31,16 @@
 #define DOD_ROZ_UNREAD_12 DOD_ROZ_UNREAD_7, DOD_ROZ_UNREAD_5
 #define DOD_ROZ_UNREAD_14 DOD_ROZ_UNREAD_7, DOD_ROZ_UNREAD_7
 
-/* The factorization. values are those of the matrix as it was analysed. rhs is in the factor's
-   order and scaled, as dod_roz_roz_fwd_perm_sol leaves it; it is read and written only for the
-   first step of a solve. operation is that of the solve, below.
-
-   Results: row_pivots and column_pivots tell the interchanges within each supernode. With
-   wants_diagonals = 1, matrix_diagonal gets the diagonal of a symmetric or Hermitian matrix, and
-   pivots that of the factor, whose elements are squared for positive definite matrices. replaced
-   counts the pivots that were too small, positive and negative the eigenvalues. one_by_one other
+/* The factorization. It reads and writes rhs only for the first step of a solve. one_by_one other
    than 0 takes pivots of one row only.
 
-   error is 0, the number of a row that shows that the matrix is not positive definite, or a
-   negative one as dod_roz_zazive has them. */
+   row_pivots and column_pivots tell the interchanges within each supernode. replaced counts the
+   pivots that were too small, positive and negative the eigenvalues. With wants_diagonals = 1,
+   matrix_diagonal gets the diagonal of a symmetric or Hermitian matrix, and pivots that of the
+   factor, whose elements are squared for positive definite matrices.
+
+   error is 0, or a negative one as dod_roz_zazive has them, or the number of the row at which the
+   matrix turned out not to be positive definite. */
 #define DOD_ROZ_FILE_FACTORIZE_BEGIN(I, T)                                                    \
   DOD_ROZ_UNREAD_2, const T *values, DOD_ROZ_UNREAD_1, const I *nthreads, DOD_ROZ_UNREAD_7,   \
       const I *operation, DOD_ROZ_UNREAD_8, I *row_pivots, DOD_ROZ_UNREAD_7, const I *msglvl, \
@@ -57,10 +61,8 @@
   DOD_ROZ_FILE_FACTORIZE_BEGIN(I, T), DOD_ROZ_UNREAD_5, I *column_pivots, I *replaced, \
       DOD_ROZ_UNREAD_12, DOD_ROZ_FILE_FACTORIZE_END(I, T)
 
-/* The solve in place, with right-hand sides in the factor's order and scaled. operation 1 solves
-   with the transposed matrix, 2 with the conjugated and transposed one. step is 0 for the whole
-   solve or 1, 2 and 3 for its forward, diagonal and backward step; others do nothing. After an
-   error b is of no use. */
+/* The solve in place. step is 0 for all of it or 1, 2 and 3 for its forward, diagonal and backward
+   step; others do nothing. When the file could not be read, b is of no use. */
 #define DOD_ROZ_FILE_SOLVE_BEGIN(I) \
   const I *ldb, const I *nrhs, DOD_ROZ_UNREAD_1, const I *nthreads, DOD_ROZ_UNREAD_7
 

@@ -35,15 +35,6 @@ int call(Function<T, I> function, Solver<T, I>& solver, int phase, const SparseM
   return int(error);
 }
 
-template <class T, class I>
-SparseMatrix<T, I> matrix_of_type(int64_t n, int mtype) {
-  using M = SparseMatrix<T, I>;
-  const auto shape = mtype > 6                    ? M::kWhole
-                     : is_complex<T> && mtype < 6 ? M::kHermitian
-                                                  : M::kSymmetric;
-  return dominant<T, I>(n, shape, mtype < 0 ? 3 : 0);
-}
-
 class FusedTest : public ThreadedTest {};
 
 template <class T, class I>

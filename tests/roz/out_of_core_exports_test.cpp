@@ -25,10 +25,30 @@ int64_t* record(Solver<T, I>& solver) {
   return static_cast<int64_t*>(context(solver).ooc_record);
 }
 
-#define TO_AND_FROM_FACTOR(p, I, Context, kind, T, R)                                        \
-  void to_factor(Context& c, T*) { EXPECT_EQ(dod_roz_##p##roz_fwd_perm_sol_##kind(&c), 0); } \
-  void from_factor(Context& c, T*) { EXPECT_EQ(dod_roz_##p##roz_bwd_perm_sol_##kind(&c), 0); }
-DOD_ROZ_FOR_EACH(TO_AND_FROM_FACTOR)
+#define PERMUTE(p, I, Context, kind, T, R)                     \
+  void permute(Context& c, T*, bool back) {                    \
+    EXPECT_EQ(back ? dod_roz_##p##roz_bwd_perm_sol_##kind(&c)  \
+                   : dod_roz_##p##roz_fwd_perm_sol_##kind(&c), \
+              0);                                              \
+  }
+DOD_ROZ_FOR_EACH(PERMUTE)
+
+// Right-hand sides in the order of the factor, or solutions in that of the matrix.
+template <class T, class I>
+std::vector<T> permuted(Solver<T, I>& solver, int setting, std::vector<T> from, bool back) {
+  std::vector<T> to(from.size());
+  I settings[64] = {};
+  settings[11] = I(setting);
+  Context<I> c = context(solver);
+  c.vazav = settings;
+  c.nthreads = 3;
+  c.nrhs = I(int64_t(from.size()) / c.n);
+  c.b = c.rhs = from.data();
+  c.x = to.data();
+  if (!back) c.rhs = to.data();
+  permute(c, to.data(), back);
+  return to;
+}
 
 // An argument's place in the list, from 1. All others are null.
 struct Argument {
@@ -59,13 +79,7 @@ struct Kind {
   Places places;
   int mtype;
 
-  SparseMatrix<T, I> matrix(int64_t n) const {
-    using M = SparseMatrix<T, I>;
-    const auto shape = mtype > 6                    ? M::kWhole
-                       : is_complex<T> && mtype < 6 ? M::kHermitian
-                                                    : M::kSymmetric;
-    return dominant<T, I>(n, shape, mtype < 0 ? 3 : 0);
-  }
+  bool has_operation() const { return is_complex<T> || mtype == 11; }
 
   // What a factorization gives.
   struct Result {
@@ -84,7 +98,7 @@ struct Kind {
         {31, &r.error},        {35, &one},    {33, r.diagonal.data()},
         {34, r.pivots.data()}, {at, record},  {at + 2, &one},
         {at + 3, rhs}};
-    if (is_complex<T> || mtype == 11) arguments.push_back({13, &operation});
+    if (has_operation()) arguments.push_back({13, &operation});
     if (at != 46) arguments.push_back({22, r.row_pivots.data()});
     if (at == 53) {
       arguments.insert(
@@ -98,58 +112,32 @@ struct Kind {
     return r;
   }
 
-  void solve(int64_t* record, int64_t step, I operation, I nrhs, T* b, I ldb, I threads = 3) const {
+  // With some rows between the right-hand sides.
+  void solve(int64_t* record, int64_t step, I operation, std::vector<T>& x, int64_t n,
+             I threads = 3) const {
+    const I ldb = I(n + 5), nrhs = I(int64_t(x.size()) / n);
+    std::vector<T> b(ldb * nrhs, T(3));
+    for (I j = 0; j < nrhs; ++j) std::copy_n(&x[j * n], n, &b[j * ldb]);
     std::vector<Argument> arguments = {{1, &ldb},
                                        {2, &nrhs},
                                        {4, &threads},
-                                       {places.b, b},
+                                       {places.b, b.data()},
                                        {places.record - 1, &step},
                                        {places.record, record}};
-    if (is_complex<T> || mtype == 11) arguments.push_back({places.operation, &operation});
+    if (has_operation()) arguments.push_back({places.operation, &operation});
     call(solution, arguments);
+    for (I j = 0; j < nrhs; ++j) {
+      std::copy_n(&b[j * ldb], n, &x[j * n]);
+      EXPECT_EQ(b[j * ldb + n], T(3));
+    }
   }
-
-  // A caller's right-hand sides in the order of the factor, with some rows between them.
-  struct Inside {
-    I ldb;
-    std::vector<T> values, packed;
-    std::vector<I> settings = std::vector<I>(64, 0);
-    Context<I> c;
-
-    Inside(Solver<T, I>& solver, int setting, std::vector<T> b, int64_t n) : c(context(solver)) {
-      ldb = I(n + 5);
-      settings[11] = I(setting);
-      c.vazav = settings.data();
-      c.nthreads = 3;
-      c.nrhs = I(b.size() / n);
-      values.assign(ldb * c.nrhs, T(3));
-      packed.resize(b.size());
-      c.b = b.data();
-      c.rhs = packed.data();
-      to_factor(c, packed.data());
-      for (int64_t j = 0; j < c.nrhs; ++j) {
-        std::copy_n(&packed[j * n], n, &values[j * ldb]);
-      }
-    }
-    // The solution in the caller's order.
-    std::vector<T> outside(Solver<T, I>& solver) {
-      std::vector<T> x(packed.size());
-      const int64_t n = int64_t(x.size()) / c.nrhs;
-      for (int64_t j = 0; j < c.nrhs; ++j) {
-        std::copy_n(&values[j * ldb], n, &packed[j * n]);
-        EXPECT_EQ(values[j * ldb + n], T(3));
-      }
-      Context<I> now = context(solver);
-      now.vazav = c.vazav;
-      now.nthreads = 3;
-      now.nrhs = c.nrhs;
-      now.rhs = packed.data();
-      now.x = x.data();
-      from_factor(now, x.data());
-      return x;
-    }
-  };
 };
+
+template <class T, class I, class Factorize, class Solve>
+Kind<T, I, Factorize, Solve> kind_of(Factorize* factorization, Solve* solution, Places places,
+                                     int mtype) {
+  return {factorization, solution, places, mtype};
+}
 
 template <class T>
 bool same_bits(const std::vector<T>& a, const std::vector<T>& b) {
@@ -170,11 +158,11 @@ class OutOfCoreExportsTest : public TeamTest<3> {
 };
 
 template <class T, class I, class Factorize, class Solve>
-void expect_bits_of_memory(const Kind<T, I, Factorize, Solve>& kind, I one_by_one) {
-  using Inside = typename Kind<T, I, Factorize, Solve>::Inside;
-  const auto m = kind.matrix(250);
+void expect_bits_of_memory(const Kind<T, I, Factorize, Solve>& kind, const SparseMatrix<T, I>& m,
+                           I one_by_one) {
   Solver<T, I> in_memory(kind.mtype), from_file(kind.mtype);
   in_memory.vazav[20] = one_by_one ? 2 : 0;
+  in_memory.vazav[12] = from_file.vazav[12] = -1;  // the analysis prepares for no pivots
   ASSERT_EQ(in_memory.phase(12, m), 0);
   ASSERT_EQ(from_file.phase(11, m), 0);
   limit_memory(from_file);
@@ -203,29 +191,31 @@ void expect_bits_of_memory(const Kind<T, I, Factorize, Solve>& kind, I one_by_on
   for (const int64_t sides : {1, 7}) {
     const auto b = random_vector<T>(sides * m.n);
     for (const I operation : {0, 1, 2}) {
+      if (operation != 0 && !kind.has_operation()) continue;
       SCOPED_TRACE(testing::Message() << sides << " sides, operation " << operation);
       const int setting = operation == 0 ? 0 : 3 - operation;
       in_memory.vazav[11] = I(setting);
       const auto expected = in_memory.solve(33, m, b);
-      Inside whole(from_file, setting, b, m.n), steps = whole;
-      kind.solve(words, 0, operation, I(sides), whole.values.data(), whole.ldb);
-      EXPECT_TRUE(same_bits(whole.outside(from_file), expected));
-      for (const int64_t step : {1, 2, 3, 4, -1}) {
-        kind.solve(words, step, operation, I(sides), steps.values.data(), steps.ldb);
-      }
-      EXPECT_TRUE(same_bits(steps.outside(from_file), expected));
+      const auto expect_solution = [&](const std::vector<T>& x) {
+        EXPECT_TRUE(same_bits(permuted(from_file, setting, x, true), expected));
+      };
+      auto whole = permuted(from_file, setting, b, false), steps = whole;
+      kind.solve(words, 0, operation, whole, m.n);
+      expect_solution(whole);
+      for (const int step : {1, 2, 3, 4, -1}) kind.solve(words, step, operation, steps, m.n);
+      expect_solution(steps);
 
       // The factorization takes the first step for one right-hand side, unless it is told not to.
       if (sides > 1) continue;
-      for (const int64_t later : {0, 1}) {
+      for (const int later : {0, 1}) {
         words[34] = 23;
         words[35] = later;
-        Inside begun(from_file, setting, b, m.n);
-        const auto before = begun.values;
-        EXPECT_EQ(kind.factorize(words, m, begun.values.data(), operation, 3, one_by_one).error, 0);
-        EXPECT_EQ(begun.values == before, later == 1);
-        kind.solve(words, 0, operation, 1, begun.values.data(), begun.ldb);
-        EXPECT_TRUE(same_bits(begun.outside(from_file), expected));
+        auto x = permuted(from_file, setting, b, false);
+        const auto before = x;
+        EXPECT_EQ(kind.factorize(words, m, x.data(), operation, 3, one_by_one).error, 0);
+        EXPECT_EQ(x == before, later == 1);
+        kind.solve(words, 0, operation, x, m.n);
+        expect_solution(x);
         words[34] = words[35] = 0;
       }
     }
@@ -235,17 +225,162 @@ void expect_bits_of_memory(const Kind<T, I, Factorize, Solve>& kind, I one_by_on
 
 TEST_F(OutOfCoreExportsTest, GiveTheBitsOfFactorsInMemory) {
   int functions = 0;
-#define EXPECT_BITS(factorization, solve, arguments, mtype, I, T)                         \
-  for (const I one_by_one : {0, 1}) {                                                     \
-    if (one_by_one && arguments.record != INDEFINITE.record) continue;                    \
-    SCOPED_TRACE(#factorization);                                                         \
-    const Kind<T, I, decltype(factorization), decltype(solve)> kind{factorization, solve, \
-                                                                    arguments, mtype};    \
-    expect_bits_of_memory(kind, one_by_one);                                              \
-    functions += one_by_one ? 0 : 2;                                                      \
+#define EXPECT_BITS(factorization, solve, arguments, mtype, I, T)              \
+  for (const I one_by_one : {0, 1}) {                                          \
+    if (one_by_one && arguments.record != INDEFINITE.record) continue;         \
+    SCOPED_TRACE(#factorization);                                              \
+    const auto kind = kind_of<T, I>(factorization, solve, arguments, mtype);   \
+    expect_bits_of_memory(kind, matrix_of_type<T, I>(200, mtype), one_by_one); \
+    functions += one_by_one ? 0 : 2;                                           \
   }
   DOD_ROZ_FOR_EACH_IN_FILE(EXPECT_BITS)
   EXPECT_EQ(functions, 72);
+}
+
+// Rows without a good pivot find another place.
+TEST_F(OutOfCoreExportsTest, FollowRowsToTheirPlaces) {
+  const auto m = stokes<double>(9);
+  Solver<double> solver(-2);
+  solver.vazav[12] = -1;
+  const auto order = [&](int phase) {
+    EXPECT_EQ(solver.phase(phase, m), 0);
+    return std::vector(context(solver).perm, context(solver).perm + m.n);
+  };
+  EXPECT_NE(order(11), order(22));
+  expect_bits_of_memory(kind_of<double, int64_t>(dod_roz_blkldl_ooc_omp_zazive,
+                                                 dod_roz_blkldlslvs_ooc_zazive, INDEFINITE, -2),
+                        m, int64_t(0));
+}
+
+const auto cholesky =
+    kind_of<double, int64_t>(dod_roz_blkl_ooc_omp_zazive, dod_roz_blkslvs_ooc_zazive, DEFINITE, 2);
+
+// The solution in the order of the factor.
+std::vector<double> solve(int64_t* words, std::vector<double> b, int64_t threads = 3) {
+  cholesky.solve(words, 0, 0, b, int64_t(b.size()), threads);
+  return b;
+}
+
+template <class T, class I, class Factorize, class Solve>
+void expect_refusal(const Kind<T, I, Factorize, Solve>& kind, int64_t* words) {
+  const auto m = matrix_of_type<T, I>(81, kind.mtype);
+  std::vector<T> x(m.n, T(5));
+  EXPECT_EQ(kind.factorize(words, m).error, -1);
+  kind.solve(words, 0, 0, x, m.n);
+  EXPECT_EQ(std::exchange(words[10], 0), -1);
+  EXPECT_EQ(x, std::vector<T>(m.n, T(5)));
+}
+
+TEST_F(OutOfCoreExportsTest, ReportWhatTheyCannotDo) {
+  auto m = laplacian<double>(9, 2);
+  const auto b = random_vector<double>(m.n);
+  Solver<double> solver(2);
+  ASSERT_EQ(solver.phase(11, m), 0);
+  int64_t* const words = record(solver);
+  const auto expect_no_solution = [&] {
+    EXPECT_EQ(solve(words, b), b);
+    EXPECT_EQ(std::exchange(words[10], 0), -1);
+  };
+  expect_no_solution();  // before the factorization
+  for (const int64_t mode : {1, 4, -1}) {
+    words[46] = mode;
+    EXPECT_EQ(cholesky.factorize(words, m).error, -1);
+  }
+  words[46] = 3;
+  EXPECT_EQ(cholesky.factorize(words, m).error, 0);
+  words[46] = 0;
+  const auto expected = solve(words, b);
+  EXPECT_NE(expected, b);
+
+  // Functions for other matrices leave the factor as it is.
+#define EXPECT_REFUSAL(factorization, solve, arguments, mtype, I, T)              \
+  if (mtype != 2 || sizeof(T) != 8 || sizeof(I) != 8) {                           \
+    SCOPED_TRACE(#factorization);                                                 \
+    expect_refusal(kind_of<T, I>(factorization, solve, arguments, mtype), words); \
+  }
+  DOD_ROZ_FOR_EACH_IN_FILE(EXPECT_REFUSAL)
+  EXPECT_EQ(solve(words, b), expected);
+
+  m.a[m.ia[40] - 1] = -1;
+  EXPECT_EQ(cholesky.factorize(words, m).error, 41);
+  expect_no_solution();
+}
+
+// The file whose name is gone, as a factor's is.
+std::filesystem::path file_of_factor() {
+  for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
+    std::error_code error;
+    const auto target = std::filesystem::read_symlink(entry.path(), error).string();
+    if (target.ends_with("(deleted)") && std::filesystem::file_size(entry.path(), error) > 0) {
+      return entry.path();
+    }
+  }
+  return {};
+}
+
+// The next calls work.
+TEST_F(OutOfCoreExportsTest, ReportFailingFilesAndShortMemory) {
+  const auto m = laplacian<double>(20, 2);
+  const auto b = random_vector<double>(m.n);
+  Solver<double> solver(2);
+  ASSERT_EQ(solver.phase(11, m), 0);
+  int64_t* const words = record(solver);
+  const auto factorize = [&] { return cholesky.factorize(words, m).error; };
+  setenv("TMPDIR", "/nowhere", 1);
+  EXPECT_EQ(factorize(), -11);
+  EXPECT_EQ(std::exchange(words[10], 0), -11);
+  unsetenv("TMPDIR");
+  ASSERT_EQ(factorize(), 0);
+  const auto expected = solve(words, b);
+
+  ASSERT_EQ(truncate(file_of_factor().c_str(), 100), 0);
+  solve(words, b);
+  EXPECT_EQ(std::exchange(words[10], 0), -11);
+  EXPECT_EQ(factorize(), 0);
+  EXPECT_EQ(solve(words, b), expected);
+
+  for (const bool solves : {false, true}) {
+    int nth = 1;
+    for (bool failed = true; failed; ++nth) {
+      std::vector<double> x;
+      int64_t error;
+      {
+        const FailingAllocation failing(nth);
+        if (solves) {
+          x = solve(words, b);
+          error = std::exchange(words[10], 0);
+        } else {
+          error = factorize();
+        }
+        failed = failing.failed();
+      }
+      ASSERT_EQ(error, failed ? -2 : 0) << (solves ? "solve" : "factorization") << nth;
+      if (solves) EXPECT_EQ(x, failed ? b : expected);
+    }
+    EXPECT_GT(nth, 3);
+  }
+  EXPECT_EQ(words[10], 0);
+}
+
+TEST_F(OutOfCoreExportsTest, TakeSoManyThreads) {
+  const auto m = laplacian<double>(15, 3);
+  const auto b = random_vector<double>(m.n);
+  Solver<double> solver(2);
+  ASSERT_EQ(solver.phase(11, m), 0);
+  int64_t* const words = record(solver);
+  const auto factorize = [&](int64_t threads) {
+    EXPECT_EQ(cholesky.factorize(words, m, nullptr, 0, threads).error, 0);
+  };
+  EXPECT_TRUE(is_shared("dgemm", [&] { factorize(2); }));
+  EXPECT_TRUE(is_shared("dgemv", [&] { solve(words, b, 2); }));
+  reset_kernel_calls();
+  factorize(1);
+  solve(words, b, 1);
+  words[46] = 2;
+  factorize(2);
+  EXPECT_EQ(kernel_calls("dgemm").threads, 1);
+  EXPECT_EQ(kernel_calls("dgemv").threads, 1);
+  EXPECT_EQ(dod_serv_get_max_threads(), 3);
 }
 
 }  // namespace

@@ -65,6 +65,16 @@ double worst_residual(const SparseMatrix<T, I>& m, const std::vector<T>& x,
   return worst;
 }
 
+// A matrix with good pivots.
+template <class T, class I>
+SparseMatrix<T, I> matrix_of_type(int64_t n, int mtype) {
+  using M = SparseMatrix<T, I>;
+  const auto shape = mtype > 6                    ? M::kWhole
+                     : is_complex<T> && mtype < 6 ? M::kHermitian
+                                                  : M::kSymmetric;
+  return dominant<T, I>(n, shape, mtype < 0 ? 3 : 0);
+}
+
 // Calls check(mtype, matrix) for matrices of every type, with both widths.
 template <class Check>
 void for_each_type(int64_t n, const Check& check) {
