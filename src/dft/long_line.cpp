@@ -3,17 +3,23 @@
 #include <cstring>
 #include <new>
 
+#include "core/dft/factors.hpp"
 #include "core/dft/lines.hpp"
 #include "core/dft/real_lines.hpp"
+#include "core/service/arithmetic.hpp"
 #include "src/dft/passes.hpp"
 #include "src/dft/work_memory.hpp"
 
 namespace dod {
 namespace {
 
+template <class R>
 struct LongLine : Plan {
   std::unique_ptr<const SharedLine> line;
-  mutable WorkMemory memory;
+  // A length without factors to cut it by becomes a convolution of so many elements.
+  int64_t length, room = 0;
+  Buffer<std::complex<R>> chirp, filter;
+  mutable WorkMemory memory, signals, whole_lines;
 };
 
 // Other threads have read what the last call left in the shared work memory. There each store waits
@@ -48,8 +54,8 @@ class FirstHalf {
 };
 
 template <class R>
-int32_t transform(const LongLine& plan, int threads, Direction way, R scale,
-                  const std::complex<R>* from, std::complex<R>* to) {
+int32_t transform_cut(const LongLine<R>& plan, int threads, Direction way, R scale,
+                      const std::complex<R>* from, std::complex<R>* to) {
   const SharedLine& line = *plan.line;
   Buffer<char> work = plan.memory.take(line.work_bytes);
   if (!work) return DOD_DFT_NO_MEMORY;
@@ -71,8 +77,82 @@ int32_t transform(const LongLine& plan, int threads, Direction way, R scale,
   return steps.status();
 }
 
-const LongLine& plan_of(const dod_dft_node& node) {
-  return *static_cast<const LongLine*>(static_cast<const Plan*>(node.fourstep_plan));
+// Calls work(j) for all j from 0 to n - 1.
+template <class Work>
+void for_all(int64_t n, int threads, const Work& work) {
+  run_team(threads, [&](Member me) {
+    const Range mine = me.share(n, 8);
+    for (int64_t j = mine.start; j < mine.end(); ++j) work(j);
+  });
+}
+
+// Backward as forward with the parts of all numbers exchanged.
+template <class R>
+int32_t convolve(const LongLine<R>& plan, int threads, Direction way, R scale,
+                 const std::complex<R>* from, std::complex<R>* to) {
+  using T = std::complex<R>;
+  const int64_t n = plan.length, room = plan.room;
+  Buffer<char> memory = plan.signals.take(room * sizeof(T));
+  if (!memory) return DOD_DFT_NO_MEMORY;
+  T* const signal = reinterpret_cast<T*>(memory.get());
+  const T *const chirp = plan.chirp.get(), *const filter = plan.filter.get();
+  const auto turned = [=](T x) { return way == kForward ? x : T(x.imag(), x.real()); };
+  for_all(room, threads,
+          [=](int64_t j) { signal[j] = j < n ? times(turned(from[j]), chirp[j]) : T(); });
+  int32_t status = transform_cut(plan, threads, kForward, R(1), signal, signal);
+  if (!status) {
+    for_all(room, threads, [=](int64_t k) { signal[k] = times(signal[k], filter[k]); });
+    status = transform_cut(plan, threads, kForward, R(1), signal, signal);
+  }
+  if (!status) {
+    for_all(n, threads,
+            [=](int64_t j) { to[j] = scale * turned(times(signal[j ? room - j : 0], chirp[j])); });
+  }
+  plan.signals.give_back(std::move(memory));
+  return status;
+}
+
+template <class R>
+int32_t transform(const LongLine<R>& plan, int threads, Direction way, R scale,
+                  const std::complex<R>* from, std::complex<R>* to) {
+  return (plan.room ? convolve<R> : transform_cut<R>)(plan, threads, way, scale, from, to);
+}
+
+template <class R>
+const LongLine<R>& plan_of(const dod_dft_node& node) {
+  return *static_cast<const LongLine<R>*>(static_cast<const Plan*>(node.fourstep_plan));
+}
+
+// Returns whether there is a plan.
+template <class R>
+bool plan_complex_line(LongLine<R>& plan, int64_t n, int threads) {
+  using T = std::complex<R>;
+  plan.length = n;
+  plan.line = plan_shared_line<R>(n, threads);
+  const Factors factors(n);
+  const bool short_factors =
+      std::all_of(factors.begin(), factors.end(), [](int64_t f) { return f <= kLongestSum; });
+  if (plan.line && short_factors) return true;
+  const int64_t room = room_for_chirp(n);
+  std::unique_ptr<const SharedLine> convolution = plan_shared_line<R>(room, threads);
+  if (!convolution) return plan.line != nullptr;
+  const double cost = 2 * convolution->cost + 30 * double(room);
+  if (plan.line && plan.line->cost <= cost) return true;
+  plan.chirp = allocate<T>(n);
+  plan.filter = allocate<T>(room);
+  if (!plan.chirp || !plan.filter) return false;
+  plan.line = std::move(convolution);
+  plan.room = room;
+  T *const chirp = plan.chirp.get(), *const filter = plan.filter.get();
+  for_all(room, threads, [=](int64_t j) {
+    const int64_t distance = std::min(j, room - j);
+    filter[j] = 0;
+    if (distance >= n) return;
+    const std::complex<double> element = chirp_element(distance, n);
+    if (j < n) chirp[j] = T(element);
+    filter[j] = T(std::conj(element) / double(room));
+  });
+  return transform_cut(plan, threads, kForward, R(1), filter, filter) == DOD_DFT_OK;
 }
 
 }  // namespace
@@ -82,7 +162,6 @@ Plan* plan_long_line(const dod_dft_node& node) {
   if (node.rank != 1) return nullptr;
   const bool real = node.forward_domain == DOD_DFT_REAL;
   const int64_t length = node.dims[0].length;
-  if (real && (length % 2 || node.storage_code)) return nullptr;
   const int threads = threads_of(node);
   // The halves of a line exchange all of its numbers among the threads, which costs a team most of
   // what it gains: 8 threads caught up with one at 32,768 numbers, 4 threads at 65,536.
@@ -90,19 +169,19 @@ Plan* plan_long_line(const dod_dft_node& node) {
   if (threads < 2 || length * threads < kLeast) return nullptr;
   // With more transforms each thread has some of its own.
   if (2 * node.number_of_transforms > threads) return nullptr;
+  if (real && node.number_of_transforms > 1) return nullptr;
   for (const Direction way : {kForward, kBackward}) {
     if (node.dims[0].input_stride[way] != 1 || node.dims[0].output_stride[way] != 1) return nullptr;
   }
-  std::unique_ptr<LongLine> plan(new (std::nothrow) LongLine);
-  if (!plan) return nullptr;
-  plan->line = plan_shared_line<R>(real ? length / 2 : length, threads);
-  return plan->line ? plan.release() : nullptr;
+  std::unique_ptr<LongLine<R>> plan(new (std::nothrow) LongLine<R>);
+  const int64_t elements = real && length % 2 == 0 ? length / 2 : length;
+  return plan && plan_complex_line(*plan, elements, threads) ? plan.release() : nullptr;
 }
 
 template <class R>
 int32_t transform_long_lines(const dod_dft_node& node, Direction way, const std::complex<R>* input,
                              std::complex<R>* output) {
-  const LongLine& plan = plan_of(node);
+  const LongLine<R>& plan = plan_of<R>(node);
   for (int64_t i = 0; i < node.number_of_transforms; ++i) {
     const int32_t status =
         transform(plan, threads_of(node), way, R(scale_of(node, way)),
@@ -112,10 +191,48 @@ int32_t transform_long_lines(const dod_dft_node& node, Direction way, const std:
   return DOD_DFT_OK;
 }
 
+namespace {
+
+// Each number makes a complex one.
+template <class R>
+int32_t transform_odd_line(const dod_dft_node& node, Direction way, const void* input,
+                           void* output) {
+  using T = std::complex<R>;
+  const LongLine<R>& plan = plan_of<R>(node);
+  const int threads = threads_of(node);
+  const int64_t n = plan.length, half = n / 2 + 1;
+  Buffer<char> memory = plan.whole_lines.take(n * sizeof(T));
+  if (!memory) return DOD_DFT_NO_MEMORY;
+  T* const line = reinterpret_cast<T*>(memory.get());
+  if (way == kForward) {
+    const R* const x = static_cast<const R*>(input);
+    for_all(n, threads, [=](int64_t j) { line[j] = x[j]; });
+  } else {
+    const T* const waves = static_cast<const T*>(input);
+    for_all(half, threads, [=](int64_t k) {
+      line[k] = k ? waves[k] : waves[k].real();
+      if (k) line[n - k] = std::conj(waves[k]);
+    });
+  }
+  const int32_t status = transform(plan, threads, way, R(scale_of(node, way)), line, line);
+  if (!status && way == kForward) {
+    T* const waves = static_cast<T*>(output);
+    for_all(half, threads, [=](int64_t k) { waves[k] = line[k]; });
+  } else if (!status) {
+    R* const x = static_cast<R*>(output);
+    for_all(n, threads, [=](int64_t j) { x[j] = line[j].real(); });
+  }
+  plan.whole_lines.give_back(std::move(memory));
+  return status;
+}
+
+}  // namespace
+
 template <class R>
 int32_t transform_long_real_line(const dod_dft_node& node, Direction way, const void* input,
                                  void* output) {
   using T = std::complex<R>;
+  if (node.dims[0].length % 2) return transform_odd_line<R>(node, way, input, output);
   const Plan& real = *static_cast<const Plan*>(node.dims[0].real_plan);
   const int threads = threads_of(node);
   const int64_t twins = node.dims[0].length / 4 + 1;
@@ -123,7 +240,7 @@ int32_t transform_long_real_line(const dod_dft_node& node, Direction way, const 
   T* to = static_cast<T*>(output);
   if (way == kForward) {
     const T* from = static_cast<const T*>(input);
-    if (const int32_t status = transform(plan_of(node), threads, way, scale, from, to)) {
+    if (const int32_t status = transform(plan_of<R>(node), threads, way, scale, from, to)) {
       return status;
     }
     run_team(threads, [&](Member me) { core::part_halves(real, me.share(twins, 8), to, to); });
@@ -132,7 +249,7 @@ int32_t transform_long_real_line(const dod_dft_node& node, Direction way, const 
   run_team(threads, [&](Member me) {
     core::join_halves(real, me.share(twins, 8), static_cast<const T*>(input), to);
   });
-  return transform<R>(plan_of(node), threads, way, scale, to, to);
+  return transform(plan_of<R>(node), threads, way, scale, to, to);
 }
 
 namespace {

@@ -7,6 +7,7 @@
 #include "core/dft/lines.hpp"
 #include "core/dft/real_lines.hpp"
 #include "src/dft/batches.hpp"
+#include "src/dft/long_line.hpp"
 
 namespace dod {
 namespace {
@@ -41,6 +42,27 @@ class PackedTransform {
                           [&](const Member& me, Steps& steps, const Run& run, void*) {
                             transform(me, steps, run, input + run.input, output + run.output);
                           });
+  }
+
+  // A single long line, whose transform passes through memory as complex numbers.
+  int32_t run_long_line(const R* input, R* output, WorkMemory& memory) const {
+    const int64_t n = node_.running_size;
+    Buffer<char> work = memory.take((n / 2 + 1) * sizeof(T));
+    if (!work) return DOD_DFT_NO_MEMORY;
+    T* const waves = reinterpret_cast<T*>(work.get());
+    const auto share = [=, this](const auto& visit) {
+      run_team(threads_of(node_), [&](Member me) { visit(me.share(n / 2 + 1, 8)); });
+    };
+    int32_t status;
+    if (way_ == kForward) {
+      status = transform_long_real_line<R>(node_, way_, input, waves);
+      if (!status) share([=, this](Range elements) { pack(waves, elements, n, output, 1); });
+    } else {
+      share([=, this](Range elements) { unpack(input, 1, packing(n, true), elements, n, waves); });
+      status = transform_long_real_line<R>(node_, way_, waves, output);
+    }
+    memory.give_back(std::move(work));
+    return status;
   }
 
  private:
@@ -112,42 +134,50 @@ class PackedTransform {
             plan, scale, run.count, {from + run.input, line.input_stride, run.input_distance},
             {waves.get(), 1, half});
         for (int64_t l = 0; l < run.count && !status; ++l) {
-          pack(waves.get() + l * half, n, y + run.output + l * run.output_distance,
+          pack(waves.get() + l * half, {0, half}, n, y + run.output + l * run.output_distance,
                line.output_stride);
         }
         return status;
       }
       for (int64_t l = 0; l < run.count; ++l) {
-        unpack(from + run.input + l * run.input_distance, line.input_stride, packing(n, brings), n,
-               waves.get() + l * half);
+        unpack(from + run.input + l * run.input_distance, line.input_stride, packing(n, brings),
+               {0, half}, n, waves.get() + l * half);
       }
       return core::to_real(plan, scale, run.count, {waves.get(), 1, half},
                            {y + run.output, line.output_stride, run.output_distance});
     });
   }
 
-  void pack(const T* waves, int64_t n, R* y, int64_t stride) const {
+  // Some elements of a line's transform.
+  void pack(const T* waves, Range elements, int64_t n, R* y, int64_t stride) const {
     const Packing packing(output_code_, n);
-    y[0] = waves[0].real();
-    for (int64_t k = 1; 2 * k < n; ++k) {
+    if (elements.start == 0) {
+      y[0] = waves[0].real();
+      if (packing.padded) y[stride] = 0;
+    }
+    for (int64_t k = std::max<int64_t>(elements.start, 1); k < pairs_end(elements, n); ++k) {
       R* pair = y + (packing.first_pair + 2 * (k - 1)) * stride;
       pair[0] = waves[k].real();
       pair[stride] = waves[k].imag();
     }
-    if (n % 2 == 0) y[packing.last * stride] = waves[n / 2].real();
-    if (packing.padded) {
-      y[stride] = 0;
-      if (n % 2 == 0) y[(n + 1) * stride] = 0;
+    if (n % 2 == 0 && elements.end() > n / 2) {
+      y[packing.last * stride] = waves[n / 2].real();
+      if (packing.padded) y[(n + 1) * stride] = 0;
     }
   }
 
-  static void unpack(const R* x, int64_t stride, const Packing& packing, int64_t n, T* waves) {
-    waves[0] = x[0];
-    for (int64_t k = 1; 2 * k < n; ++k) {
+  static void unpack(const R* x, int64_t stride, const Packing& packing, Range elements, int64_t n,
+                     T* waves) {
+    if (elements.start == 0) waves[0] = x[0];
+    for (int64_t k = std::max<int64_t>(elements.start, 1); k < pairs_end(elements, n); ++k) {
       const R* pair = x + (packing.first_pair + 2 * (k - 1)) * stride;
       waves[k] = {pair[0], pair[stride]};
     }
-    if (n % 2 == 0) waves[n / 2] = x[packing.last * stride];
+    if (n % 2 == 0 && elements.end() > n / 2) waves[n / 2] = x[packing.last * stride];
+  }
+  // Where those elements end that have an imaginary part.
+  static int64_t pairs_end(Range elements, int64_t n) {
+    return std::min(elements.end(), (n + 1) / 2);
   }
 
   // The lines along dimension e across the pairs of dimension d.
@@ -194,7 +224,11 @@ int32_t compute(const dod_dft_descriptor* descriptor, Direction way, const R* in
   if (!input || !output) return DOD_DFT_NULL_DATA;
   const dod_dft_node& node = *descriptor->node;
   if (!fits<R>(node, DOD_DFT_REAL, true)) return DOD_DFT_BAD_SETTINGS;
-  return PackedTransform<R>(node, way, input == output).run(input, output);
+  const PackedTransform<R> transform(node, way, input == output);
+  if (node.fourstep_plan && node.number_of_transforms == 1) {
+    return transform.run_long_line(input, output, descriptor->work);
+  }
+  return transform.run(input, output);
 }
 
 }  // namespace

@@ -186,11 +186,9 @@ TYPED_TEST(DftComplex, RunsOnThreads) {
     int64_t transforms;
     const char* kernel;
   };
-  const Case cases[] = {{{64, 64, 64}, 1, "transform"},
-                        {{1000, 300}, 1, "transform"},
-                        {{1024}, 1000, "transform"},
-                        {{1 << 18}, 2, "first_half"},
-                        {{3 * 5 * 7 * 1024}, 1, "first_half"}};
+  const Case cases[] = {{{64, 64, 64}, 1, "transform"},        {{1000, 300}, 1, "transform"},
+                        {{1024}, 1000, "transform"},           {{1 << 18}, 2, "first_half"},
+                        {{3 * 5 * 7 * 1024}, 1, "first_half"}, {{4 * 65'537}, 1, "first_half"}};
   for (const auto& [lengths, transforms, kernel] : cases) {
     SCOPED_TRACE(testing::PrintToString(lengths));
     int64_t size = 1;

@@ -2,6 +2,7 @@
 #include <dlfcn.h>
 #include <dod/dft.h>
 
+#include "core/dft/lines.hpp"
 #include "core/dft/real_lines.hpp"
 #include "tests/dft/sums.hpp"
 #include "tests/kit/kernels.hpp"
@@ -23,6 +24,12 @@ using dod::Plan;
                      (plan, scale, count, from, to))
 COUNT(s, float)
 COUNT(d, double)
+#define COUNT_HALF(p, T, R)                                                                \
+  DOD_COUNT_FUNCTION(void, dod_dft_##p##_first_half, "first_half",                         \
+                     (const dod::SharedLine& plan, const dod::Range& parts, const T* from, \
+                      void* work, void* scratch),                                          \
+                     (plan, parts, from, work, scratch))
+DOD_FOR_EACH_COMPLEX_AND_REAL(COUNT_HALF)
 
 namespace {
 
@@ -91,7 +98,7 @@ std::vector<std::complex<R>> sums_of(const std::vector<R>& x, const Lengths& bat
 struct Part {
   int64_t element;
   enum { kReal, kImaginary, kNothing } part;
-  bool in_pair;
+  bool in_pair = false;
 };
 std::vector<Part> packed_line(int32_t code, int64_t n) {
   std::vector<Part> line = {{0, Part::kReal, false}};
@@ -259,35 +266,45 @@ TYPED_TEST(DftReal, AgreesWithSumsInPackedNumbers) {
 // A wave of which one element is left, and back.
 TYPED_TEST(DftReal, SharesLongLines) {
   using R = TypeParam;
-  using T = std::complex<R>;
-  for (const int64_t n : {1 << 18, 3 * 5 * 7 * 2048, 2 * 65'537}) {
-    SCOPED_TRACE(n);
-    const int64_t wave = n / 3;
-    std::vector<R> x(n + 2);
+  for (const int64_t n : {1 << 18, 3 * 5 * 7 * 2048, 2 * 65'537, 3 * 5 * 7 * 2047, 65'537}) {
+    const int64_t wave = n / 3, room = 2 * (n / 2 + 1);
+    std::vector<R> x(room);
     for (int64_t j = 0; j < n; ++j) {
       x[j] = R(std::cos(2 * std::numbers::pi * double(wave * j % n) / double(n) + 1));
     }
-    std::vector<T> expected(n / 2 + 1);
-    expected[wave] = T(std::polar(0.5, 1.0));
-    for (const bool in_place : {false, true}) {
-      const Descriptor<R> d({n}, {.placement = in_place ? 0 : DOD_DFT_OUT_OF_PLACE,
-                                  .forward_scale = 1.0 / double(n)});
-      std::vector<T> waves(n / 2 + 1);
-      std::vector<R> back(n + 2);
-      if (in_place) {
-        std::copy(x.begin(), x.end(), reinterpret_cast<R*>(waves.data()));
-        EXPECT_EQ(dod_dft_dfticomputeforward(d, waves.data()), 0);
-      } else {
-        EXPECT_EQ(dod_dft_dfticomputeforward_out(d, x.data(), waves.data()), 0);
+    for (const int code : {0, int(DOD_DFT_PADDED), int(DOD_DFT_PACKED), int(DOD_DFT_PERMUTED)}) {
+      std::vector<R> expected(room);
+      const std::vector<Part> parts = code ? packed_line(code, n) : std::vector<Part>();
+      for (int64_t p = 0; p < room; ++p) {
+        const Part part = code ? p < int64_t(parts.size()) ? parts[p] : Part{0, Part::kNothing}
+                               : Part{p / 2, p % 2 ? Part::kImaginary : Part::kReal};
+        if (part.element != wave) continue;
+        expected[p] = R(part.part == Part::kReal ? 0.5 * std::cos(1) : 0.5 * std::sin(1));
       }
-      EXPECT_LT(test::max_difference(waves, expected), test::tolerance<R>());
-      if (in_place) {
-        EXPECT_EQ(dod_dft_dfticomputebackward(d, waves.data()), 0);
-        std::copy_n(reinterpret_cast<R*>(waves.data()), n, back.begin());
-      } else {
-        EXPECT_EQ(dod_dft_dfticomputebackward_out(d, waves.data(), back.data()), 0);
+      for (const bool in_place : {false, true}) {
+        SCOPED_TRACE(testing::Message() << n << " code " << code << " in place " << in_place);
+        const Descriptor<R> d({n}, {.placement = in_place ? 0 : DOD_DFT_OUT_OF_PLACE,
+                                    .storage_code = code,
+                                    .forward_scale = 1.0 / double(n)});
+        std::vector<R> waves(room), back(room);
+        test::reset_kernel_calls();
+        if (in_place) {
+          waves = x;
+          EXPECT_EQ(dod_dft_dfticomputeforward(d, waves.data()), 0);
+        } else {
+          EXPECT_EQ(dod_dft_dfticomputeforward_out(d, x.data(), waves.data()), 0);
+        }
+        EXPECT_GT(test::kernel_calls("first_half").threads, 1);
+        if (in_place && code) std::fill(waves.begin() + parts.size(), waves.end(), R(0));
+        EXPECT_LT(test::max_difference(waves, expected), test::tolerance<R>());
+        if (in_place) {
+          EXPECT_EQ(dod_dft_dfticomputebackward(d, waves.data()), 0);
+          std::copy_n(waves.begin(), n, back.begin());
+        } else {
+          EXPECT_EQ(dod_dft_dfticomputebackward_out(d, waves.data(), back.data()), 0);
+        }
+        EXPECT_LT(test::max_difference(back, x), test::tolerance<R>(100));
       }
-      EXPECT_LT(test::max_difference(back, x), test::tolerance<R>(100));
     }
   }
 }
