@@ -6,6 +6,7 @@
 #include "src/roz/solve.hpp"
 
 #include "src/cpds/front_columns.hpp"
+#include "src/service/team.hpp"
 
 namespace dod::cpds {
 namespace {
@@ -33,13 +34,14 @@ Operation without_conjugation(roz::Kind kind, Operation operation) {
 template <class T>
 struct Vectors {
   int64_t columns;
-  T *own, *fronts;        // the rows of its subtrees with their copies, and those of
-                          // its fronts
-  T *by_place, *product;  // room for the rows of a front
+  T *own, *fronts;  // the rows of its subtrees with their copies, and those of
+                    // its fronts
+  T *by_place,
+      *product;  // room for the rows of a front; the second one has some for two tiles, too
 
   template <class I>
   static int64_t count(const Plan<I>& plan) {
-    return plan.own.n + plan.front_rows + 2 * plan.highest;
+    return plan.own.n + plan.front_rows + 2 * plan.highest + 2 * kTile;
   }
   template <class I>
   Vectors(const Plan<I>& plan, int64_t columns, T* room)
@@ -84,7 +86,7 @@ class FrontSolver {
  public:
   // `below` are the steps that lower rows take.
   FrontSolver(const roz::System& system, Steps steps, Steps below, const Solver<I>& solver,
-              const Factor<I>& factor, const Vectors<T>& vectors, int64_t front)
+              const Factor<I>& factor, const Vectors<T>& vectors, int64_t front, int threads)
       : system_(system),
         steps_(steps),
         below_(below),
@@ -96,7 +98,8 @@ class FrontSolver {
         columns_(plan_, factor),
         ipiv_(factor.pivots() + plan_.own.n + front_.rows),
         vectors_(vectors),
-        x_(vectors.front(front_)) {}
+        x_(vectors.front(front_)),
+        threads_(threads) {}
 
   // Leaves the solution of a tile with those who hold its diagonal, and with every process a part
   // of what the front owes to the rows above.
@@ -142,30 +145,46 @@ class FrontSolver {
 
  private:
   void eliminate() const {
-    const Matrix<T> owed = rows_from(0);
-    std::fill_n(owed.data, owed.rows * owed.columns, T(0));
-    for (int64_t k = 0; k < tiling_.own_count(); ++k) {
-      const Matrix<T> own = x_.rows_of(tiling_[k]), part = scratch(own.rows);
+    fill(rows_from(0));
+    const int64_t count = tiling_.own_count();
+    for (int64_t k = 0; k < count; ++k) {
+      const Matrix<T> own = x_.rows_of(tiling_[k]), part = of_tile(k);
+      // Others wait for what the tile before changes in this one; the rest comes when they have it.
+      if (k > 0) change(k - 1, k, k + 1);
       if (held_.has_row(k)) {
         copy<T>(owed_by(k), part);
         team_.in_row.sum(part.data, part.rows * part.columns, column_of(k));
       }
-      if (!held_.has_column(k)) continue;
-      if (held_.has_row(k)) {
-        subtract<T>(part, own);
-        solve_diagonal_forward(system_, panel(k), own);
-        copy<T>(own, part);
+      if (held_.has_column(k)) {
+        if (held_.has_row(k)) {
+          subtract<T>(part, own);
+          solve_diagonal_forward(system_, panel(k), own);
+          copy<T>(own, part);
+        }
+        team_.in_column.broadcast(part.data, part.rows * part.columns, row_of(k));
+        copy<T>(part, own);
       }
-      team_.in_column.broadcast(part.data, part.rows * part.columns, row_of(k));
-      roz::multiply(T(1), Operand<T>(below(k, system_.transposed)), part, T(1), rows_from(k + 1));
+      if (k > 0) change(k - 1, k + 1, tiling_.count());
     }
+    change(count - 1, count, tiling_.count());
 
     // The sum over the processes is what is left of the rows above.
     const Range border{tiling_.own, tiling_.border()};
     if (!team_.all.first()) fill(x_.rows_of(border));
-    for (int64_t t = tiling_.own_count(); t < tiling_.count(); ++t) {
+    for (int64_t t = count; t < tiling_.count(); ++t) {
       if (held_.has_row(t)) subtract<T>(owed_by(t), x_.rows_of(tiling_[t]));
     }
+  }
+
+  // Adds what a tile's columns owe to the rows of others, from the first to the one before `end`.
+  void change(int64_t tile, int64_t first, int64_t end) const {
+    const int64_t rows = held_.rows_from(first) - held_.rows_from(end);
+    if (!held_.has_column(tile) || rows == 0) return;
+    const Matrix<T> factor = rows_of_column(tile, system_.transposed, first, rows),
+                    owed = rows_from(first), x = x_.rows_of(tiling_[tile]);
+    split_rows(factor, [&](Range some) {
+      roz::multiply(T(1), Operand<T>(factor.rows_of(some)), x, T(1), owed.rows_of(some));
+    });
   }
 
   bool has_upper_backward() const { return system_.kind.lu() && !system_.transposed; }
@@ -189,26 +208,50 @@ class FrontSolver {
     for (int64_t t = tiling_.own_count(); t < tiling_.count(); ++t) {
       if (held_.has_row(t)) copy<T>(x_.rows_of(tiling_[t]), owed_by(t));
     }
-    for (int64_t k = tiling_.own_count(); k-- > 0;) {
-      const Matrix<T> own = x_.rows_of(tiling_[k]), part = scratch(own.rows);
-      if (held_.has_column(k)) {
-        fill(part);
-        const Matrix<T> rest = below(k, upper);
-        if (rest.rows > 0) {
-          roz::multiply(T(1), Operand<T>(rest, system_.kind.mirror()), rows_from(k + 1), T(0),
-                        part);
-        }
+    const int64_t count = tiling_.own_count();
+    // What is known of the rows above is multiplied while others still wait for the next tile.
+    gather(count - 1, upper, count, tiling_.count(), T(0));
+    for (int64_t k = count; k-- > 0;) {
+      const Matrix<T> own = x_.rows_of(tiling_[k]), part = of_tile(k);
+      const bool has_row = held_.has_row(k), has_column = held_.has_column(k);
+      if (has_column) {
+        if (k + 1 < count) gather(k, upper, k + 1, k + 2, T(1));
         team_.in_column.sum(part.data, part.rows * part.columns, row_of(k));
       }
-      if (!held_.has_row(k)) continue;
-      if (held_.has_column(k)) {
+      const auto share = [&] {
+        team_.in_row.broadcast(part.data, part.rows * part.columns, column_of(k));
+        copy<T>(part, owed_by(k));
+      };
+      if (has_row && has_column) {
         subtract<T>(part, own);
         solve_diagonal_backward(system_, panel(k), own);
         copy<T>(own, part);
+        share();
       }
-      team_.in_row.broadcast(part.data, part.rows * part.columns, column_of(k));
-      copy<T>(part, owed_by(k));
+      if (k > 0) gather(k - 1, upper, k + 1, tiling_.count(), T(0));
+      if (has_row && !has_column) share();
     }
+  }
+
+  // Takes up what a tile's columns need of the rows of others, from the first to the one before
+  // `end`.
+  void gather(int64_t tile, bool upper, int64_t first, int64_t end, T beta) const {
+    if (!held_.has_column(tile)) return;
+    const Matrix<T> part = of_tile(tile);
+    const int64_t rows = held_.rows_from(first) - held_.rows_from(end);
+    if (rows == 0) {
+      if (beta == T(0)) fill(part);
+      return;
+    }
+    const Matrix<T> factor = rows_of_column(tile, upper, first, rows),
+                    x = rows_from(first).rows_of({0, rows});
+    const Operand<T> mirrored(factor, system_.kind.mirror());
+    split_rows(
+        part,
+        [&](Range some) {
+          roz::multiply(T(1), mirrored.rows_of(some), x, beta, part.rows_of(some));
+        },
+        rows);
   }
 
   static void fill(const Matrix<T>& x) {
@@ -227,6 +270,11 @@ class FrontSolver {
     return rows_from(tile).rows_of({0, tiling_[tile].length});
   }
   Matrix<T> scratch(int64_t rows) const { return {vectors_.product, rows, vectors_.columns, rows}; }
+  // Room for the rows of a tile; those of the one beside it stand elsewhere.
+  Matrix<T> of_tile(int64_t tile) const {
+    const int64_t rows = tiling_[tile].length;
+    return {vectors_.product + tile % 2 * kTile * vectors_.columns, rows, vectors_.columns, rows};
+  }
 
   // The factor's columns of a tile: with the diagonal block, if this process has it, and without.
   // For LU, `upper` means the rows of U.
@@ -236,10 +284,20 @@ class FrontSolver {
   Matrix<T> column(int64_t tile, bool upper) const {
     return held_.column(columns_.triangle(front_, upper) + front_.factor, tile);
   }
-  Matrix<T> below(int64_t tile, bool upper) const {
+  Matrix<T> rows_of_column(int64_t tile, bool upper, int64_t first, int64_t rows) const {
     const Matrix<T> column = this->column(tile, upper);
-    const int64_t rows = held_.rows_from(tile + 1);
-    return column.rows_of({column.rows - rows, rows});
+    return column.rows_of({column.rows - held_.rows_from(first), rows});
+  }
+
+  // Runs work(rows) for parts of a product's rows on all threads, if it is large enough.
+  template <class Work>
+  void split_rows(const Matrix<T>& product, const Work& work, int64_t length = kTile) const {
+    const double bytes = double(sizeof(T)) * double(product.rows) * double(length);
+    const int threads = Cost{.bytes = bytes}.portions() < 2 ? 1 : threads_;
+    run_team(threads, [&](Member me) {
+      const Range some = me.share(product.rows);
+      if (some.length > 0) work(some);
+    });
   }
 
   // Calls rows(vectors of what lies below, run) for the rows that this process's subtrees and
@@ -269,6 +327,7 @@ class FrontSolver {
   I* const ipiv_;
   const Vectors<T>& vectors_;
   const Matrix<T> x_;
+  const int threads_;
 };
 
 // The rows that process 0 gave this one, on their way to the vectors or back.
@@ -325,7 +384,7 @@ int32_t solve_together(const Solve& how, const Solver<I>& solver, const Vectors<
   const int64_t count = int64_t(plan.fronts.size());
   const auto front = [&](int64_t k) {
     return FrontSolver<T, I>(system, k == plan.schur ? with_schur : steps, steps, solver, factor,
-                             vectors, k);
+                             vectors, k, threads);
   };
   for (int64_t k = 0; k < count; ++k) error = std::min(error, front(k).forward());
   for (int64_t k = count; k-- > 0;) error = std::min(error, front(k).backward());
