@@ -11,6 +11,7 @@
 #include "core/lapack/small_lu.hpp"
 #include "tests/kit/data.hpp"
 #include "tests/kit/gemv.hpp"
+#include "tests/kit/guarded.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/reports.hpp"
@@ -215,7 +216,7 @@ TEST(LapackBatchThreadsTest, ShareTheMatrices) {
 template <class T>
 struct Strided {
   int64_t rows, columns, ld, stride, count;
-  std::vector<T> values;
+  Guarded<T> values;
 
   Strided(int64_t rows, int64_t columns, int64_t count, uint64_t seed)
       : rows(rows),
@@ -223,16 +224,17 @@ struct Strided {
         ld(rows + 2),
         stride(ld * columns + 3),
         count(count),
-        values(random_vector<T>(stride * count, seed)) {}
+        values(guarded(random_vector<T>(stride * (count - 1) + ld * (columns - 1) + rows, seed))) {}
 
   T* data() { return values.data(); }
   std::vector<T> operator[](int64_t i) const {
-    return {values.begin() + i * stride, values.begin() + (i + 1) * stride};
+    const T* const first = &values[i * stride];
+    return {first, first + ld * (columns - 1) + rows};
   }
   // What lies between the matrices must stay as it is.
   bool keeps_room_of(const Strided& before) const {
-    for (int64_t i = 0; i < count * stride; ++i) {
-      const int64_t place = i % stride;
+    for (size_t i = 0; i < values.size(); ++i) {
+      const int64_t place = int64_t(i) % stride;
       const bool inside = place < ld * columns && place % ld < rows;
       if (!inside && values[i] != before.values[i]) return false;
     }
