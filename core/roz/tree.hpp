@@ -122,4 +122,28 @@ Array<I> column_counts(const Graph<I>& graph, const Array<I>& perm, const Array<
   return count;
 }
 
+// The same for a caller's arrays, which count from base, and a tree in any order. Adds the entries
+// in each column to in_column and returns how many there are in all.
+template <class I>
+int64_t count_entries(const Graph<I>& graph, int64_t base, const I* perm, const I* iperm,
+                      const I* parent, I* in_row, I* in_column) {
+  const int64_t n = graph.size();
+  Array<I> rows(perm, perm + n), places(iperm, iperm + n), up(parent, parent + n), row_count;
+  for (int64_t j = 0; j < n; ++j) {
+    rows[j] -= I(base);
+    places[j] -= I(base);
+    up[j] = up[j] > j + base && up[j] < n + base ? up[j] - I(base) : I(-1);
+  }
+  const Array<I> order = postorder(up);
+  reorder(order, rows, places, up);
+  const Array<I> column_count = column_counts(graph, rows, places, up, &row_count);
+  int64_t entries = 0;
+  for (int64_t k = 0; k < n; ++k) {
+    in_row[order[k]] = row_count[k];
+    in_column[order[k]] += column_count[k];
+    entries += column_count[k];
+  }
+  return entries;
+}
+
 }  // namespace dod::roz

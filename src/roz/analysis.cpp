@@ -166,35 +166,11 @@ void list_neighbours(const Pattern<I>& a, int threads, I* adj_ptr, I* adj_ind) {
   adj_ptr[a.n] = a.ia[a.n] - I(a.n);
 }
 
-// Adds the entries in each column of the factor to colcount.
-template <class I>
-void count_entries(int64_t n, int64_t base, const I* adj_ptr, const I* adj_ind, const I* perm,
-                   const I* iperm, const I* parent, int64_t* lnnz, I* rowcount, I* colcount) {
-  const Graph<I> graph = copy_graph(n, adj_ptr, adj_ind, base);
-  Array<I> rows(perm, perm + n), places(iperm, iperm + n), up(parent, parent + n), in_row;
-  for (int64_t j = 0; j < n; ++j) {
-    rows[j] -= I(base);
-    places[j] -= I(base);
-    up[j] = up[j] > j + base && up[j] < n + base ? up[j] - I(base) : I(-1);
-  }
-  const Array<I> order = postorder(up);
-  reorder(order, rows, places, up);
-  const Array<I> in_column = column_counts(graph, rows, places, up, &in_row);
-  *lnnz = 0;
-  for (int64_t k = 0; k < n; ++k) {
-    rowcount[order[k]] = in_row[k];
-    colcount[order[k]] += in_column[k];
-    *lnnz += in_column[k];
-  }
-}
-
 template <class I>
 int32_t count_columns(const Context<I>& c) try {
-  Array<I> in_row(c.n);
-  int64_t all;
-  Array<I> in_column(c.n, I(0));
-  count_entries<I>(c.n, 0, c.xadj, c.adjncy, c.perm, c.iperm, c.parent, &all, in_row.data(),
-                   in_column.data());
+  Array<I> in_row(c.n), in_column(c.n, I(0));
+  count_entries(copy_graph(c.n, c.xadj, c.adjncy, 0), 0, c.perm, c.iperm, c.parent, in_row.data(),
+                in_column.data());
   std::copy(in_column.begin(), in_column.end(), c.col_count);
   return kDone;
 } catch (const std::bad_alloc&) {
@@ -303,8 +279,8 @@ void map_triangle(const Pattern<I>& a, const I* perm, const I* iperm, const Supe
     if (*n < 1) return;                                                                            \
     *err = 1;                                                                                      \
     try {                                                                                          \
-      dod::roz::count_entries<I>(*n, 1, adj_ptr, adj_ind, perm, iperm, parent, lnnz, rowcount,     \
-                                 colcount);                                                        \
+      *lnnz = dod::roz::count_entries(dod::roz::copy_graph(*n, adj_ptr, adj_ind, 1), 1, perm,      \
+                                      iperm, parent, rowcount, colcount);                          \
       *err = 0;                                                                                    \
     } catch (const std::bad_alloc&) {                                                              \
     }                                                                                              \
