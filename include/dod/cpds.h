@@ -9,8 +9,14 @@ DOD_BEGIN_C
 /* As dod_roz_zazive, but all processes of a communicator call it together and get the same error.
    comm is the address of the communicator's 32-bit Fortran handle, as MPI_Comm_c2f gives it; -1
    stands for one process without MPI. n, mtype, phase, nrhs, maxfct, mnum and the settings must
-   agree on all processes. The first process brings the matrix and the right-hand sides, and gets
-   the solution.
+   agree on all processes, but for [40] and [41].
+
+   vazav[39] says where the data lie. With 0, the first process brings the matrix and the right-hand
+   sides and gets the solution. Otherwise each process brings the rows vazav[40] to vazav[41] of the
+   matrix and of b, which count from 1, and none if the last is less than the first. Rows may belong
+   to several processes: what these bring is added. ia, ja, a and b then hold these rows only. x, or
+   b with [5], takes the solution: all of it on the first process with 1 and on every process with
+   3, its own rows on each with 2. perm remains with the first process.
 
    MPI is opened when the first communicator comes, through libdod_mpi.so, which is built for Open
    MPI. DOD_MPI_LIBRARY can name the same library for another MPI. */
@@ -21,6 +27,68 @@ DOD_BEGIN_C
       void* b, void* x, I* error, const int32_t* comm);                                           \
   /* The threads that a parallel region opened here should have. */                               \
   DOD_EXPORT void dod_cpds_##p##cpds_get_num_threads(I* threads);
+DOD_ROZ_FOR_EACH_WIDTH(DOD_DECLARE)
+#undef DOD_DECLARE
+
+/* ---- Matrices and vectors of which each process has some rows. All processes of a communicator
+   call these together and get the same error; mtype tells which numbers are complex. vazav[40] and
+   [41] are a process's first and last row, as above. With vazav[36] above 1, rows and columns are
+   blocks of so many, and an entry is a square of them. */
+
+#define DOD_CPDS_FOR_EACH_COPY(M) \
+  M(, int64_t, double)            \
+  M(sp_, int64_t, float)          \
+  M(lp64_, int32_t, double)       \
+  M(lp64_sp_, int32_t, float)
+#define DOD_DECLARE(p, I, R)                                                                       \
+  /* Gives the first process the whole matrix, which counts from 1, in arrays that it releases     \
+     with dod_serv_free. What several processes have of an entry is added; each row's columns      \
+     ascend. a_full becomes null unless all bring values. With vazav[34] the rows count from 0,    \
+     and the blocks' elements follow each other by rows, else by columns. */                       \
+  DOD_EXPORT void dod_roz_##p##assemble_csr_full(                                                  \
+      const void* reserved1, const I* n, const I* mtype, const I* vazav, const I* ia, const I* ja, \
+      const R* a, I** ia_full, I** ja_full, R** a_full, const void* reserved11,                    \
+      const void* reserved12, const void* reserved13, const I* phase, const int32_t* comm,         \
+      I* error);                                                                                   \
+  /* The same for right-hand sides; rows that nobody has are 0. */                                 \
+  DOD_EXPORT void dod_roz_##p##assemble_rhs_full(                                                  \
+      const void* reserved1, const I* n, const I* nrhs, const I* mtype, const I* vazav,            \
+      const void* reserved6, const R* b, R** b_full, const int32_t* comm, I* error);               \
+  /* Gives every process its rows of the solution that the first one has. */                       \
+  DOD_EXPORT void dod_roz_##p##distr_sol(const void* reserved1, const I* n, const I* nrhs,         \
+                                         const I* mtype, const I* vazav, const R* x_full, R* x,    \
+                                         const int32_t* comm, I* error);
+DOD_CPDS_FOR_EACH_COPY(DOD_DECLARE)
+#undef DOD_DECLARE
+
+/* y = A x for the columns that the first process has. All processes call it with the whole matrix,
+   which counts from 1; if mtype is even, that is its upper triangle. On the others, x and y are
+   room for one column or, of several, for their share: nrhs / nprocs, and one more on the first few
+   of them if some are left. status is 0 or an error. */
+#define DOD_DECLARE_PRODUCT(p, I, T)                                                               \
+  DOD_EXPORT void dod_roz_##p##amuxy_czazive(                                                      \
+      I* status, const I* n, const I* nrhs, const I* mtype, const I* nprocs, const void* reserved, \
+      const I* ia, const I* ja, const T* a, T* x, T* y, T* work, const int32_t* comm);
+#define DOD_DECLARE(p, I, Context, kind, T, R) DOD_DECLARE_PRODUCT_##kind(p, I, T)
+#define DOD_DECLARE_PRODUCT_real(p, I, T) DOD_DECLARE_PRODUCT(p, I, T)
+#define DOD_DECLARE_PRODUCT_cmplx(p, I, T) DOD_DECLARE_PRODUCT(p##c_, I, T)
+DOD_ROZ_FOR_EACH(DOD_DECLARE)
+#undef DOD_DECLARE
+#undef DOD_DECLARE_PRODUCT
+#undef DOD_DECLARE_PRODUCT_real
+#undef DOD_DECLARE_PRODUCT_cmplx
+
+/* Counts the entries of a factor: in all, in each row without the diagonal, and in each column.
+   Arrays count from 1; parent has the elimination tree, with more than n for a root. Rows need only
+   their entries below the diagonal of the reordered matrix. The first process calls this and the
+   others the slave, which has nothing to do. error becomes -2 when memory is short and is otherwise
+   left as it is. */
+#define DOD_DECLARE(p, I)                                                                        \
+  DOD_EXPORT void dod_roz_##p##lnnt_czazive(const I* n, const I* ia, const I* ja, const I* perm, \
+                                            const I* invp, const I* parent, int64_t* total_nnz,  \
+                                            I* row_counts, I* col_counts, const void* reserved,  \
+                                            I* error, const int32_t* comm);                      \
+  DOD_EXPORT void dod_roz_##p##lnnt_czazive_slave(const I* n, const int32_t* comm);
 DOD_ROZ_FOR_EACH_WIDTH(DOD_DECLARE)
 #undef DOD_DECLARE
 

@@ -1,23 +1,20 @@
-// Products with the matrix, for residuals.
+// Products with a matrix: on all processes where each has it, and for residuals on process 0.
+#include <dod/cpds.h>
+
+#include "src/cpds/mpi.hpp"
 #include "src/cpds/solver.hpp"
+#include "src/roz/refine.hpp"
+#include "src/spblas/csr_product.hpp"
+#include "src/spblas/partial_sums.hpp"
 
 namespace dod::cpds {
 
 template <class T, class I>
 void find_residual(const Solver<I>& solver, const T* a, const Matrix<const T>& b,
                    const Matrix<const T>& x, const Matrix<T>& r) {
-  const Conjugation<T> mirror(solver.type->hermitian);
-  const Array<I>&ia = solver.ia, &ja = solver.ja;
-  for (int64_t c = 0; c < b.columns; ++c) {
-    std::copy_n(b.at(0, c), b.rows, r.at(0, c));
-    for (int64_t i = 0; i < b.rows; ++i) {
-      for (int64_t k = ia[i]; k < ia[i + 1]; ++k) {
-        const int64_t j = ja[k];
-        r(i, c) -= times(a[k], x(j, c));
-        if (solver.type->triangle && i != j) r(j, c) -= times(mirror(a[k]), x(i, c));
-      }
-    }
-  }
+  const roz::SparseOperand<T, I> operand{solver.pattern(), a, solver.type->hermitian,
+                                         Operation::kPlain, &solver.columns};
+  roz::find_residual(operand, b, x, r, false, thread_count());
 }
 
 #define INSTANTIATE(p, T)                                                               \
@@ -27,4 +24,103 @@ void find_residual(const Solver<I>& solver, const T* a, const Matrix<const T>& b
                               const Matrix<const T>&, const Matrix<T>&);
 DOD_FOR_EACH_TYPE(INSTANTIATE)
 
+namespace {
+
+void exchange(const Communicator& all, Message message) {
+  all.start(&message, 1);
+  all.finish(&message, 1);
+}
+
+// What the triangle of a matrix leaves out: nothing for 'g', its transpose for 's', and that
+// conjugated for 'h'.
+template <class T>
+char type_of(int64_t mtype) {
+  return mtype % 2 != 0 ? 'g' : kParts<T> == 1 || mtype == 6 ? 's' : 'h';
+}
+
+// y = A x, of which each process finds what its rows of the matrix contribute.
+template <class T, class I>
+void multiply_by_rows(const Communicator& all, const Variant& variant, const Csr<T, I>& a, T* x,
+                      T* y) {
+  const auto rows_of_process = [&](int p) { return rows_of(a, {p, all.size()}); };
+  const auto some = [&](Range rows) {
+    return Csr<T, I>{rows.length,          a.columns, a.val,  a.indx, a.pntrb + rows.start,
+                     a.pntre + rows.start, a.base,    a.first};
+  };
+  const Range own = rows_of_process(all.rank());
+  const Csr<T, I> part = some(own);
+  const Dense<const T> from{x, a.columns, false, a.columns, 1};
+  all.broadcast(x, a.columns);
+  if (scatters(variant)) {
+    scatter_product({part.entries(), is_scattered(part)}, from, T(0),
+                    Dense<T>{y, a.rows, false, a.rows, 1},
+                    [&](Worker worker, const Dense<const T>& b, const Dense<T>& sum, Range& reach) {
+                      const Range rows = rows_of(part, worker);
+                      core::csr_scatter(a, variant, Range{own.start + rows.start, rows.length},
+                                        T(1), b, sum, reach);
+                    });
+    return all.sum(y, a.rows, 0);
+  }
+  multiply<T, I>(variant, part, T(1), from, T(0),
+                 {y + own.start, own.length, false, own.length, 1});
+  if (!all.first()) return exchange(all, sent_to(0, y + own.start, own.length));
+  for (int p = 1; p < all.size(); ++p) {
+    const Range rows = rows_of_process(p);
+    exchange(all, received_from(p, y + rows.start, rows.length));
+  }
+}
+
+// The columns of a process other than the first have room for no more than these.
+Range columns_of_process(int64_t count, int64_t rank, int64_t size) {
+  if (count < size) return {std::min(rank, count), rank < count};
+  const int64_t each = count / size, more = count % size;
+  return {rank * each + std::clamp<int64_t>(rank - 1, 0, more), each + (0 < rank && rank <= more)};
+}
+
+// Y = A X, of which each process finds some columns.
+template <class T, class I>
+void multiply_by_columns(const Communicator& all, const Variant& variant, const Csr<T, I>& a,
+                         int64_t count, T* x, T* y) {
+  const int64_t n = a.rows;
+  const auto columns = [&](int p) { return columns_of_process(count, p, all.size()); };
+  const int64_t own = columns(all.rank()).length;
+  for (int p = 1; p < all.size() && all.first(); ++p) {
+    exchange(all, sent_to(p, x + columns(p).start * n, columns(p).length * n));
+  }
+  if (!all.first()) exchange(all, received_from(0, x, own * n));
+  multiply<T, I>(variant, a, T(1), {x, n, false, n, own}, T(0), {y, n, false, n, own});
+  if (!all.first()) return exchange(all, sent_to(0, y, own * n));
+  for (int p = 1; p < all.size(); ++p) {
+    exchange(all, received_from(p, y + columns(p).start * n, columns(p).length * n));
+  }
+}
+
+template <class T, class I>
+int32_t multiply_together(int64_t n, int64_t count, int64_t mtype, const I* ia, const I* ja,
+                          const T* a, T* x, T* y, int32_t comm) {
+  Communicator all;
+  if (!connect(comm, all)) return roz::kBadInput;
+  const char type = type_of<T>(mtype);
+  const Variant variant = type == 'g' ? Variant{'n', type, '_', '_'} : Variant{'n', type, 'u', 'n'};
+  const Csr<T, I> matrix{n, n, a, ja, ia, ia + 1, 1, 1};
+  if (count == 1) {
+    multiply_by_rows(all, variant, matrix, x, y);
+  } else {
+    multiply_by_columns(all, variant, matrix, count, x, y);
+  }
+  return roz::kDone;
+}
+
+}  // namespace
 }  // namespace dod::cpds
+
+#define EXPORT_PRODUCT(name, I, T)                                                                \
+  void dod_roz_##name##amuxy_czazive(I* status, const I* n, const I* nrhs, const I* mtype,        \
+                                     const I*, const void*, const I* ia, const I* ja, const T* a, \
+                                     T* x, T* y, T*, const int32_t* comm) {                       \
+    *status = dod::cpds::multiply_together(*n, *nrhs, *mtype, ia, ja, a, x, y, *comm);            \
+  }
+#define EXPORT(p, I, R)   \
+  EXPORT_PRODUCT(p, I, R) \
+  EXPORT_PRODUCT(p##c_, I, std::complex<R>)
+DOD_CPDS_FOR_EACH_COPY(EXPORT)

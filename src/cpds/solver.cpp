@@ -4,6 +4,7 @@
 #include <dod/serv.h>
 #include <omp.h>
 
+#include "src/cpds/input.hpp"
 #include "src/cpds/mpi.hpp"
 #include "src/service/settings.hpp"
 
@@ -193,11 +194,11 @@ int32_t check(const roz::Phases& phases, const roz::Call<I>& call, const Solver<
     const bool possible = factor.schur != 1 || phases.part == 1 || phases.part == 3;
     if (phases.first == 3 && !(factor.complete && possible)) return roz::kBadInput;
   }
-  if (!first) return roz::kDone;
+  const I places = call.vazav[kPlaces];
+  if (places < kOnFirst || places > kToAll) return roz::kBadInput;
+  if (!first || places != kOnFirst) return roz::kDone;
   const bool solves = phases.solves() && call.nrhs > 0;
-  if (phases.factorizes() || (solves && call.vazav[7] > 0)) {
-    if (!call.a) return roz::kBadInput;
-  }
+  if (needs_values(phases, call) && !call.a) return roz::kBadInput;
   if (solves && (!call.b || (!call.x && call.vazav[roz::kInPlace] != 1))) return roz::kBadInput;
   return roz::kDone;
 }
@@ -223,14 +224,17 @@ int32_t run(void** handle, const roz::Call<I>& call, int32_t comm) {
     keep(nullptr);
     return roz::kDone;
   }
+  std::unique_ptr<Solver<I>> analysed;
   if (phases->first == 1) {
     keep(nullptr);
-    std::unique_ptr<Solver<I>> analysed;
     error = create(call, comm, all, analysed);
     if (error != roz::kDone) return error;
-    Gathered<I> whole;
-    error = gather(call, *analysed, whole);
-    if (error == roz::kDone) error = analyse(whole.call, *analysed);
+  }
+  Gathered<I> whole;
+  error = gather(*phases, call, analysed ? *analysed : *solver, whole);
+  if (error != roz::kDone) return error;
+  if (analysed) {
+    error = analyse(whole.call, *analysed);
     if (error != roz::kDone) return error;
     keep(std::move(analysed));
   }
@@ -240,15 +244,12 @@ int32_t run(void** handle, const roz::Call<I>& call, int32_t comm) {
   c.phase = call.phase;
   c.nrhs = call.nrhs;
   c.matrix_index = call.mnum - 1;
-  c.a_values = const_cast<void*>(call.a);
+  // Rows that are put together are gone after this call.
+  c.a_values = call.vazav[kPlaces] == kOnFirst ? const_cast<void*>(call.a) : nullptr;
   if (phases->last == 1) return roz::kDone;
-  Gathered<I> whole;
-  error = gather(call, *solver, whole);
-  if (error == roz::kDone) {
-    error = with_element(
-        *solver, [&]<class T>(T) { return factorize_and_solve<T>(*phases, whole.call, *solver); });
-  }
-  if (error == roz::kDone && phases->solves()) error = distribute(whole, *solver, call);
+  error = with_element(
+      *solver, [&]<class T>(T) { return factorize_and_solve<T>(*phases, whole.call, *solver); });
+  if (error == roz::kDone && phases->solves()) distribute(whole, *solver, call);
   return error;
 }
 

@@ -9,6 +9,7 @@
 
 #include <cstdio>
 #include <memory>
+#include <optional>
 
 #include "core/cpds/distribution.hpp"
 #include "core/roz/entry_map.hpp"
@@ -17,6 +18,12 @@
 namespace dod::cpds {
 
 using roz::Error;
+
+// Elements of the caller's settings that only this solver has, and what the first one says: process
+// 0 has everything, or each process some rows. Then the solution goes to process 0, to those who
+// have its rows, or all of it to everybody.
+enum Setting { kPlaces = 39, kFirstRow = 40, kLastRow = 41 };
+enum Places { kOnFirst, kToFirst, kToOwners, kToAll };
 
 // ---- What the analysis finds
 
@@ -54,7 +61,8 @@ struct Plan {
   // that it changes.
   roz::Structure<I> own;
   roz::EntryMap<I> entries;
-  int64_t columns = 0, supernodes = 0;  // without the copies
+  int64_t columns = 0, supernodes = 0;    // without the copies
+  std::optional<roz::Division> division;  // for solves; none without subtrees
   Array<Border> borders;
 
   Array<Front<I>> fronts;  // of its groups, as they are eliminated
@@ -126,6 +134,13 @@ struct Solver {
   roz::Kind kind(int64_t pivoting) const { return type->kind(pivoting); }
   int triangles() const { return type->triangle ? 1 : 2; }  // that a front has
 };
+
+// Whether some phases read the values of the matrix.
+template <class I>
+bool needs_values(const roz::Phases& phases, const roz::Call<I>& call) {
+  return phases.factorizes() ||
+         (phases.solves() && call.nrhs > 0 && call.vazav[roz::kRefinement] > 0);
+}
 
 // Calls work(T()) with the type of a solver's elements.
 template <class I, class Work>
@@ -228,18 +243,6 @@ int thread_count();
 
 // ---- The steps, which all processes take together. They return the same error
 // to all. Those with an element type are compiled for every one, all for both widths of integers.
-
-// input.cpp: A call as if process 0 had brought all that belongs to it.
-template <class I>
-struct Gathered {
-  roz::Call<I> call;
-  Buffer<char> memory;
-};
-template <class I>
-int32_t gather(const roz::Call<I>& call, Solver<I>& solver, Gathered<I>& whole);
-// Gives the solution to those who want it.
-template <class I>
-int32_t distribute(const Gathered<I>& whole, Solver<I>& solver, const roz::Call<I>& call);
 
 // order.cpp: The order in which the rows of a graph on process 0 are eliminated, for everybody.
 // `perm` has room for it.
