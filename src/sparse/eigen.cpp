@@ -77,7 +77,8 @@ Status solve(const Request<T, I>& request, int64_t rows, const Make& make) {
                       basis,
                       params[kRestarts] * (counts ? kRestartsOfOne : 1),
                       std::pow(10., 1. - double(params[kExactness])),
-                      params[kAbsolute] == 0};
+                      params[kAbsolute] == 0,
+                      counts};
   Eigenpairs<T> found;
   if (const Status status = find_eigenpairs<T>(*a, search, found)) return status;
 

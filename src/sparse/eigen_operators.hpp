@@ -9,6 +9,7 @@
 #include "src/roz/solver.hpp"
 #include "src/sparse/dot.hpp"
 #include "src/sparse/entries.hpp"
+#include "src/sparse/inertia.hpp"
 #include "src/sparse/lanczos.hpp"
 #include "src/sparse/prepare.hpp"
 #include "src/sparse/product.hpp"
@@ -117,10 +118,15 @@ class SymmetricMatrix final : public SymmetricOperator<T> {
     residual = largest_difference(n, product_.data(), value, x);
     return status;
   }
+  std::optional<int64_t> count(double value, bool above) override {
+    if (!inertia_) inertia_.emplace(rows_);
+    return inertia_->count(value, above);
+  }
 
  private:
   Matrix<T, I> rows_, mapped_;
   roz::Array<T> product_;
+  std::optional<Inertia<I>> inertia_;
 };
 
 // ---- Products of several matrices. To write them out would cost more than to take their steps.
@@ -199,62 +205,26 @@ template <class T, class I>
 class CholeskyFactor {
  public:
   // Of B all entries are given.
-  explicit CholeskyFactor(const Matrix<T, I>& b) : order_(I(b.rows)) {
-    const Csr<T, I> rows = b.csr();
-    // Turned, those of the lower triangle make rows of the upper one whose columns ascend.
-    const auto deliver = [&](Worker worker, const auto& put) {
-      const Range lines = rows_of(rows, worker);
-      for (int64_t i = lines.start; i < lines.end(); ++i) {
-        for (int64_t k = rows.begin(i); k < rows.end(i); ++k) {
-          if (rows.column(k) <= i) put(rows.column(k), i, rows.val[k]);
-        }
-      }
-    };
-    upper_ =
-        collect<T, I>(b.rows, b.entries(), 1, threads_for_entries(double(b.entries())), deliver);
-    if (!upper_) throw std::bad_alloc();
-    settings_[roz::kInPlace] = 1;
-    settings_[roz::kSingle] = sizeof(T) == 4;
-  }
-  CholeskyFactor(const CholeskyFactor&) = delete;
-  ~CholeskyFactor() { run(kRelease, nullptr, nullptr); }
+  explicit CholeskyFactor(const Matrix<T, I>& b)
+      : triangle_(b.rows, b.entries(), [&](int64_t i, const auto& put) { put_row(b, i, put); }),
+        solver_(kPositiveDefinite, b.rows) {}
 
   // kUnsupported where B isn't positive definite.
-  Status factorize() { return status_of(run(kFactorize, nullptr, nullptr), kUnsupported); }
+  Status factorize() { return run(kAnalyzeAndFactorize, nullptr, nullptr, kUnsupported); }
   // x = L^-1 x and x = L^-T x, with room for another vector.
-  Status solve(T* x, T* room) { return status_of(run(kForward, x, room), kFailed); }
-  Status solve_transposed(T* x, T* room) { return status_of(run(kBackward, x, room), kFailed); }
+  Status solve(T* x, T* room) { return run(kSolveForward, x, room, kFailed); }
+  Status solve_transposed(T* x, T* room) { return run(kSolveBackward, x, room, kFailed); }
 
-  double bytes() { return double(roz::solver_in<I>(handle_)->factors.front().l_bytes); }
+  double bytes() { return solver_.bytes(); }
 
  private:
-  enum Phase { kFactorize = 12, kForward = 331, kBackward = 333, kRelease = -1 };
-
-  static Status status_of(int64_t error, Status failure) {
+  Status run(Phase phase, T* x, T* room, Status failure) {
+    const int64_t error = solver_.run(phase, triangle_, triangle_.values(), x, room);
     return error == 0 ? kDone : error == roz::kNoMemory ? kNoMemory : failure;
   }
 
-  int64_t run(Phase phase, T* b, T* x) {
-    constexpr auto solver = [] {
-      if constexpr (sizeof(I) == 4) {
-        return ByValue{dod_roz_lp64_zazive};
-      } else {
-        return ByValue{dod_roz_zazive};
-      }
-    }();
-    constexpr I kOne = 1, kPositiveDefinite = 2, kQuiet = 0;
-    I error = 0;
-    const void* const values = upper_.values.get();
-    solver(&handle_[0], &kOne, &kOne, &kPositiveDefinite, I(phase), &order_, values,
-           upper_.starts.get(), upper_.indices.get(), static_cast<I*>(nullptr), &kOne,
-           &settings_[0], &kQuiet, static_cast<void*>(b), static_cast<void*>(x), &error);
-    return error;
-  }
-
-  I order_;
-  Arrays<T, I> upper_;
-  void* handle_[64] = {};
-  I settings_[64] = {};
+  UpperTriangle<T, I> triangle_;
+  DirectSolver<T, I> solver_;
 };
 
 // L^-1 A L^-T, which has the eigenvalues of the pair. Its eigenvectors are L^T x.
@@ -293,6 +263,10 @@ class Pencil final : public ProductOperator<T> {
     residual = largest_difference(n, ax, value, bx);
     return status;
   }
+  std::optional<int64_t> count(double value, bool above) override {
+    if (!inertia_) inertia_.emplace(a_, &b_);
+    return inertia_->count(value, above);
+  }
 
  protected:
   Status apply(const T* x, T* y) override {
@@ -307,6 +281,7 @@ class Pencil final : public ProductOperator<T> {
   CholeskyFactor<T, I> factor_;
   roz::Array<T> between_, room_;
   double cost_ = 0;
+  std::optional<Inertia<I>> inertia_;
 };
 
 }  // namespace dod::sparse

@@ -10,6 +10,7 @@
 #include <dod/lapack_reductions.h>
 
 #include <cmath>
+#include <functional>
 #include <limits>
 #include <numeric>
 
@@ -82,6 +83,12 @@ struct Polynomial {
   double center = 0, half = 1;
   int degree = 1;  // odd, so that the far end of the spectrum never looks wanted
 
+  double operator()(double s) const {
+    const double t = (s - center) / half;
+    if (std::abs(t) <= 1) return std::cos(degree * std::acos(t));
+    return std::copysign(std::cosh(degree * std::acosh(std::abs(t))), t);
+  }
+
   double low() const { return center - half; }
   double high() const { return center + half; }
   // The s for a value of p. Between low and high there are several.
@@ -89,6 +96,13 @@ struct Polynomial {
     if (degree == 1) return center + half * p;
     if (std::abs(p) <= 1) return p > 0 ? high() : low();
     return center + half * std::copysign(std::cosh(std::acosh(std::abs(p)) / degree), p);
+  }
+  // At the s for a value of p, if that is at least 1.
+  double slope(double p) const {
+    const double t = (inverse(p) - center) / half;
+    const double least = degree;
+    if (degree == 1 || t <= 1) return least * least / half;
+    return degree * std::max(least, std::sqrt((p * p - 1) / (t * t - 1))) / half;
   }
   // How far s may be from an eigenvalue where p is off by error.
   double inverse_error(double p, double error) const {
@@ -115,6 +129,9 @@ class Lanczos {
   Status run(Eigenpairs<T>& found) {
     if (const Status status = use({})) return status;
     add_random_vectors();
+    if (search_.counts) {
+      if (const Status status = begin_by_counting()) return status;
+    }
     bool seemed_converged = false, keeps_polynomial = false;
     for (int64_t cycle = 1;; ++cycle) {
       if (cycle > search_.cycles) break;
@@ -123,13 +140,23 @@ class Lanczos {
       if (all_seem_converged()) {
         seemed_converged = true;
         if (has_result_ && !has_better()) {
-          if (knows_the_rest()) return deliver(Outcome::kConverged, found);
+          if (knows_the_rest()) {
+            if (!lacks_some_) return deliver(Outcome::kConverged, found);
+            restart(search_.count);
+            add_random_vectors();
+            continue;
+          }
         } else {
           if (const Status status = examine()) return status;
           has_result_ = is_exact() || is_stagnant();
           if (has_result_) {
             keeps_polynomial = true;
             if (size_ == n_) return deliver(Outcome::kConverged, found);
+            if (search_.counts) {
+              const std::optional<int64_t> missing = count_missing();
+              if (missing == 0) return deliver(Outcome::kConverged, found);
+              lacks_some_ = missing > 0;
+            }
             // Eigenvalues come once for each start vector, however often they occur.
             restart(search_.count);
             add_random_vectors();
@@ -139,13 +166,14 @@ class Lanczos {
       }
       if (cycle == search_.cycles) break;
       if (!keeps_polynomial && find_polynomial()) {
-        if (const Status status = use(next_)) return status;
-        restart_from_sums();
+        if (const Status status = change_polynomial()) return status;
       } else {
         restart(search_.count + (size_ - search_.count) / 2);
       }
     }
-    if (has_result_) return deliver(Outcome::kConverged, found);
+    if (has_result_) {
+      return deliver(lacks_some_ ? Outcome::kUnconverged : Outcome::kConverged, found);
+    }
     if (ritz_.empty()) {
       if (const Status status = fill_basis()) return status;
       if (!find_ritz_pairs()) return kFailed;
@@ -157,6 +185,7 @@ class Lanczos {
  private:
   // Blocks read the basis less often, single vectors need fewer products.
   static constexpr int64_t kBlock = 8, kLargeBasis = 300;
+  static constexpr int64_t kStepsForEnds = 20;
   static constexpr double kRounding = std::numeric_limits<T>::epsilon();
 
   Dense<T> columns(int64_t first, int64_t count) { return {&basis_[first * n_], n_, count, n_}; }
@@ -213,8 +242,9 @@ class Lanczos {
     multiply(T(-1), Operand<T>(v), coefficients, T(1), x);
   }
 
-  Status fill_basis() {
-    while (next_width_ > 0 && size_ + next_width_ <= room_) {
+  Status fill_basis() { return fill_basis(room_); }
+  Status fill_basis(int64_t most) {
+    while (next_width_ > 0 && size_ + next_width_ <= most) {
       const int64_t first = size_, width = next_width_;
       size_ += width;
       for (int64_t i = 0; i < width; ++i) {
@@ -425,27 +455,48 @@ class Lanczos {
     kept = std::min(kept, size_ - std::min(size_, block_));
     kept = std::max(kept, search_.count);
     replace_basis(ritz_vectors(kept));
-    const Dense<T> h = projected(kept);
-    for (int64_t j = 0; j < kept; ++j) {
-      std::fill_n(h.at(0, j), kept, T(0));
-      h(j, j) = ritz_[j];
-    }
+    begin_with({ritz_.begin(), ritz_.begin() + kept});
   }
 
-  // For another polynomial: with sums of the wanted Ritz vectors.
-  void restart_from_sums() {
-    const int64_t width = std::min(block_, size_);
-    Array<T> sums(size_ * width, T(0));
-    const Dense<T> coefficients{sums.data(), size_, width, size_}, ritz = ritz_vectors(size_);
-    for (int64_t i = 0; i < std::min(search_.count + 1, size_); ++i) {
-      Threaded<T>::axpy(size_, 1, ritz.at(0, i), 1, coefficients.at(0, i % width), 1);
+  // Goes on with another polynomial: with the eigenvectors that have been found, which are its own,
+  // too, and sums of what is known of the others.
+  Status change_polynomial() {
+    Array<int64_t> found, others;
+    for (int64_t i = 0; i < size_; ++i) {
+      if (i < search_.count && seems_converged(i)) {
+        found.push_back(i);
+      } else if (i <= search_.count || others.empty()) {
+        others.push_back(i);
+      }
     }
+    const int64_t kept = int64_t(found.size()), width = std::min(block_, size_ - kept);
+    Array<T> sums(size_ * (kept + width), T(0)), values(kept);
+    const Dense<T> coefficients{sums.data(), size_, kept + width, size_};
+    const auto add = [&](int64_t i, int64_t column) {
+      Threaded<T>::axpy(size_, 1, &vectors_[i * size_], 1, coefficients.at(0, column), 1);
+    };
+    for (int64_t i = 0; i < kept; ++i) {
+      add(found[i], i);
+      values[i] = T(next_(value_of(found[i])));
+    }
+    for (size_t i = 0; i < others.size(); ++i) add(others[i], kept + int64_t(i) % width);
     next_width_ = 0;
     replace_basis(coefficients);
-    size_ = 0;
+    begin_with(values);
     next_width_ = width;
     sizes_.assign(width, T(1));
     orthogonalize(width);
+    return use(next_);
+  }
+
+  // The basis consists of eigenvectors of p(A) with these values.
+  void begin_with(const Array<T>& values) {
+    size_ = int64_t(values.size());
+    const Dense<T> h = projected(size_);
+    for (int64_t j = 0; j < size_; ++j) {
+      std::fill_n(h.at(0, j), size_, T(0));
+      h(j, j) = values[j];
+    }
   }
 
   // Whether another polynomial than the present one is better, and which.
@@ -455,35 +506,100 @@ class Lanczos {
     // clear of it.
     const int64_t next = search_.count + std::max<int64_t>(4, search_.count / 4);
     const double top = value_of(0), bottom = value_of(size_ - 1);
-    const auto error_in_value = [&](int64_t i) {
-      return polynomial_.inverse_error(ritz_[i], error_of(i) + rounding());
+    // The error of a Ritz value is about the square of its vector's.
+    const auto uncertainty = [&](int64_t i) {
+      const double error = error_of(i) / polynomial_.slope(ritz_[i]);
+      return error * std::min(1., error / (top - bottom)) + 1e3 * kRounding * (top - bottom);
     };
     const int64_t last = search_.count - 1;
-    const double least = value_of(last) - error_in_value(last);
+    const double least = value_of(last) - uncertainty(last);
     double cut = polynomial_.degree == 1 ? -INFINITY : polynomial_.high();
     for (int64_t i = std::min(next, size_ - 1); i < size_; ++i) {
       // Another copy of the last one would leave nothing between.
-      if (value_of(i) + error_in_value(i) >= least) continue;
+      if (value_of(i) + uncertainty(i) >= least) continue;
       cut = std::max(cut, value_of(i));
       break;
     }
     double low = polynomial_.low();
     if (polynomial_.degree == 1 || ritz_.back() < -1.01) {
-      low = bottom - error_in_value(size_ - 1);
+      low = bottom - polynomial_.inverse_error(ritz_.back(), error_of(size_ - 1));
     }
     if (!(low < cut && cut < top)) return false;
     // It has to be worth a new start.
     if (polynomial_.degree > 1 && top - cut > 0.5 * (top - polynomial_.high())) return false;
 
-    next_ = {(low + cut) / 2, (cut - low) / 2, 1};
-    // As long as orthogonalising takes, at most. Above kMost, rounding errors of the first
-    // eigenvectors would show in the last ones.
-    constexpr double kMost = sizeof(T) == 4 ? 30 : 1000;
-    const double passes = 3. * room_ / (block_ > 1 ? 3 : 1);
-    const double growth = std::acosh((top - next_.center) / next_.half);
-    const double degree = std::min(passes / a_.cost(), std::acosh(kMost) / growth);
-    next_.degree = std::max(1, int(std::min(degree, 1000.) - 1) / 2 * 2 + 1);
+    next_ = polynomial_between(low, cut, top);
     return next_.degree > 1;
+  }
+
+  Polynomial polynomial_between(double low, double cut, double top) const {
+    Polynomial made{(low + cut) / 2, (cut - low) / 2, 1};
+    // Where the polynomial grows much, rounding errors of the first eigenvectors show in the last
+    // ones.
+    constexpr double kLeast = sizeof(T) == 4 ? 30 : 1000, kMost = 1e6;
+    const double spread = top - low;
+    double tolerance = spread;
+    for (int64_t i = 0; i < search_.count && i < size_; ++i) {
+      tolerance = std::min(tolerance, tolerance_for(value_of(i)));
+    }
+    const double most = std::clamp(0.1 * tolerance / (kRounding * spread), kLeast, kMost);
+    // The products may take twice as long as orthogonalising does: that saves restarts.
+    const double passes = 6. * room_ / (block_ > 1 ? 3 : 1);
+    const double growth = std::acosh((top - made.center) / made.half);
+    const double degree = std::min(passes / a_.cost(), std::acosh(most) / growth);
+    made.degree = std::max(1, int(std::min(degree, 1000.) - 1) / 2 * 2 + 1);
+    return made;
+  }
+
+  // ---- Counting
+
+  std::optional<int64_t> count_above(double s) {
+    return search_.largest ? a_.count(s, true) : a_.count(-s, false);
+  }
+
+  // A few vectors tell where the spectrum ends, and counting where its unwanted part does.
+  Status begin_by_counting() {
+    if (const Status status = fill_basis(std::min(room_, kStepsForEnds * block_))) return status;
+    if (!find_ritz_pairs()) return kFailed;
+    const double top = value_of(0) + error_of(0);
+    const double low = value_of(size_ - 1) - error_of(size_ - 1);
+    const int64_t least = search_.count + std::max<int64_t>(4, search_.count / 20);
+    const int64_t most = search_.count + std::max<int64_t>(8, search_.count / 5);
+    double below = low, above = top;
+    for (int step = 0; step < 30; ++step) {
+      const double middle = (below + above) / 2;
+      const std::optional<int64_t> count = count_above(middle);
+      if (!count) return kDone;
+      if (*count >= least && *count <= most) {
+        next_ = polynomial_between(low, middle, top);
+        if (next_.degree == 1) return kDone;
+        return change_polynomial();
+      }
+      (*count < least ? above : below) = middle;
+    }
+    return kDone;
+  }
+
+  // How many eigenvalues lie where the result has its own and are not in it. Nothing where that
+  // can't be told.
+  std::optional<int64_t> count_missing() {
+    const double sign = search_.largest ? 1 : -1;
+    Array<double> values(search_.count);
+    double error = 0;
+    for (int64_t i = 0; i < search_.count; ++i) {
+      values[i] = sign * values_[i];
+      error = std::max(error, residuals_[i]);
+    }
+    std::sort(values.begin(), values.end(), std::greater<>());
+    // The last ones can be copies of one eigenvalue, which may have more. So the line is drawn just
+    // above them.
+    const double spread = std::max(std::abs(values.front()), std::abs(polynomial_.low()));
+    const double gap = 4 * std::sqrt(double(n_)) * error + 1e5 * kRounding / 16 * spread;
+    int64_t last = search_.count - 1;
+    while (last > 0 && values[last - 1] - values[last] <= gap) --last;
+    const std::optional<int64_t> count = count_above(values[last] + gap / 2);
+    if (!count) return std::nullopt;
+    return *count - last;
   }
 
   SymmetricOperator<T>& a_;
@@ -504,7 +620,7 @@ class Lanczos {
 
   Array<T> found_;
   Array<double> values_, residuals_, result_ritz_;
-  bool has_result_ = false, is_stagnant_ = false;
+  bool has_result_ = false, is_stagnant_ = false, lacks_some_ = false;
   double strictness_ = 0.5, excess_ = 0, least_excess_ = INFINITY;
   int turns_without_gain_ = 0;
 };

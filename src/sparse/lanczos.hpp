@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "core/roz/array.hpp"
 #include "src/sparse/handle.hpp"
@@ -27,6 +28,9 @@ class SymmetricOperator {
   // the eigenvalue and the largest element of what is left over.
   virtual Status examine(T* x, double& value, double& residual) = 0;
 
+  // How many eigenvalues of A lie above a value, or below it. Nothing where that can't be told.
+  virtual std::optional<int64_t> count(double, bool) { return std::nullopt; }
+
  protected:
   explicit SymmetricOperator(int64_t order) : order_(order) {}
 
@@ -41,6 +45,7 @@ struct Search {
   int64_t cycles;    // how often the basis may be filled
   double tolerance;  // of a residual
   bool relative;     // to the eigenvalue
+  bool counts;       // makes sure by counting that none is missing
 };
 
 enum class Outcome {

@@ -30,7 +30,7 @@ struct Routines {
 constexpr sparse_descr kGeneral{20, 0, 0}, kUpper{21, 41, 50}, kLower{21, 40, 50};
 
 template <class K>
-class SparseEigenTest : public TeamTest<4> {};
+class SparseEigenTest : public TeamTest<2> {};
 using RealKinds = testing::Types<Kind<float, int32_t>, Kind<double, int32_t>, Kind<float, int64_t>,
                                  Kind<double, int64_t>>;
 TYPED_TEST_SUITE(SparseEigenTest, RealKinds);
@@ -216,23 +216,28 @@ TYPED_TEST(SparseEigenTest, FindsEveryEigenvalueAsOftenAsItOccurs) {
     const Stored<T, I> whole(a, 'r', 0), mass(b.rows ? b : a, 'r', 0),
         lower(triangle(a, true), 'r', 1), upper(triangle(a, false), 'r', 0, 2);
     for (const bool largest : {false, true}) {
-      for (const int64_t count : {1, 20}) {
-        SCOPED_TRACE(testing::Message() << problem.name << ' ' << largest << ' ' << count);
-        const char* const which = largest ? "L" : "S";
+      const char* const which = largest ? "L" : "S";
+      // The second method counts them besides.
+      const struct { I count, method; } cases[] = {{1, 0}, {20, 0}, {20, 2}, {45, 2}};
+      for (const auto& c : cases) {
+        const I count = c.count, method = c.method;
+        SCOPED_TRACE(testing::Message()
+                     << problem.name << ' ' << which << ' ' << count << ' ' << method);
         Result<T, I> result(a.rows, count);
+        result.params[2] = method;
         const auto check = [&](int32_t status) {
           ASSERT_EQ(status, 0);
-          EXPECT_EQ(result.params[4], 10000);
-          EXPECT_EQ(result.params[9], 0);
+          EXPECT_EQ(result.params[4], method == 0 ? 10000 : 60);
+          EXPECT_EQ(result.params[9], method == 0 ? 0 : -77);
           expect_eigenpairs(problem, largest, count, result);
         };
         const auto find = [&](const Stored<T, I>& handle, const sparse_descr& descr) {
-          check(Routines<T, I>::ev(which, result.params, handle, descr, I(count), &result.found,
+          check(Routines<T, I>::ev(which, result.params, handle, descr, count, &result.found,
                                    result.values.data(), result.vectors.data(),
                                    result.residuals.data()));
         };
         if (b.rows) {
-          check(Routines<T, I>::gv(which, result.params, whole, kGeneral, mass, kGeneral, I(count),
+          check(Routines<T, I>::gv(which, result.params, whole, kGeneral, mass, kGeneral, count,
                                    &result.found, result.values.data(), result.vectors.data(),
                                    result.residuals.data()));
         } else {

@@ -1,0 +1,114 @@
+// The direct solver for symmetric matrices, as the search for eigenvalues takes it.
+#pragma once
+
+#include <dod/roz.h>
+
+#include "src/roz/solver.hpp"
+#include "src/sparse/handle.hpp"
+
+namespace dod::sparse {
+
+// Calls take(column, value) for the entries of a row up to the diagonal.
+template <class T, class I, class Take>
+void put_row(const Matrix<T, I>& a, int64_t row, const Take& take) {
+  const Csr<T, I> rows = a.csr();
+  for (int64_t k = rows.begin(row); k < rows.end(row); ++k) {
+    if (rows.column(k) <= row) take(rows.column(k), rows.val[k]);
+  }
+}
+
+// The upper triangle as the solver wants it: columns ascend, and none comes twice.
+template <class V, class I>
+class UpperTriangle {
+ public:
+  // deliver(i, put) calls put(j, value) for the entries in row i of the lower triangle, which are
+  // those in column i of the upper one; there are at most so many.
+  template <class Deliver>
+  UpperTriangle(int64_t order, int64_t entries, const Deliver& deliver) {
+    arrays_ = collect<V, I>(order, entries, 1, threads_for_entries(double(entries)),
+                            [&](Worker worker, const auto& put) {
+                              const Range mine = worker.share(order);
+                              for (int64_t i = mine.start; i < mine.end(); ++i) {
+                                deliver(i, [&](int64_t j, V value) { put(j, i, value); });
+                              }
+                            });
+    if (!arrays_) throw std::bad_alloc();
+    I next = 0;
+    for (int64_t row = 0, entry = 0; row < order; ++row) {
+      const I start = next;
+      for (; entry < arrays_.starts[row + 1] - 1; ++entry) {
+        if (next > start && arrays_.indices[next - 1] == arrays_.indices[entry]) {
+          arrays_.values[next - 1] += arrays_.values[entry];
+        } else {
+          arrays_.indices[next] = arrays_.indices[entry];
+          arrays_.values[next++] = arrays_.values[entry];
+        }
+      }
+      arrays_.starts[row] = start + 1;
+    }
+    arrays_.starts[order] = next + 1;
+    entries_ = next;
+  }
+
+  int64_t entries() const { return entries_; }
+  const I* starts() const { return arrays_.starts.get(); }
+  const I* indices() const { return arrays_.indices.get(); }
+  const V* values() const { return arrays_.values.get(); }
+
+ private:
+  Arrays<V, I> arrays_;
+  int64_t entries_;
+};
+
+enum MatrixType { kPositiveDefinite = 2, kIndefinite = -2 };
+enum Phase {
+  kAnalyzeAndFactorize = 12,
+  kFactorize = 22,
+  kSolveForward = 331,
+  kSolveBackward = 333,
+  kRelease = -1
+};
+
+template <class T, class I>
+class DirectSolver {
+ public:
+  DirectSolver(MatrixType type, int64_t order) : type_(I(type)), order_(I(order)) {
+    settings_[roz::kInPlace] = 1;
+    settings_[roz::kSingle] = sizeof(T) == 4;
+  }
+  DirectSolver(const DirectSolver&) = delete;
+  ~DirectSolver() { call(kRelease, nullptr, nullptr, nullptr, nullptr, nullptr); }
+
+  // Returns an error of the solver. b is replaced by the solution; room is another vector.
+  template <class V>
+  int64_t run(Phase phase, const UpperTriangle<V, I>& a, const T* values, T* b = nullptr,
+              T* room = nullptr) {
+    return call(phase, values, a.starts(), a.indices(), b, room);
+  }
+
+  int64_t setting(roz::Setting which) const { return settings_[which]; }
+  // What a solve reads.
+  double bytes() { return double(roz::solver_in<I>(handle_)->factors.front().l_bytes); }
+
+ private:
+  int64_t call(Phase phase, const T* values, const I* starts, const I* indices, T* b, T* x) {
+    constexpr auto solver = [] {
+      if constexpr (sizeof(I) == 4) {
+        return dod_roz_lp64_zazive;
+      } else {
+        return dod_roz_zazive;
+      }
+    }();
+    const I one = 1, quiet = 0, of_phase = I(phase);
+    I error = 0;
+    solver(handle_, &one, &one, &type_, &of_phase, &order_, values, starts, indices, nullptr, &one,
+           settings_, &quiet, b, x, &error);
+    return error;
+  }
+
+  const I type_, order_;
+  void* handle_[64] = {};
+  I settings_[64] = {};
+};
+
+}  // namespace dod::sparse
