@@ -153,6 +153,9 @@ class Planner {
     own_part.iperm = own_part.perm;
     find_updates(own_part);
     find_runs(own_part, plan_.supernodes);
+    if (copies > 0) {
+      plan_.division.emplace(own_part.template supernodes<char>(nullptr, nullptr, nullptr));
+    }
   }
 
   template <class Row>

@@ -376,6 +376,7 @@ int32_t solve_together(const Solve& how, const Solver<I>& solver, const Vectors<
     task.forward = forward ? own : roz::kNoSupernodes;
     task.diagonal = diagonal ? own : roz::kNoSupernodes;
     task.backward = backward ? own : roz::kNoSupernodes;
+    task.division = &*plan.division;
     if (factor.files) task.store = &factor.files->subtrees;
     return int32_t(roz::solve(task));
   };

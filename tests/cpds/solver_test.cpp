@@ -1,6 +1,7 @@
 // The distributed solver from a matrix on process 0 to its solution, on as many processes as run
 // this program.
 #include <dlfcn.h>
+#include <dod/core/serv.h>
 #include <dod/cpds.h>
 #include <unistd.h>
 
@@ -267,6 +268,26 @@ TEST_F(DistributedSolverTest, CountsEigenvaluesAroundAShift) {
   }
 }
 
+// But those where pivots had to be replaced: their solutions may need more than corrections.
+TEST_F(DistributedSolverTest, SolvesHardMatrices) {
+  const auto check = []<class T>(int mtype, const HardCase& one, const SparseMatrix<T>& m) {
+    if (m.n == 0 || !one.solvable) return;
+    SCOPED_TRACE(testing::Message() << one.name << ", type " << mtype);
+    Solver<T> solver(mtype);
+    solver.vazav[7] = 20;
+    ASSERT_EQ(solver.phase(12, m), 0);
+    if (solver.vazav[13] > 0) return;
+    if (one.negative >= 0 && mtype < 0) EXPECT_EQ(solver.vazav[22], one.negative);
+    expect_solution(solver, 33, m, 2);
+  };
+  for (const HardCase& one : kHardCases) {
+    const HardMatrix hard = one.make(0x1p-52);
+    check(-2, one, matrix_of<double>(hard, -2));
+    check(11, one, matrix_of<double>(hard, 11));
+    check(-4, one, matrix_of<std::complex<double>>(hard, -4));
+  }
+}
+
 // The solution of one call.
 template <class T, class I>
 std::vector<T> solve(Solver<T, I>& solver, int phase, const SparseMatrix<T, I>& m,
@@ -451,6 +472,14 @@ TEST_F(DistributedSolverTest, GivesAllProcessesTheSameError) {
     EXPECT_EQ(from_all(solver.phase(22, bad)), all(-4)) << "row " << row;
     EXPECT_EQ(from_all(solver.phase(33, bad)), all(-1));
   }
+  expect_solution(solver, 23, good, 1);
+
+  // The last process is asked to stop.
+  dod_serv_set_progress([](const int64_t*, const int64_t*, const char*, int32_t) -> int32_t {
+    return process() == process_count() - 1;
+  });
+  EXPECT_EQ(from_all(solver.phase(22, good)), all(-13));
+  dod_serv_set_progress(nullptr);
   expect_solution(solver, 23, good, 1);
 
   if (process_count() == 1) return;
