@@ -16,6 +16,11 @@ if(benchmark_FOUND)
     add_executable(bench_${domain}_${name} EXCLUDE_FROM_ALL ${source})
     target_link_libraries(bench_${domain}_${name} PRIVATE bench_kit OpenMP::OpenMP_CXX)
   endforeach()
+  # Spectra includes Eigen's headers by their own names.
+  find_package(Eigen3 QUIET NO_MODULE)
+  if(Eigen3_FOUND)
+    target_link_libraries(bench_sparse_eigen PRIVATE Eigen3::Eigen)
+  endif()
   # gemmlowp chooses its kernels when it is compiled.
   set_source_files_properties(bench/blas/low_precision.cpp PROPERTIES COMPILE_OPTIONS -mavx2)
 endif()
