@@ -9,7 +9,6 @@ template <class I>
 struct EntryMap {
   Array<I> ia, iau, avpos;  // without iau for a triangle
   Array<int64_t> apos;      // those of U behind those of L
-  Array<I> arow;            // the matrix's row, from 0
 
   template <class T>
   Entries<T, I> entries(const T* a) const {
@@ -37,32 +36,29 @@ EntryMap<I> map_entries(const Pattern<I>& a, const Structure<I>& f) {
     std::fill(supernode_of.begin() + f.xsuper[s] - 1, supernode_of.begin() + f.xsuper[s + 1] - 1,
               I(s));
   }
-  // Calls entry(list, row from 1, number, the matrix's row), where the lists of U follow those of
-  // L.
+  // Calls entry(list, row from 1, number), where the lists of U follow those of L.
   const auto each = [&](auto&& entry) {
     for (int64_t row = 0; row < n; ++row) {
       for (int64_t k = a.begin(row); k < a.end(row); ++k) {
         const int64_t i = f.iperm[a.place(row)], j = f.iperm[a.column(k)];
         if (i >= j || (!a.triangle && supernode_of[i] == supernode_of[j])) {
-          entry(j, i + 1, k, row);
+          entry(j, i + 1, k);
         } else if (a.triangle) {
-          entry(i, -(j + 1), k, a.column(k));
+          entry(i, -(j + 1), k);
         } else {
-          entry(n + i, j + 1, k, row);
+          entry(n + i, j + 1, k);
         }
       }
     }
   };
   const int64_t lists = a.triangle ? n : 2 * n;
   Array<I> start(lists + 1);
-  EntryMap<I> map{{}, {}, Array<I>(count), Array<int64_t>(count), Array<I>(count)};
+  EntryMap<I> map{{}, {}, Array<I>(count), Array<int64_t>(count)};
   find_lists(lists, I(1), start.data(), each);
-  fill_lists(lists, start.data(), each,
-             [&](int64_t place, int64_t row, int64_t number, int64_t matrix_row) {
-               map.avpos[place] = I(number + 1);
-               map.apos[place] = row;  // until the rows of its supernode are at hand
-               map.arow[place] = I(matrix_row);
-             });
+  fill_lists(lists, start.data(), each, [&](int64_t place, int64_t row, int64_t number) {
+    map.avpos[place] = I(number + 1);
+    map.apos[place] = row;  // until the rows of its supernode are at hand
+  });
 
   Array<int64_t> place_of(n);
   const auto locate = [&](int64_t list, int64_t first) {
