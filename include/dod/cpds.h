@@ -15,8 +15,8 @@ DOD_BEGIN_C
    sides and gets the solution. Otherwise each process brings the rows vazav[40] to vazav[41] of the
    matrix and of b, which count from 1, and none if the last is less than the first. Rows may belong
    to several processes: what these bring is added. ia, ja, a and b then hold these rows only. x, or
-   b with [5], takes the solution: all of it on the first process with 1 and on every process with
-   3, its own rows on each with 2. perm remains with the first process.
+   b with [5], has room for the solution: all of it on the first process with 1 and on every process
+   with 3, its own rows on each with 2. perm remains with the first process.
 
    MPI is opened when the first communicator comes, through libdod_mpi.so, which is built for Open
    MPI. DOD_MPI_LIBRARY can name the same library for another MPI. */
@@ -41,10 +41,10 @@ DOD_ROZ_FOR_EACH_WIDTH(DOD_DECLARE)
   M(lp64_, int32_t, double)       \
   M(lp64_sp_, int32_t, float)
 #define DOD_DECLARE(p, I, R)                                                                       \
-  /* Gives the first process the whole matrix, which counts from 1, in arrays that it releases     \
-     with dod_serv_free. What several processes have of an entry is added; each row's columns      \
-     ascend. a_full becomes null unless all bring values. With vazav[34] the rows count from 0,    \
-     and the blocks' elements follow each other by rows, else by columns. */                       \
+  /* Gives the first process the whole matrix in arrays that it releases with dod_serv_free. What  \
+     several processes have of an entry is added; each row's columns ascend. a_full becomes null   \
+     unless all bring values. The matrix counts from 1 and its blocks lie by columns. With         \
+     vazav[34] 1, what the processes bring counts from 0, and its blocks lie by rows. */           \
   DOD_EXPORT void dod_roz_##p##assemble_csr_full(                                                  \
       const void* reserved1, const I* n, const I* mtype, const I* vazav, const I* ia, const I* ja, \
       const R* a, I** ia_full, I** ja_full, R** a_full, const void* reserved11,                    \
@@ -97,7 +97,7 @@ DOD_ROZ_FOR_EACH_WIDTH(DOD_DECLARE)
 
 #define DOD_DECLARE(p, I, Context, kind, T, R)                                                  \
   /* Takes the values of the matrix that a_values shows on the first process: those of the last \
-     call of dod_cpds_zazive or what the caller puts there. */                                  \
+     call of dod_cpds_zazive, if vazav[39] was 0, or what the caller puts there. */             \
   DOD_EXPORT int32_t dod_cpds_##p##copy_a2l_value_##kind(Context* context);                     \
   /* Factorizes them. */                                                                        \
   DOD_EXPORT int32_t dod_cpds_##p##fct_omp_driver_##kind(Context* context);

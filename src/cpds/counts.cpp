@@ -30,7 +30,8 @@ int64_t count_entries(int64_t n, const I* ia, const I* ja, const I* perm, const 
 }  // namespace
 }  // namespace dod::cpds
 
-// One process does this in less time than the others would need to receive the matrix.
+// Next to finding the order, this takes one process so little time that the others have nothing to
+// do.
 #define EXPORT(p, I)                                                                             \
   void dod_roz_##p##lnnt_czazive(                                                                \
       const I* n, const I* ia, const I* ja, const I* perm, const I* invp, const I* parent,       \

@@ -289,6 +289,7 @@ template <class T, class I>
 struct Solver {
   void* handle[64] = {};
   I vazav[64] = {}, mtype;
+  std::vector<I> perm;  // of the first process
 
   explicit Solver(int mtype) : mtype(I(mtype)) { vazav[27] = sizeof(Real<T>) == 4; }
   ~Solver() { call(-1, 1, {}, 0, nullptr, nullptr); }
@@ -299,7 +300,7 @@ struct Solver {
     const int32_t comm = world();
     I error = -77;
     zazive<I>(handle, &one, &one, &mtype, &of_phase, &order, m.a.data(), m.ia.data(), m.ja.data(),
-              nullptr, &sides, vazav, &quiet, b, x, &error, &comm);
+              process() == 0 ? perm.data() : nullptr, &sides, vazav, &quiet, b, x, &error, &comm);
     return int(error);
   }
 };
@@ -363,6 +364,26 @@ TEST_F(DistributedInputTest, SolvesWithRowsOfAllProcesses) {
   check(2, laplacian<double, int64_t>(12, 2));
   check(11, dominant<double, int32_t>(150, SparseMatrix<double, int32_t>::kWhole));
   check(-4, dominant<Complex, int64_t>(150, SparseMatrix<Complex, int64_t>::kHermitian, 3));
+}
+
+TEST_F(DistributedInputTest, LeavesRowsThatAreNotMarked) {
+  const auto m = laplacian<double, int64_t>(8, 2);
+  const auto b = random_vector<double>(m.n);
+  const Layout layout = layouts(m.n)[1];
+  const Rows& own = layout[process()];
+  Share<double, int64_t> share(m, b, layout);
+  Solver<double, int64_t> all(2), some(2);
+  for (int64_t i = 0; i < m.n; ++i) some.perm.push_back(i % 3 == 0);
+  std::vector<double> x(own.count()), marked(own.count(), 7);
+  some.vazav[30] = 3;
+  for (const auto& [solver, to] : {std::pair(&all, &x), std::pair(&some, &marked)}) {
+    solver->vazav[39] = 2;
+    set_rows(solver->vazav, layout);
+    ASSERT_EQ(solver->call(13, m.n, share.matrix, 1, share.b.data(), to->data()), 0);
+  }
+  for (int64_t i = 0; i < own.count(); ++i) {
+    EXPECT_NEAR(marked[i], (own.first - 1 + i) % 3 == 0 ? x[i] : 7, 1e-12);
+  }
 }
 
 TEST_F(DistributedInputTest, GivesAllTheSameError) {
