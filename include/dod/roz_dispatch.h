@@ -15,15 +15,20 @@ typedef struct {
   int64_t real_flag; /* 1: real elements, else complex ones */
   int64_t reserved5[2];
   int64_t scatter_mode; /* the solution goes 0 to x, 1 to b */
-  int64_t reserved8[3];
-  int64_t mtype; /* as in dod_roz_zazive */
+  int64_t reserved8[2];
+  int64_t cgs_messages; /* not 0: each iteration of dod_roz_c_pre_cgs_zazive prints a line */
+  int64_t mtype;        /* as in dod_roz_zazive */
   int64_t reserved12[2];
   int64_t num_threads; /* for 2000 rows or blocks and more */
   int64_t reserved15[7];
   int64_t kernel_buffer_len; /* not needed */
   int64_t reserved23[7];
   int64_t nsuper; /* supernodes */
-  int64_t reserved31[16];
+  int64_t reserved31[8];
+  /* For dod_roz_c_pre_cgs_zazive: the largest step, the most iterations, and how many of them may
+     pass before a step is smaller than the root of the tolerance. cgs_failed is an output. */
+  int64_t cgs_bound, cgs_limit, cgs_patience, cgs_failed;
+  int64_t reserved43[4];
   int64_t solve_status; /* out: -1 after a failure, else as it was */
   int64_t reserved48;
   int64_t solve_error; /* out: 0; 1 when memory is short; -1 for an unknown mtype */
@@ -57,14 +62,16 @@ typedef struct {
   M(sp_, int64_t, float)              \
   M(lp64_, int32_t, double)           \
   M(lp64_sp_, int32_t, float)
-#define DOD_ROZ_FOR_EACH_VECTOR(M)                \
-  M(, int64_t, double, double)                    \
+#define DOD_ROZ_FOR_EACH_VECTOR(M)   \
+  M(, int64_t, double, double)       \
+  M(sp_, int64_t, float, float)      \
+  M(lp64_, int32_t, double, double)  \
+  M(lp64_sp_, int32_t, float, float) \
+  DOD_ROZ_FOR_EACH_COMPLEX_VECTOR(M)
+#define DOD_ROZ_FOR_EACH_COMPLEX_VECTOR(M)        \
   M(c_, int64_t, double, dod_complex_double)      \
-  M(sp_, int64_t, float, float)                   \
   M(sp_c_, int64_t, float, dod_complex_float)     \
-  M(lp64_, int32_t, double, double)               \
   M(lp64_c_, int32_t, double, dod_complex_double) \
-  M(lp64_sp_, int32_t, float, float)              \
   M(lp64_sp_c_, int32_t, float, dod_complex_float)
 
 /* x and b hold nrhs columns of as many rows as the matrix has; elements are real or complex. The

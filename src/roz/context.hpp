@@ -57,6 +57,14 @@ enum Setting {
   kOutOfCore = 59  // other than 0: the factor lies in a file
 };
 
+// The matrix that the settings say to solve with.
+template <class I>
+Operation operation_of(const I* vazav) {
+  return vazav[kOperation] == 1   ? Operation::kConjugated
+         : vazav[kOperation] == 2 ? Operation::kTransposed
+                                  : Operation::kPlain;
+}
+
 template <class I>
 using Context = std::conditional_t<sizeof(I) == 8, zazive_omp_ctx, zazive_omp_ctx_lp64>;
 
@@ -208,9 +216,13 @@ Supernodes<T, I> supernodes(const Context<I>& c) {
 template <class T, class I>
 int32_t solve_part(const Context<I>& c, const Matrix<T>& x);
 
-// The whole solve from the caller's b to x. It returns an error rather than a wrong solution. Both
-// are compiled in context_solve.cpp for every element and integer type.
+// The whole solve from the caller's b to x. It returns an error rather than a wrong solution.
 template <class T, class I>
 int32_t solve_wholly(Context<I>& c);
+
+// Refines what the caller's x has already, as the settings ask for it. All three are compiled in
+// context_solve.cpp for every element and integer type.
+template <class T, class I>
+int32_t refine_solutions(Context<I>& c);
 
 }  // namespace dod::roz

@@ -80,18 +80,10 @@ int32_t from_factor_order(const Context<I>& c) {
   return kDone;
 }
 
-template <class I>
-Operation operation_of(const Context<I>& c) {
-  const I operation = c.vazav[kOperation];
-  return operation == 1   ? Operation::kConjugated
-         : operation == 2 ? Operation::kTransposed
-                          : Operation::kPlain;
-}
-
 template <class T, class I>
 SolveTask<T, I> task_of(const Context<I>& c, const Matrix<T>& x) {
   SolveTask<T, I> task{solver_of<I>(c).kind(1), supernodes<T, I>(c), x, int(c.nthreads)};
-  task.operation = operation_of<I>(c);
+  task.operation = operation_of(c.vazav);
   if (const auto& division = factor_of<I>(c).division) task.division = &*division;
   task.store = factor_of<I>(c).store.get();
   return task;
@@ -108,7 +100,7 @@ class WholeSolve {
         columns_(c.perm, factor_of<I>(c).scaling.of_columns()),
         rows_(layout_of<I>(c).rows(), factor_of<I>(c).scaling.of_rows()) {
     const Solver<I>& solver = solver_of<I>(c);
-    const Operation operation = operation_of<I>(c);
+    const Operation operation = operation_of(c.vazav);
     // The solution belongs to the rows where the transposed matrix is meant.
     if (operation != Operation::kPlain) std::swap(columns_, rows_);
     system_.a = {solver.pattern(), static_cast<const T*>(c.a_values), solver.type->hermitian,
@@ -121,14 +113,13 @@ class WholeSolve {
     system_.threads = std::min(int(c.nthreads), threads_for({.bytes = bytes}, DOD_DOMAIN_ZAZIVE));
   }
 
-  int32_t run() {
-    const I asked = c_.vazav[kRefinement];
+  // Solves, or only refines solutions that the context's x has already.
+  int32_t run(bool has_solutions) {
+    const I asked = c_.vazav[kRefinement], part = c_.vazav[kPartial];
     const bool wants_norm = c_.vazav[kResidual] < 0,
                checks = solver_of<I>(c_).type->factorization != Factorization::kCholesky;
-    Refinement refinement;
-    refinement.steps = int(std::abs(asked));
-    refinement.precise = asked < 0;
-    if (const I power = c_.vazav[kTolerance]) refinement.tolerance = std::pow(10.F, float(power));
+    if (has_solutions && part >= 1 && part <= 3) return kBadInput;
+    Refinement refinement(asked, c_.vazav[kTolerance]);
 
     // What a caller asks for concerns all right-hand sides at once.
     const int64_t nrhs = c_.nrhs, at_once = std::min(nrhs, kTogether),
@@ -143,15 +134,20 @@ class WholeSolve {
       const Range some{start, std::min(together, nrhs - start)};
       const Matrix<T> b{memory.get(), n_, some.length, n_}, solution = x.columns_of(some);
       take_right_hand_sides(some, b);
-      int32_t error = system_.solve(b, solution);
-      if (!error && asked != 0) error = refine<T, I>(system_, b, solution, refinement);
-      if (!error && checks) error = make_right<T, I>(system_, b, solution, corrections);
-      if (!error && wants_norm) {
-        error = find_norm<T, I>(system_, b, solution, refinement.precise, norm);
+      int32_t error = kDone;
+      if (has_solutions) {
+        take_solutions(some, solution);
+      } else {
+        error = system_.solve(b, solution);
       }
+      if (!error && asked != 0) error = refine<T, I>(system_, b, solution, refinement);
+      if (!error && checks && !has_solutions) {
+        error = make_right<T, I>(system_, b, solution, corrections);
+      }
+      if (!error && wants_norm) error = find_norm<T, I>(system_, b, solution, refinement, norm);
       if (error) return error;
     }
-    give_solutions(x);
+    give_solutions(x, static_cast<T*>(c_.vazav[kInPlace] && !has_solutions ? c_.b : c_.x));
 
     // Calls that share their settings only read them, unless there is something to tell.
     const I done = I(refinement.residuals + corrections);
@@ -173,6 +169,9 @@ class WholeSolve {
     Order(const I* perm, const int32_t* exponents) : perm(perm), exponents(exponents) {}
     T scaled(T value, int64_t i) const {
       return exponents ? times_power(value, exponents[i]) : value;
+    }
+    T unscaled(T value, int64_t i) const {
+      return exponents ? times_power(value, -exponents[i]) : value;
     }
   };
 
@@ -200,8 +199,12 @@ class WholeSolve {
       each_element(to, [&](int64_t i, int64_t j) { to(i, j) = rows_.scaled(b(i, j), i); });
     }
   }
-  void give_solutions(const Matrix<T>& from) const {
-    const Matrix<T> x{static_cast<T*>(c_.vazav[kInPlace] ? c_.b : c_.x), n_, from.columns, n_};
+  void take_solutions(Range some, const Matrix<T>& to) const {
+    const Matrix<const T> x{static_cast<const T*>(c_.x) + some.start * n_, n_, some.length, n_};
+    each_element(to, [&](int64_t i, int64_t j) { to(i, j) = columns_.unscaled(x(i, j), i); });
+  }
+  void give_solutions(const Matrix<T>& from, T* outside) const {
+    const Matrix<T> x{outside, n_, from.columns, n_};
     const I part = c_.vazav[kPartial];
     if (part == 1 || part == 3) {
       each_marked(
@@ -258,12 +261,17 @@ int32_t solve_part(const Context<I>& c, const Matrix<T>& x) {
 
 template <class T, class I>
 int32_t solve_wholly(Context<I>& c) {
-  return WholeSolve<T, I>(c).run();
+  return WholeSolve<T, I>(c).run(false);
+}
+template <class T, class I>
+int32_t refine_solutions(Context<I>& c) {
+  return WholeSolve<T, I>(c).run(true);
 }
 
 #define INSTANTIATE(p, I, Context, kind, T, R)                         \
   template int32_t solve_part<T, I>(const Context&, const Matrix<T>&); \
-  template int32_t solve_wholly<T, I>(Context&);
+  template int32_t solve_wholly<T, I>(Context&);                       \
+  template int32_t refine_solutions<T, I>(Context&);
 DOD_ROZ_FOR_EACH(INSTANTIATE)
 
 }  // namespace dod::roz

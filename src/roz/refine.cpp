@@ -176,9 +176,13 @@ double sum_of_squares(const LinearSystem<T, I>& system, const Matrix<const T>& x
   });
 }
 
-// The first one that isn't zero tells how large they are.
+// What norms are relative to. The first right-hand side that isn't zero tells how large they are.
 template <class T, class I>
-double size_of_right_hand_sides(const LinearSystem<T, I>& system, const Matrix<const T>& b) {
+double scale_of(const Refinement& refinement, const LinearSystem<T, I>& system,
+                const Matrix<const T>& b) {
+  if (refinement.over_all) {
+    return std::sqrt(sum_of_squares(system, b)) / double(b.rows * b.columns);
+  }
   double sum = 0;
   for (int64_t j = 0; j < b.columns && sum == 0; ++j) {
     sum = sum_of_squares<T, I>(system, b.columns_of({j, 1}));
@@ -492,7 +496,7 @@ template <class T, class I>
 int32_t refine(const LinearSystem<T, I>& system, const Matrix<const T>& b, const Matrix<T>& x,
                Refinement& refinement) {
   const int64_t n = system.a.size();
-  const double scale = size_of_right_hand_sides(system, b);
+  const double scale = scale_of(refinement, system, b);
   const Buffer<T> memory = allocate<T>(2 * n * x.columns);
   if (!memory) return kNoMemory;
   const Matrix<T> r{memory.get(), n, x.columns, n},
@@ -515,13 +519,13 @@ int32_t refine(const LinearSystem<T, I>& system, const Matrix<const T>& b, const
 
 template <class T, class I>
 int32_t find_norm(const LinearSystem<T, I>& system, const Matrix<const T>& b,
-                  const Matrix<const T>& x, bool precise, float& norm) {
+                  const Matrix<const T>& x, const Refinement& refinement, float& norm) {
   const int64_t n = system.a.size();
   const Buffer<T> memory = allocate<T>(n * x.columns);
   if (!memory) return kNoMemory;
   const Matrix<T> r{memory.get(), n, x.columns, n};
-  find_residual<T, I>(system.a, b, x, r, precise, system.threads);
-  norm = norm_of(system, r, size_of_right_hand_sides(system, b));
+  find_residual<T, I>(system.a, b, x, r, refinement.precise, system.threads);
+  norm = norm_of(system, r, scale_of(refinement, system, b));
   return kDone;
 }
 
@@ -533,7 +537,7 @@ int32_t find_norm(const LinearSystem<T, I>& system, const Matrix<const T>& b,
   template int32_t refine(const LinearSystem<T, I>&, const Matrix<const T>&, const Matrix<T>&,     \
                           Refinement&);                                                            \
   template int32_t find_norm(const LinearSystem<T, I>&, const Matrix<const T>&,                    \
-                             const Matrix<const T>&, bool, float&);
+                             const Matrix<const T>&, const Refinement&, float&);
 #define INSTANTIATE(p, T) INSTANTIATE_FOR(T, int32_t) INSTANTIATE_FOR(T, int64_t)
 DOD_FOR_EACH_TYPE(INSTANTIATE)
 

@@ -2,6 +2,7 @@
 // until the solution is right. All of it works on plain views, in the caller's order of rows.
 #pragma once
 
+#include <cmath>
 #include <functional>
 
 #include "core/blas/matrix.hpp"
@@ -44,11 +45,19 @@ struct LinearSystem {
 // A refinement as callers ask for it. All columns together are corrected until the norm is below
 // the tolerance or has stopped to shrink.
 struct Refinement {
-  int steps = 0;
-  float tolerance = 0;
-  bool precise = false;  // residuals in twice the working precision
+  int steps;
+  float tolerance;
+  bool precise;      // residuals in twice the working precision
+  bool over_all = false;  // norms are relative to those of all right-hand sides over their elements
 
   int residuals = 0;  // out: how many were looked at before it stopped, else the steps
+
+  // From the settings of dod_roz_zazive: negative steps are precise, the tolerance is a power of
+  // ten.
+  Refinement(int64_t steps, int64_t power)
+      : steps(int(std::abs(steps))),
+        tolerance(power ? std::pow(10.F, float(power)) : 0),
+        precise(steps < 0) {}
 };
 // x has no gaps between its columns. Returns 0, the error of a solve, whose correction isn't
 // applied, or -2 when memory is short.
@@ -59,7 +68,7 @@ int32_t refine(const LinearSystem<T, I>& system, const Matrix<const T>& b, const
 // Finds the norm for a solution; returns 0, or -2 when memory is short.
 template <class T, class I>
 int32_t find_norm(const LinearSystem<T, I>& system, const Matrix<const T>& b,
-                  const Matrix<const T>& x, bool precise, float& norm);
+                  const Matrix<const T>& x, const Refinement& refinement, float& norm);
 
 // Looks at each column of a solution and corrects those that are wrong by more than rounding, in
 // the end with GMRES. Returns 0; kNotSolved if a column stays wrong, as with a singular matrix; or

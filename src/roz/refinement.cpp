@@ -1,0 +1,94 @@
+// Refinement of solutions that a caller has, on a solver's context or through its handle.
+#include <dod/roz_refine.h>
+
+#include <array>
+#include <bit>
+
+#include "src/roz/refine.hpp"
+#include "src/roz/solver.hpp"
+#include "src/service/team.hpp"
+
+// The solver knows the matrix's pattern, which callers name again.
+#pragma clang diagnostic ignored "-Wunused-parameter"
+
+namespace dod::roz {
+namespace {
+
+// Whether a solver has a factor with such elements to solve with.
+template <class T, class I>
+bool has_factor(const Solver<I>* solver, int64_t index) {
+  if (!solver || solver->type->complex != (kParts<T> == 2)) return false;
+  if (solver->single != (sizeof(Real<T>) == 4)) return false;
+  if (index < 0 || index >= int64_t(solver->factors.size())) return false;
+  const Factor<I>& factor = solver->factors[index];
+  return factor.complete && factor.schur != 1;
+}
+
+template <class T, class I>
+int32_t refine_in_context(const Context<I>& given) try {
+  if (!has_factor<T>(static_cast<const Solver<I>*>(given.solver), given.matrix_index)) {
+    return kBadInput;
+  }
+  if (!given.b || !given.x || !given.rhs) return kBadInput;
+  Context<I> c = given;
+  c.a_values = factor_of<I>(c).values.get();
+  show_layout<I>(c);
+  return refine_solutions<T, I>(c);
+} catch (const std::bad_alloc&) {
+  return kNoMemory;
+}
+
+// The system of the caller's values, with corrections from a factor that may be that of others.
+template <class T, class I>
+int32_t refine_with_handle(Solver<I>* solver, I matrix_number, const T* values, I* vazav,
+                           const T* rhs, T* solution) try {
+  if (!has_factor<T>(solver, matrix_number - 1) || !values || !rhs || !solution) return kBadInput;
+  const int64_t n = solver->context.n, nrhs = solver->right_hand_sides;
+  if (nrhs < 1) return kDone;
+  std::array<I, 64> settings;
+  std::copy_n(vazav, settings.size(), settings.begin());
+  for (const Setting whole : {kInPlace, kRefinement, kResidual, kPartial}) settings[whole] = 0;
+
+  LinearSystem<T, I> system;
+  system.a = {solver->pattern(), values, solver->type->hermitian, operation_of(vazav),
+              &solver->columns};
+  system.solve = [&](const Matrix<const T>& r, const Matrix<T>& correction) {
+    const Call<I> call{.mnum = matrix_number,
+                       .phase = 33,
+                       .n = I(n),
+                       .nrhs = I(r.columns),
+                       .vazav = settings.data(),
+                       .b = const_cast<T*>(r.data),
+                       .x = correction.data};
+    return solve(call, 0, *solver);
+  };
+  const double bytes = (sizeof(T) + 2.0 * sizeof(I)) * double(solver->ja.size());
+  system.threads = threads_for({.bytes = bytes}, DOD_DOMAIN_ZAZIVE);
+
+  Refinement refinement(vazav[kRefinement], vazav[kTolerance]);
+  refinement.over_all = true;
+  const Matrix<const T> b{rhs, n, nrhs, n};
+  const Matrix<T> x{solution, n, nrhs, n};
+  if (const int32_t error = refine(system, b, x, refinement)) return error;
+  vazav[kRefined] = I(refinement.residuals);
+  if (vazav[kResidual] >= 0) return kDone;
+  float norm = 0;
+  const int32_t error = find_norm<T, I>(system, b, x, refinement, norm);
+  vazav[kResidual] = I(std::bit_cast<uint32_t>(norm));
+  return error;
+} catch (const std::bad_alloc&) {
+  return kNoMemory;
+}
+
+}  // namespace
+}  // namespace dod::roz
+
+#define EXPORT(p, I, Context, kind, T, R)                                                       \
+  int32_t dod_roz_##p##roz_refinement_##kind(Context* context) {                                \
+    return dod::roz::refine_in_context<T, I>(*context);                                         \
+  }                                                                                             \
+  void dod_roz_##p##iter_ref_##kind(DOD_ROZ_FUSED_PARAMETERS(I, T, R)) {                        \
+    *error = dod::roz::refine_with_handle<T, I>(dod::roz::solver_in<I>(handle), *matrix_number, \
+                                                values, vazav, rhs, solution);                  \
+  }
+DOD_ROZ_FOR_EACH(EXPORT)
