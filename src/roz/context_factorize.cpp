@@ -18,28 +18,31 @@ bool wants_schur(const Context<I>& c) {
   return (c.vazav[kSchur] == 1 || c.vazav[kSchur] == 2) && c.n_trailing > 0;
 }
 
+template <class T, class I, class Work>
+int64_t each_schur_panel(const Context<I>& c, const FactorizationTask<T, I>& task,
+                         const Work& work) {
+  const Range schur{task.schur, c.nsuper - task.schur};
+  return with_panels(task, schur, [&](const Supernodes<T, I>& f, Range some) {
+    for (int64_t s = some.start; s < some.end(); ++s) work(f, s);
+  });
+}
+
 // Gives the Schur complement to the caller: the whole of it in x or, of a symmetric one, the lower
 // triangle's entries by rows. Returns an error as factorize does.
 template <class T, class I>
 int64_t give_schur(const Context<I>& c, const FactorizationTask<T, I>& task) {
   const int64_t order = c.n_trailing, first = c.n - order;
-  const auto each_panel = [&](const auto& work) {
-    const Range schur{task.schur, c.nsuper - task.schur};
-    return with_panels(task, schur, [&](const Supernodes<T, I>& f, Range some) {
-      for (int64_t s = some.start; s < some.end(); ++s) work(f, s);
-    });
-  };
   if (c.schur_sparse_flag != 1) {
     if (!c.x) return 0;
     T* const x = static_cast<T*>(c.x);
     std::fill_n(x, order * order, T(0));
-    return each_panel([&](const Supernodes<T, I>& f, int64_t s) {
+    return each_schur_panel(c, task, [&](const Supernodes<T, I>& f, int64_t s) {
       copy_schur(task.kind, f, s, first, order, x);
     });
   }
   const auto each = [&](auto&& entry) {
-    return each_panel(
-        [&](const Supernodes<T, I>& f, int64_t s) { each_value(task.kind, f, s, entry); });
+    return each_schur_panel(
+        c, task, [&](const Supernodes<T, I>& f, int64_t s) { each_value(task.kind, f, s, entry); });
   };
   I* const start = c.schur_row_ptr;
   std::fill_n(start, order + 1, I(0));
@@ -54,6 +57,18 @@ int64_t give_schur(const Context<I>& c, const FactorizationTask<T, I>& task) {
     c.schur_col_index[place] = I(column - first);
     static_cast<T*>(c.schur_values)[place] = value;
   });
+}
+
+// Lets the Schur complement's own values say what a small pivot is: its units are the caller's.
+template <class T, class I>
+int64_t judge_schur_pivots(const Context<I>& c, FactorizationTask<T, I>& task) {
+  Real<T> largest = 0;
+  const int64_t error = each_schur_panel(c, task, [&](const Supernodes<T, I>& f, int64_t s) {
+    each_value(task.kind, f, s,
+               [&](int64_t, int64_t, T value) { largest = std::max(largest, std::abs(value)); });
+  });
+  task.least_pivot = 100 * std::numeric_limits<Real<T>>::epsilon() * largest;
+  return error;
 }
 
 // Room for the inverse of every diagonal block, which stays with the context.
@@ -173,6 +188,9 @@ int32_t run_factorization(Context<I>& c) {
   Pivots pivots = result.pivots;
   if (result.error == 0 && wants_schur<I>(c)) {
     result.error = give_schur<T, I>(c, task);
+    if (result.error == 0 && c.vazav[kSchur] == 2) {
+      result.error = judge_schur_pivots<T, I>(c, task);
+    }
     if (result.error == 0 && c.vazav[kSchur] == 2) {
       task.trailing = true;
       c.schur_only = 1;

@@ -194,7 +194,7 @@ class WholeSolve {
     if (part == 1 || part == 2) {
       std::fill_n(to.data, n_ * to.columns, T(0));
       each_marked(
-          to, [&](int64_t i, int64_t j) { to(i, j) = b(i, j); }, rows_);
+          to, [&](int64_t i, int64_t j) { to(i, j) = rows_.scaled(b(i, j), i); }, rows_);
     } else {
       each_element(to, [&](int64_t i, int64_t j) { to(i, j) = rows_.scaled(b(i, j), i); });
     }
@@ -208,7 +208,7 @@ class WholeSolve {
     const I part = c_.vazav[kPartial];
     if (part == 1 || part == 3) {
       each_marked(
-          from, [&](int64_t i, int64_t j) { x(i, j) = from(i, j); }, columns_);
+          from, [&](int64_t i, int64_t j) { x(i, j) = columns_.scaled(from(i, j), i); }, columns_);
     } else {
       each_element(from, [&](int64_t i, int64_t j) { x(i, j) = columns_.scaled(from(i, j), i); });
     }

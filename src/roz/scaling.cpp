@@ -41,7 +41,7 @@ void take_larger(R& largest, R size) {
 // left to halve. False, with nothing done, if they are further than `far` from each other.
 template <class T, class I>
 bool balance(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads, int far,
-             Scaling& scaling) {
+             const char* kept, Scaling& scaling) {
   constexpr int kPasses = 20, kMost = std::numeric_limits<Real<T>>::max_exponent - 2;
   struct Exponents {
     int lowest = -kNone, highest = kNone;
@@ -66,10 +66,13 @@ bool balance(const Pattern<I>& a, const Columns<I>& columns, const T* values, in
       };
       for (int64_t i = share.start; i < share.end(); ++i) {
         int in_row = kNone, in_column = kNone;
-        for (int64_t k = a.begin(i); k < a.end(i); ++k) {
+        const bool keeps = kept && kept[i];
+        for (int64_t k = a.begin(i); !keeps && k < a.end(i); ++k) {
+          if (kept && kept[a.column(k)]) continue;
           in_row = std::max(in_row, exponent_of(values[k]) + of_column[a.column(k)]);
         }
-        for (int64_t k = columns.start[i]; k < columns.start[i + 1]; ++k) {
+        for (int64_t k = columns.start[i]; !keeps && k < columns.start[i + 1]; ++k) {
+          if (kept && kept[columns.row[k]]) continue;
           const int exponent = exponent_of(values[columns.number[k]]);
           in_column = std::max(in_column, exponent + of_row[columns.row[k]]);
         }
@@ -136,36 +139,47 @@ bool lacks_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* val
 
 template <class T, class I>
 Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
-              Scaling& scaling, T* scaled) {
+              Scaling& scaling, T* scaled, const char* kept) {
   // Passes from far away find factors of which none is too large, but not the best ones.
   constexpr int kFar = 20, kAny = std::numeric_limits<int>::max();
-  if (!scaling.columns.empty() && !balance(a, columns, values, threads, kFar, scaling)) {
+  if (!scaling.columns.empty() &&
+      !balance(a, columns, values, threads, kept ? kAny : kFar, kept, scaling)) {
     scaling = match(a, columns, values, true, threads).scaling;
-    balance(a, columns, values, threads, kAny, scaling);
+    balance(a, columns, values, threads, kAny, kept, scaling);
   }
   const int32_t *const of_column = scaling.of_columns(), *const of_row = scaling.of_rows();
-  Array<Real<T>> largest(threads, Real<T>(0));
+  struct Largest {
+    Real<T> of_all = 0, of_others = 0;
+    void take(const Largest& other) {
+      take_larger(of_all, other.of_all);
+      take_larger(of_others, other.of_others);
+    }
+  };
+  Array<Largest> largest(threads, Largest());
   run_team(threads, [&](Member me) {
     const Range rows = me.share(a.n);
-    Real<T> own = 0;
+    Largest own;
     for (int64_t i = rows.start; i < rows.end(); ++i) {
       for (int64_t k = a.begin(i); k < a.end(i); ++k) {
         scaled[k] =
             of_column ? times_power(values[k], of_row[i] + of_column[a.column(k)]) : values[k];
-        take_larger(own, size_of(scaled[k]));
+        const Real<T> size = size_of(scaled[k]);
+        const bool other = kept && !kept[i] && !kept[a.column(k)];
+        own.take({size, other ? size : 0});
       }
     }
     largest[me.index] = own;
   });
-  for (const Real<T> size : largest) take_larger(largest[0], size);
-  return largest[0];
+  for (const Largest& other : largest) largest[0].take(other);
+  const auto& [of_all, of_others] = largest[0];
+  return of_others > 0 && std::isfinite(of_all) ? of_others : of_all;
 }
 
 #define INSTANTIATE(p, T)                                                                        \
   template Real<T> scale(const Pattern<int32_t>&, const Columns<int32_t>&, const T*, int,        \
-                         Scaling&, T*);                                                          \
+                         Scaling&, T*, const char*);                                             \
   template Real<T> scale(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int,        \
-                         Scaling&, T*);                                                          \
+                         Scaling&, T*, const char*);                                             \
   template bool lacks_diagonal(const Pattern<int32_t>&, const Columns<int32_t>&, const T*, int); \
   template bool lacks_diagonal(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int);
 DOD_FOR_EACH_TYPE(INSTANTIATE)

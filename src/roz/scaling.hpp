@@ -39,9 +39,10 @@ template <class T, class I>
 bool lacks_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads);
 
 // Improves a scaling, if there is one, and stores the scaled values. Returns the largest of them,
-// which is infinite or NaN if one is.
+// which is infinite or NaN if one is. Rows and columns that are marked in `kept` keep their units,
+// and don't count beside others.
 template <class T, class I>
 Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
-              Scaling& scaling, T* scaled);
+              Scaling& scaling, T* scaled, const char* kept = nullptr);
 
 }  // namespace dod::roz

@@ -26,13 +26,20 @@ Matching<I> match(const Solver<I>& solver, const void* a, bool always) {
                threads_for_values<T>(solver));
 }
 
-// Keeps the values with which a factorization begins, scaled if there is a scaling.
+// Keeps the values with which a factorization begins, scaled if there is a scaling. The rows of a
+// Schur complement keep the caller's units.
 template <class T, class I>
 double take_values(const Solver<I>& solver, const void* a, Factor<I>& factor) {
+  const Structure<I>& f = solver.structure;
+  Array<char> kept;
+  if (factor.schur) {
+    kept.assign(f.n, 0);
+    for (int64_t k = f.n - solver.context.n_trailing; k < f.n; ++k) kept[f.perm[k]] = 1;
+  }
   factor.scaling = solver.scaling;
   return scale(solver.pattern(), solver.columns, static_cast<const T*>(a),
                threads_for_values<T>(solver), factor.scaling,
-               reinterpret_cast<T*>(factor.values.get()));
+               reinterpret_cast<T*>(factor.values.get()), factor.schur ? kept.data() : nullptr);
 }
 
 // The steps for one type of elements.
@@ -143,11 +150,11 @@ int32_t order_rows(const Call<I>& call, Solver<I>& solver) {
   if (marked && !call.perm) return kBadInput;
   Pattern<I> pattern = solver.pattern();
   Matching<I> matching;
-  // Marked rows keep their values and their places.
-  if (!marked && solver.type->factorization != Factorization::kCholesky) {
-    const bool always = call.vazav[kMatching] > 0;
+  if (solver.type->factorization != Factorization::kCholesky) {
+    // Marked rows keep their places.
+    const bool always = call.vazav[kMatching] > 0 && !marked;
     if (always && !call.a) return kBadInput;
-    if (call.a && call.vazav[kMatching] >= 0) {
+    if (call.a && call.vazav[kMatching] >= 0 && !marked) {
       matching = steps_of(solver).match(solver, call.a, always);
     } else {
       matching.scaling = neutral_scaling(pattern);

@@ -314,9 +314,21 @@ TEST_F(SolverTest, GivesSchurComplements) {
     const int64_t order = int64_t(marked.size());
     const auto expected = schur_complement(m, solver.perm);
     const auto b = random_vector<T>(m.n), x = Solver<T, I>(mtype).solve(13, m, b);
+    // The units of the other rows don't change it.
+    auto other_units = m;
+    const auto unit = [&](int64_t i) {
+      return std::ldexp(Real<T>(1), solver.perm[i] == 1 ? 0 : int(i * 7 % 49) - 24);
+    };
+    for (int64_t i = 0; i < m.n; ++i) {
+      for (int64_t k = m.ia[i] - 1; k < m.ia[i + 1] - 1; ++k) {
+        other_units.a[k] *= unit(i) * unit(m.ja[k] - 1);
+      }
+    }
     for (const I mode : {1, 2}) {
       solver.vazav[35] = mode;
       std::vector<T> schur(order * order, T(NAN));
+      ASSERT_EQ(solver.call(12, other_units, 1, nullptr, schur.data()), 0);
+      ASSERT_LT(max_difference(schur, expected), 30 * tolerance<T>(m.n));
       ASSERT_EQ(solver.call(12, m, 1, nullptr, schur.data()), 0);
       ASSERT_LT(max_difference(schur, expected), 30 * tolerance<T>(m.n));
 
