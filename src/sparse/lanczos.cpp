@@ -128,10 +128,7 @@ class Lanczos {
 
   Status run(Eigenpairs<T>& found) {
     if (const Status status = use({})) return status;
-    add_random_vectors();
-    if (search_.counts) {
-      if (const Status status = begin_by_counting()) return status;
-    }
+    if (const Status status = begin()) return status;
     bool seemed_converged = false, keeps_polynomial = false;
     for (int64_t cycle = 1;; ++cycle) {
       if (cycle > search_.cycles) break;
@@ -185,7 +182,7 @@ class Lanczos {
  private:
   // Blocks read the basis less often, single vectors need fewer products.
   static constexpr int64_t kBlock = 8, kLargeBasis = 300;
-  static constexpr int64_t kStepsForEnds = 20;
+  static constexpr int64_t kFirstSteps = 50;
   static constexpr double kRounding = std::numeric_limits<T>::epsilon();
 
   Dense<T> columns(int64_t first, int64_t count) { return {&basis_[first * n_], n_, count, n_}; }
@@ -214,8 +211,9 @@ class Lanczos {
 
   // ---- The basis: size_ vectors and, after them, the next_width_ ones that come next
 
-  void add_random_vectors() {
-    next_width_ = std::min(block_, n_ - size_);
+  void add_random_vectors() { add_random_vectors(block_); }
+  void add_random_vectors(int64_t width) {
+    next_width_ = std::min(width, n_ - size_);
     for (int64_t i = 0; i < next_width_; ++i) {
       set_random(size_ + i);
     }
@@ -336,11 +334,9 @@ class Lanczos {
     const bool relative = search_.relative && size > std::numeric_limits<float>::min();
     return search_.tolerance * (relative ? size : 1);
   }
-  // Below this, errors are those of rounding: beyond the unwanted part, the polynomial is as steep
-  // as the square of its degree.
+  // Below this, errors are those of rounding.
   double rounding() const {
-    const double steepness = double(polynomial_.degree) * polynomial_.degree;
-    return 4 * kRounding * steepness * std::max(std::abs(ritz_.front()), std::abs(ritz_.back()));
+    return 4 * kRounding * std::max(std::abs(ritz_.front()), std::abs(ritz_.back()));
   }
   bool seems_converged(int64_t i) {
     const double error = error_of(i);
@@ -348,6 +344,8 @@ class Lanczos {
            polynomial_.inverse_error(ritz_[i], error) <= strictness_ * tolerance_for(value_of(i));
   }
   bool all_seem_converged() {
+    // In the unwanted part, the polynomial takes the same values again and again.
+    if (polynomial_.degree > 1 && ritz_[search_.count - 1] <= 1) return false;
     for (int64_t i = 0; i < search_.count; ++i) {
       if (!seems_converged(i)) return false;
     }
@@ -499,6 +497,52 @@ class Lanczos {
     }
   }
 
+  // ---- The polynomial
+
+  // A few vectors tell where the spectrum ends, and roughly where its unwanted part does.
+  Status begin() {
+    add_random_vectors(1);
+    if (const Status status = fill_basis(std::min(room_, kFirstSteps))) return status;
+    if (size_ == n_) return kDone;
+    if (!find_ritz_pairs()) return kFailed;
+    const double top = value_of(0) + error_of(0);
+    const double low = value_of(size_ - 1) - error_of(size_ - 1);
+    std::optional<double> cut;
+    if (search_.counts) cut = cut_by_counting(low, top);
+    is_estimated_ = !cut;
+    if (!cut) cut = estimated_cut();
+    if (low < *cut && *cut < top) {
+      next_ = polynomial_between(low, *cut, top);
+      if (next_.degree > 1) return change_polynomial();
+    }
+    if (block_ > 1) {
+      size_ = 0;
+      add_random_vectors();
+    }
+    return kDone;
+  }
+
+  // A random vector has about as much of every eigenvector. So the shares that the Ritz vectors
+  // have of the first one tell how many eigenvalues each stands for.
+  double estimated_cut() {
+    const double enough =
+        block_ > 1 ? 1.5 * double(search_.count) : 4. * double(search_.count) + 20;
+    double count = 0;
+    for (int64_t i = 0; i < size_; ++i) {
+      const bool is_copy = value_of(i) + uncertainty(i) >= value_of(0) - uncertainty(0);
+      if (count >= enough && !is_copy) return value_of(i);
+      count += double(n_) * vectors_[i * size_] * vectors_[i * size_];
+    }
+    return -INFINITY;
+  }
+
+  // The error of a Ritz value is about the square of its vector's.
+  double uncertainty(int64_t i) {
+    const double spread = value_of(0) - value_of(size_ - 1);
+    const double error = error_of(i) / polynomial_.slope(ritz_[i]);
+    return error * std::min(1., error / spread) + 1e3 * kRounding * spread;
+  }
+
   // Whether another polynomial than the present one is better, and which.
   bool find_polynomial() {
     // The farther above the unwanted part the last wanted eigenvalue lies, the easier it is to
@@ -506,14 +550,15 @@ class Lanczos {
     // clear of it.
     const int64_t next = search_.count + std::max<int64_t>(4, search_.count / 4);
     const double top = value_of(0), bottom = value_of(size_ - 1);
-    // The error of a Ritz value is about the square of its vector's.
-    const auto uncertainty = [&](int64_t i) {
-      const double error = error_of(i) / polynomial_.slope(ritz_[i]);
-      return error * std::min(1., error / (top - bottom)) + 1e3 * kRounding * (top - bottom);
-    };
     const int64_t last = search_.count - 1;
     const double least = value_of(last) - uncertainty(last);
     double cut = polynomial_.degree == 1 ? -INFINITY : polynomial_.high();
+    if (is_estimated_ && polynomial_.degree > 1 && ritz_[last] <= 1) {
+      // The estimate may have been too high.
+      next_ = polynomial_between(polynomial_.low(), top - 2 * (top - cut), top);
+      return true;
+    }
+    is_estimated_ = false;
     for (int64_t i = std::min(next, size_ - 1); i < size_; ++i) {
       // Another copy of the last one would leave nothing between.
       if (value_of(i) + uncertainty(i) >= least) continue;
@@ -557,27 +602,18 @@ class Lanczos {
     return search_.largest ? a_.count(s, true) : a_.count(-s, false);
   }
 
-  // A few vectors tell where the spectrum ends, and counting where its unwanted part does.
-  Status begin_by_counting() {
-    if (const Status status = fill_basis(std::min(room_, kStepsForEnds * block_))) return status;
-    if (!find_ritz_pairs()) return kFailed;
-    const double top = value_of(0) + error_of(0);
-    const double low = value_of(size_ - 1) - error_of(size_ - 1);
+  // The s above which there are some more eigenvalues than wanted, or nothing.
+  std::optional<double> cut_by_counting(double low, double top) {
     const int64_t least = search_.count + std::max<int64_t>(4, search_.count / 20);
     const int64_t most = search_.count + std::max<int64_t>(8, search_.count / 5);
-    double below = low, above = top;
     for (int step = 0; step < 30; ++step) {
-      const double middle = (below + above) / 2;
+      const double middle = (low + top) / 2;
       const std::optional<int64_t> count = count_above(middle);
-      if (!count) return kDone;
-      if (*count >= least && *count <= most) {
-        next_ = polynomial_between(low, middle, top);
-        if (next_.degree == 1) return kDone;
-        return change_polynomial();
-      }
-      (*count < least ? above : below) = middle;
+      if (!count) break;
+      if (*count >= least && *count <= most) return middle;
+      (*count < least ? top : low) = middle;
     }
-    return kDone;
+    return std::nullopt;
   }
 
   // How many eigenvalues lie where the result has its own and are not in it. Nothing where that
@@ -620,7 +656,7 @@ class Lanczos {
 
   Array<T> found_;
   Array<double> values_, residuals_, result_ritz_;
-  bool has_result_ = false, is_stagnant_ = false, lacks_some_ = false;
+  bool has_result_ = false, is_stagnant_ = false, lacks_some_ = false, is_estimated_ = false;
   double strictness_ = 0.5, excess_ = 0, least_excess_ = INFINITY;
   int turns_without_gain_ = 0;
 };
