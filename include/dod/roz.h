@@ -141,15 +141,17 @@ DOD_EXPORT void dod_roz_set_panel_memory(double megabytes);
 /* ---- Steps on a solver's context. They return 0 or an error: -2 when memory is short, -4 when the
    matrix is not positive definite. */
 
-#define DOD_DECLARE(p, I, Context, kind, T, R)                                  \
-  /* The numerical factorization. */                                            \
-  DOD_EXPORT int32_t dod_roz_##p##roz_fct_omp_driver_##kind(Context* context);  \
-  /* The solve, on right-hand sides in the order of the factor. */              \
-  DOD_EXPORT int32_t dod_roz_##p##roz_slv_omp_driver_##kind(Context* context);  \
-  /* Takes the right-hand sides to that order, and the solution back. */        \
-  DOD_EXPORT int32_t dod_roz_##p##roz_fwd_perm_sol_##kind(Context* context);    \
-  DOD_EXPORT int32_t dod_roz_##p##roz_bwd_perm_sol_##kind(Context* context);    \
-  /* Copies the matrix's values to where the factor's blocks take them from. */ \
+#define DOD_DECLARE(p, I, Context, kind, T, R)                                      \
+  /* The numerical factorization. */                                                \
+  DOD_EXPORT int32_t dod_roz_##p##roz_fct_omp_driver_##kind(Context* context);      \
+  /* The solve, on right-hand sides in the order of the factor. */                  \
+  DOD_EXPORT int32_t dod_roz_##p##roz_slv_omp_driver_##kind(Context* context);      \
+  /* The same on as many threads as all right-hand sides together deserve. */       \
+  DOD_EXPORT int32_t dod_roz_##p##roz_slv_omp_driver_nrhs_##kind(Context* context); \
+  /* Takes the right-hand sides to that order, and the solution back. */            \
+  DOD_EXPORT int32_t dod_roz_##p##roz_fwd_perm_sol_##kind(Context* context);        \
+  DOD_EXPORT int32_t dod_roz_##p##roz_bwd_perm_sol_##kind(Context* context);        \
+  /* Copies the matrix's values to where the factor's blocks take them from. */     \
   DOD_EXPORT int32_t dod_roz_##p##roz_copy_a2l_value_omp_##kind(Context* context);
 DOD_ROZ_FOR_EACH(DOD_DECLARE)
 #undef DOD_DECLARE

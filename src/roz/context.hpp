@@ -211,6 +211,11 @@ Supernodes<T, I> supernodes(const Context<I>& c) {
   return f;
 }
 
+// How many threads the context's right-hand sides deserve. They meet several times, which a small
+// factor's few bytes don't pay for.
+template <class I>
+int threads_for_solve(const Context<I>& c);
+
 // Solves in place with right-hand sides in the order of the factor, or takes the one step of that
 // which the context names.
 template <class T, class I>

@@ -4,7 +4,7 @@
 
 #include "src/roz/context.hpp"
 #include "src/roz/refine.hpp"
-#include "src/roz/solve.hpp"
+#include "src/roz/steps.hpp"
 #include "src/service/team.hpp"
 
 namespace dod::roz {
@@ -240,21 +240,30 @@ class WholeSolve {
 
 }  // namespace
 
+template <class I>
+int threads_for_solve(const Context<I>& c) {
+  const double multiplications =
+      2.0 * double(c.l_ptr[c.n] - 1) * double(c.nrhs) * (solver_of<I>(c).type->complex ? 4 : 1);
+  return threads_for({.multiplications = multiplications}, DOD_DOMAIN_ZAZIVE);
+}
+template int threads_for_solve<int32_t>(const Context<int32_t>&);
+template int threads_for_solve<int64_t>(const Context<int64_t>&);
+
 template <class T, class I>
 int32_t solve_part(const Context<I>& c, const Matrix<T>& x) {
   SolveTask<T, I> task = task_of<T, I>(c, x);
   const I part = c.solve_part;
+  const int64_t first = c.n_trailing > 0 ? c.sn_of_col[c.n - c.n_trailing] - 1 : 0;
+  const Range before{0, first}, marked{first, c.nsuper - first};
   if (part != 0 && factor_of<I>(c).schur) {
     // The second step is the whole solve with the Schur complement, the others leave it alone.
-    const int64_t first = c.sn_of_col[c.n - c.n_trailing] - 1;
-    const Range before{0, first}, schur{first, c.nsuper - first};
-    task.forward = part == 1 ? before : part == 2 ? schur : kNoSupernodes;
+    task.forward = part == 1 ? before : part == 2 ? marked : kNoSupernodes;
     task.diagonal = task.forward;
-    task.backward = part == 3 ? before : part == 2 ? schur : kNoSupernodes;
-  } else if (part != 0) {
-    if (part != 1) task.forward = kNoSupernodes;
-    if (part != 2) task.diagonal = kNoSupernodes;
-    if (part != 3) task.backward = kNoSupernodes;
+    task.backward = part == 3 ? before : part == 2 ? marked : kNoSupernodes;
+  } else {
+    const I window = c.vazav[kPartial];
+    const bool partial = window >= kBothWindow && window <= kSolutionWindow;
+    set_steps(task, part, false, partial ? marked : kAllSupernodes, window);
   }
   return int32_t(solve(task));
 }
@@ -285,5 +294,10 @@ DOD_ROZ_FOR_EACH(INSTANTIATE)
   }                                                                                        \
   int32_t dod_roz_##p##roz_slv_omp_driver_##kind(Context* c) {                             \
     return dod::roz::solve_part<T, I>(*c, {static_cast<T*>(c->rhs), c->n, c->nrhs, c->n}); \
+  }                                                                                        \
+  int32_t dod_roz_##p##roz_slv_omp_driver_nrhs_##kind(Context* given) {                    \
+    Context c = *given;                                                                    \
+    c.nthreads = dod::roz::threads_for_solve<I>(c);                                        \
+    return dod_roz_##p##roz_slv_omp_driver_##kind(&c);                                     \
   }
 DOD_ROZ_FOR_EACH(EXPORT)

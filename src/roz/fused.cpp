@@ -131,6 +131,24 @@ int32_t run(const Function& function, void** handle, const I* change_list, Call<
   return kNoMemory;
 }
 
+// The solve alone.
+template <class T, class I>
+int32_t solve_all(const Solver<I>* solver, I matrix_number, const I* vazav, const T* rhs,
+                  T* solution, bool prints) try {
+  if (!has_factor<T>(solver, matrix_number - 1)) return kBadInput;
+  const double start = dod_serv_dsecnd();
+  const int64_t n = solver->context.n, nrhs = solver->right_hand_sides;
+  const int32_t error =
+      solve_plainly<T>(*solver, matrix_number, vazav, {rhs, n, nrhs, n}, {solution, n, nrhs, n});
+  if (prints && !error) {
+    std::printf("\n\nForward and Backward substitution time : %1.7f sec",
+                dod_serv_dsecnd() - start);
+  }
+  return error;
+} catch (const std::bad_alloc&) {
+  return kNoMemory;
+}
+
 }  // namespace
 }  // namespace dod::roz
 
@@ -147,3 +165,16 @@ int32_t run(const Function& function, void** handle, const I* change_list, Call<
                                .x = solution});                                                  \
   }
 DOD_ROZ_FOR_EACH_FUSED(EXPORT)
+#undef EXPORT
+
+#define EXPORT(p, I, Context, kind, T, R)                                                          \
+  void dod_roz_##p##roz_slv_nrhs_par_##kind(DOD_ROZ_FUSED_PARAMETERS(I, T, R)) {                   \
+    *error = dod::roz::solve_all<T, I>(dod::roz::solver_in<I>(handle), *matrix_number, vazav, rhs, \
+                                       solution, *message_level == 1);                             \
+  }                                                                                                \
+  void dod_roz_##p##roz_slv_nrhs_seq_##kind(DOD_ROZ_FUSED_PARAMETERS(I, T, R)) {                   \
+    dod_roz_##p##roz_slv_nrhs_par_##kind(matrix_number, phase, vazav, row_ptr, col_idx, values,    \
+                                         kernel_scalar, change_list, solution, rhs, handle,        \
+                                         message_level, error);                                    \
+  }
+DOD_ROZ_FOR_EACH(EXPORT)

@@ -1,7 +1,6 @@
 // Refinement of solutions that a caller has, on a solver's context or through its handle.
 #include <dod/roz_refine.h>
 
-#include <array>
 #include <bit>
 
 #include "src/roz/refine.hpp"
@@ -13,16 +12,6 @@
 
 namespace dod::roz {
 namespace {
-
-// Whether a solver has a factor with such elements to solve with.
-template <class T, class I>
-bool has_factor(const Solver<I>* solver, int64_t index) {
-  if (!solver || solver->type->complex != (kParts<T> == 2)) return false;
-  if (solver->single != (sizeof(Real<T>) == 4)) return false;
-  if (index < 0 || index >= int64_t(solver->factors.size())) return false;
-  const Factor<I>& factor = solver->factors[index];
-  return factor.complete && factor.schur != 1;
-}
 
 template <class T, class I>
 int32_t refine_in_context(const Context<I>& given) try {
@@ -45,22 +34,11 @@ int32_t refine_with_handle(Solver<I>* solver, I matrix_number, const T* values, 
   if (!has_factor<T>(solver, matrix_number - 1) || !values || !rhs || !solution) return kBadInput;
   const int64_t n = solver->context.n, nrhs = solver->right_hand_sides;
   if (nrhs < 1) return kDone;
-  std::array<I, 64> settings;
-  std::copy_n(vazav, settings.size(), settings.begin());
-  for (const Setting whole : {kInPlace, kRefinement, kResidual, kPartial}) settings[whole] = 0;
-
   LinearSystem<T, I> system;
   system.a = {solver->pattern(), values, solver->type->hermitian, operation_of(vazav),
               &solver->columns};
   system.solve = [&](const Matrix<const T>& r, const Matrix<T>& correction) {
-    const Call<I> call{.mnum = matrix_number,
-                       .phase = 33,
-                       .n = I(n),
-                       .nrhs = I(r.columns),
-                       .vazav = settings.data(),
-                       .b = const_cast<T*>(r.data),
-                       .x = correction.data};
-    return solve(call, 0, *solver);
+    return solve_plainly<T>(*solver, matrix_number, vazav, r, correction);
   };
   const double bytes = (sizeof(T) + 2.0 * sizeof(I)) * double(solver->ja.size());
   system.threads = threads_for({.bytes = bytes}, DOD_DOMAIN_ZAZIVE);

@@ -316,10 +316,7 @@ int32_t solve(const Call<I>& call, int part, const Solver<I>& solver) {
   c.b = call.b;
   c.x = call.x;
   c.rhs = rhs.get();
-  // Its threads meet several times, which a small factor's few bytes don't pay for.
-  const double multiplications =
-      2.0 * double(c.l_ptr[c.n] - 1) * double(call.nrhs) * (solver.type->complex ? 4 : 1);
-  c.nthreads = threads_for({.multiplications = multiplications}, DOD_DOMAIN_ZAZIVE);
+  c.nthreads = threads_for_solve<I>(c);
   const bool refines = call.vazav[kRefinement] != 0 || call.vazav[kResidual] < 0;
   if (part == 0 && (refines || solver.type->factorization != Factorization::kCholesky)) {
     return steps.solve_wholly(c);

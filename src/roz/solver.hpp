@@ -5,6 +5,7 @@
 #include <dod/serv.h>
 
 #include <algorithm>
+#include <array>
 #include <iterator>
 #include <memory>
 
@@ -66,5 +67,33 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver);
 // `part` is 0 for the whole solve, or one step of it: 1 forward, 2 diagonal, 3 backward.
 template <class I>
 int32_t solve(const Call<I>& call, int part, const Solver<I>& solver);
+
+// Whether a solver has a factor of such elements to solve with.
+template <class T, class I>
+bool has_factor(const Solver<I>* solver, int64_t matrix_index) {
+  if (!solver || solver->type->complex != (kParts<T> == 2)) return false;
+  if (solver->single != (sizeof(Real<T>) == 4)) return false;
+  if (matrix_index < 0 || matrix_index >= int64_t(solver->factors.size())) return false;
+  const Factor<I>& factor = solver->factors[matrix_index];
+  return factor.complete && factor.schur != 1;
+}
+
+// The solve alone, for vectors without gaps and with what vazav says of the matrix. Returns an
+// error as above.
+template <class T, class I>
+int32_t solve_plainly(const Solver<I>& solver, I matrix_number, const I* vazav,
+                      const Matrix<const T>& b, const Matrix<T>& x) {
+  std::array<I, 64> settings;
+  std::copy_n(vazav, settings.size(), settings.begin());
+  for (const Setting more : {kInPlace, kRefinement, kResidual, kPartial}) settings[more] = 0;
+  return solve(Call<I>{.mnum = matrix_number,
+                       .phase = 33,
+                       .n = I(b.rows),
+                       .nrhs = I(b.columns),
+                       .vazav = settings.data(),
+                       .b = const_cast<T*>(b.data),
+                       .x = x.data},
+               0, solver);
+}
 
 }  // namespace dod::roz

@@ -6,8 +6,9 @@
 #include <atomic>
 #include <thread>
 
+#include "tests/kit/kernels.hpp"
 #include "tests/kit/threaded.hpp"
-#include "tests/roz/matrix.hpp"
+#include "tests/roz/solver.hpp"
 
 namespace {
 
@@ -65,6 +66,30 @@ TEST_F(ContextTest, PermutesRightHandSidesAndSolutions) {
       }
     }
   }
+}
+
+// Where only the marked rows count, the others' part of the factor isn't needed.
+TEST_F(ContextTest, LeavesOutRowsThatDontCount) {
+  const auto m = laplacian<double>(40, 2);
+  Solver<double> solver(2);
+  solver.perm.assign(m.n, 0);
+  std::vector<double> b(m.n);
+  for (const int64_t i : {3, 50, 700}) solver.perm[i] = 1, b[i] = double(i);
+  solver.vazav[30] = 1;
+  ASSERT_EQ(solver.phase(12, m), 0);
+  const auto expected = Solver<double>(2).solve(13, m, b);
+  const auto calls = [&](int64_t partial) {
+    solver.vazav[30] = partial;
+    reset_kernel_calls();
+    const auto x = solver.solve(33, m, b);
+    EXPECT_NEAR(x[50], expected[50], 1e-10);
+    return kernel_calls("dgemv").count;
+  };
+  const int64_t all = calls(0), both = calls(1), right = calls(2), solution = calls(3);
+  EXPECT_GT(all, 20);
+  EXPECT_LT(both, all / 10);
+  EXPECT_LT(right, all * 2 / 3);
+  EXPECT_LT(solution, all * 2 / 3);
 }
 
 // Blocks of 1, 2 and 2 rows; the block row 1 lists the blocks 1 and 2, the others only themselves.

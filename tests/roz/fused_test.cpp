@@ -78,6 +78,68 @@ TEST_F(FusedTest, SolvesWithEveryKindOfMatrix) {
   EXPECT_EQ(functions, 288);
 }
 
+template <class T, class I>
+struct SolveExports;
+#define SOLVE_EXPORTS(p, I, Context_, kind, T, R)                                           \
+  template <>                                                                               \
+  struct SolveExports<T, I> {                                                               \
+    using Context = Context_;                                                               \
+    static constexpr Function<T, I> with_handle[] = {dod_roz_##p##roz_slv_nrhs_par_##kind,  \
+                                                     dod_roz_##p##roz_slv_nrhs_seq_##kind}; \
+    static constexpr auto* to_factor = dod_roz_##p##roz_fwd_perm_sol_##kind;                \
+    static constexpr auto* solve = dod_roz_##p##roz_slv_omp_driver_nrhs_##kind;             \
+    static constexpr auto* from_factor = dod_roz_##p##roz_bwd_perm_sol_##kind;              \
+  };
+DOD_ROZ_FOR_EACH(SOLVE_EXPORTS)
+
+// On the handle, and by the steps on its context.
+TEST_F(FusedTest, SolvesForAllRightHandSidesAtOnce) {
+  for_each_type(150, []<class T, class I>(int mtype, const SparseMatrix<T, I>& m) {
+    using Exports = SolveExports<T, I>;
+    for (const int operation : {0, 1, 2}) {
+      SCOPED_TRACE(testing::Message() << "type " << mtype << ", operation " << operation << ", "
+                                      << sizeof(T) << " bytes, " << sizeof(I) * 8 << " bits");
+      const auto solved = operated(m, operation);
+      auto b = random_vector<T>(7 * m.n);
+      Solver<T, I> solver(mtype);
+      ASSERT_EQ(solver.call(11, m, 7, nullptr, nullptr), 0);
+      std::vector<T> x(b.size(), T(NAN));
+      for (const auto function : Exports::with_handle) {
+        EXPECT_EQ(call(function, solver, 0, m, b, x), -1);  // there is no factor yet
+      }
+      ASSERT_EQ(solver.call(22, m, 7, nullptr, nullptr), 0);
+      solver.vazav[5] = 1;  // of no effect
+      solver.vazav[11] = I(operation);
+      for (const auto function : Exports::with_handle) {
+        std::ranges::fill(x, T(NAN));
+        ASSERT_EQ(call(function, solver, 0, m, b, x), 0);
+        ASSERT_LT(worst_residual(solved, x, b), 50);
+      }
+
+      auto context = *static_cast<typename Exports::Context*>(solver.handle[1]);
+      solver.vazav[5] = 0;
+      std::vector<T> inside(b.size());
+      context.vazav = solver.vazav;
+      context.nrhs = 7;
+      context.b = b.data();
+      context.x = x.data();
+      context.rhs = inside.data();
+      for (const std::vector<int>& parts : {std::vector<int>{0}, {1, 2, 3}}) {
+        std::ranges::fill(x, T(NAN));
+        context.solve_part = 0;
+        ASSERT_EQ(Exports::to_factor(&context), 0);
+        for (const int part : parts) {
+          context.solve_part = I(part);
+          ASSERT_EQ(Exports::solve(&context), 0);
+        }
+        context.solve_part = 0;
+        ASSERT_EQ(Exports::from_factor(&context), 0);
+        ASSERT_LT(worst_residual(solved, x, b), 50) << parts.size();
+      }
+    }
+  });
+}
+
 TEST_F(FusedTest, SharesItsWorkUnlessItIsSequential) {
   const auto m = laplacian<double>(15, 3);
   const auto b = random_vector<double>(m.n);
@@ -285,6 +347,24 @@ FRESH_CASE(prints_statistics) {
       call(dod_roz_roz_sym_pos_fct_slv_real, solver, phase, m, b, x, {}, level);
     }
   }
+}
+
+FRESH_CASE(prints_time_of_solve) {
+  const auto m = laplacian<double>(9, 2);
+  const auto b = random_vector<double>(m.n);
+  std::vector<double> x(m.n);
+  Solver<double> solver(2);
+  solver.phase(12, m);
+  for (const int level : {0, 1, 2}) {
+    call(dod_roz_roz_slv_nrhs_par_real, solver, 33, m, b, x, {}, level);
+  }
+}
+
+TEST(FusedStatisticsTest, HasALineForTheSolveAlone) {
+  const std::string shown = run_fresh("prints_time_of_solve").output,
+                    start = "\n\nForward and Backward substitution time : ";
+  EXPECT_EQ(shown.find(start), 0u);
+  EXPECT_EQ(shown.size(), start.size() + std::string("0.1234567 sec").size());
 }
 
 TEST(FusedStatisticsTest, HasALineForEachStep) {
