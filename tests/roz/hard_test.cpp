@@ -89,6 +89,26 @@ TEST_F(HardTest, SolvesOrReports) {
       });
 }
 
+// Marked rows keep all others where they are, also those without a good pivot. What that spoils,
+// the whole solve mends or reports.
+TEST_F(HardTest, SolvesOrReportsWithMarkedRows) {
+  for_each_hard_matrix(
+      []<class T, class I>(int mtype, const HardCase& one, const SparseMatrix<T, I>& m) {
+        Solver<T, I> solver(mtype);
+        solver.vazav[35] = 2;
+        solver.perm.assign(m.n, 0);
+        solver.perm[3] = solver.perm[40] = 1;
+        std::vector<T> b = random_vector<T>(2 * m.n), x(b.size());
+        const int of_factor = solver.call(12, m, 1, nullptr, x.data());
+        const int error = of_factor ? of_factor : solver.call(33, m, 2, b.data(), x.data());
+        const std::string name = one.name;
+        if (name == "circuit" || name == "flow") {
+          EXPECT_EQ(error, 0);
+        }
+        if (error == 0) expect_solved(m, x, b);
+      });
+}
+
 // The analysis has seen a good matrix, which one factor keeps, and the other takes the hard one.
 TEST_F(HardTest, SolvesWithNewValuesOnAnOldAnalysis) {
   for_each_hard_matrix(
