@@ -149,7 +149,6 @@ int32_t factorize_and_solve(const roz::Phases& phases, const roz::Call<I>& call,
   if (phases.factorizes()) {
     roz::Context<I>& c = solver.context;
     void* const given = std::exchange(c.a_values, const_cast<void*>(call.a));
-    c.x = call.x;
     int32_t error = take_values<T>(solver);
     c.a_values = given;
     if (error == roz::kDone) error = factorize<T>(solver);
@@ -243,6 +242,7 @@ int32_t run(void** handle, const roz::Call<I>& call, int32_t comm) {
   c.msglvl = call.msglvl;
   c.phase = call.phase;
   c.nrhs = call.nrhs;
+  c.x = call.x;
   c.matrix_index = call.mnum - 1;
   // Rows that are put together are gone after this call.
   c.a_values = call.vazav[kPlaces] == kOnFirst ? const_cast<void*>(call.a) : nullptr;
