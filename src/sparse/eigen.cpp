@@ -66,6 +66,7 @@ Status solve(const Request<T, I>& request, int64_t rows, const Make& make) {
   auto a = make();
   const int64_t n = a->order(), count = std::min<int64_t>(request.wanted, n);
   if (count == 0) {
+    if (!counts) params[kCode] = 0;
     *request.found = 0;
     return kDone;
   }
@@ -95,9 +96,10 @@ Status solve(const Request<T, I>& request, int64_t rows, const Make& make) {
     const bool relative = search.relative && size > std::numeric_limits<float>::min();
     request.values[i] = T(found.values[i]);
     request.residuals[i] = T(found.residuals[i] / (relative ? size : 1));
-  }
-  if (request.vectors && (counts || params[kVectors] != 0)) {
-    Threaded<T>::copy(n * count, found.vectors.data(), 1, request.vectors, 1);
+    if (request.vectors && (counts || params[kVectors] != 0)) {
+      const T* const vector = &found.vectors[found.places[i] * n];
+      Threaded<T>::copy(n, vector, 1, &request.vectors[i * n], 1);
+    }
   }
   *request.found = I(count);
   return kDone;

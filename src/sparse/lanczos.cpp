@@ -408,13 +408,12 @@ class Lanczos {
 
   Status deliver(Outcome outcome, Eigenpairs<T>& found) {
     found.outcome = outcome == Outcome::kConverged && is_stagnant_ ? Outcome::kStagnant : outcome;
-    Array<int64_t> order(search_.count);
-    std::iota(order.begin(), order.end(), 0);
-    std::sort(order.begin(), order.end(),
+    found.vectors = std::move(found_);
+    found.places.resize(search_.count);
+    std::iota(found.places.begin(), found.places.end(), 0);
+    std::sort(found.places.begin(), found.places.end(),
               [&](int64_t i, int64_t j) { return values_[i] < values_[j]; });
-    found.vectors.resize(found_.size());
-    for (const int64_t i : order) {
-      Threaded<T>::copy(n_, &found_[i * n_], 1, &found.vectors[found.values.size() * n_], 1);
+    for (const int64_t i : found.places) {
       found.values.push_back(values_[i]);
       found.residuals.push_back(residuals_[i]);
     }

@@ -60,7 +60,8 @@ template <class T>
 struct Eigenpairs {
   Outcome outcome;
   roz::Array<double> values, residuals;
-  roz::Array<T> vectors;  // each as long as the operator's order
+  roz::Array<T> vectors;       // each as long as the operator's order, in an order of their own
+  roz::Array<int64_t> places;  // of the vectors
 };
 
 // kFailed where products are not finite. Throws std::bad_alloc.
