@@ -407,27 +407,27 @@ struct Wishes {
   Array<I> marks;           // 1 for the rows that have a Schur complement
 };
 
-// Looks at the values and at what the caller wants. Marked rows keep their values and their places.
+// Looks at the values and at what the caller wants. Marked rows keep their places.
 template <class I>
 int32_t take_wishes(const roz::Call<I>& call, Solver<I>& solver, Wishes<I>& wishes) {
   const I schur = call.vazav[roz::kSchur], part = call.vazav[roz::kPartial];
-  const bool wants_schur = schur == 1 || schur == 2, wants_part = part >= 1 && part <= 3;
-  if (wants_schur || wants_part) {
+  const bool wants_schur = schur == 1 || schur == 2,
+             marked = wants_schur || (part >= 1 && part <= 3);
+  if (marked) {
     if (!call.perm) return roz::kBadInput;
     solver.marked.resize(call.n);
     for (int64_t i = 0; i < call.n; ++i) solver.marked[i] = call.perm[i] == 1;
     if (wants_schur && std::count(solver.marked.begin(), solver.marked.end(), 1) > 0) {
       wishes.marks.assign(solver.marked.begin(), solver.marked.end());
     }
-    return roz::kDone;
   }
   if (solver.type->factorization == roz::Factorization::kCholesky) return roz::kDone;
-  const I wanted = call.vazav[roz::kMatching];
-  if (wanted > 0 && !call.a) return roz::kBadInput;
+  const bool always = call.vazav[roz::kMatching] > 0 && !marked;
+  if (always && !call.a) return roz::kBadInput;
   roz::Matching<I> matching;
-  if (call.a && wanted >= 0) {
+  if (call.a && call.vazav[roz::kMatching] >= 0 && !marked) {
     matching = with_element(solver, [&]<class T>(T) {
-      return roz::match(solver.pattern(), solver.columns, static_cast<const T*>(call.a), wanted > 0,
+      return roz::match(solver.pattern(), solver.columns, static_cast<const T*>(call.a), always,
                         thread_count());
     });
   } else {

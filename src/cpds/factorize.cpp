@@ -128,32 +128,52 @@ class Factorizer {
 
 // ---- The Schur complement of marked rows
 
-// Copies what a process has of one of its triangles to where the whole of it lies by rows.
-template <class T>
-void place_schur(roz::Kind kind, const Tiling& tiling, const Holding& held, int side, T* values,
-                 T* schur) {
-  const Conjugation<T> mirror(kind.hermitian);
-  const int64_t order = tiling.own;
+// Calls value(row, column, value) for what a process has of the lower half of one of its triangles.
+template <class T, class Value>
+void each_value(const Tiling& tiling, const Holding& held, T* values, const Value& value) {
   for (int64_t t = 0; t < tiling.count(); ++t) {
     if (!held.has_column(t)) continue;
     const Matrix<T> column = held.column(values, t);
     for (int64_t r = t; r < tiling.count(); ++r) {
       if (!held.has_row(r)) continue;
       const Range rows = tiling[r], columns = tiling[t];
-      const Matrix<T> tile = column.rows_of({held.place(rows.start, t), rows.length});
+      const int64_t place = held.place(rows.start, t);
       for (int64_t i = 0; i < rows.length; ++i) {
-        const int64_t row = rows.start + i;
-        for (int64_t j = 0; j < columns.length && columns.start + j <= row; ++j) {
-          T &below = schur[row * order + columns.start + j],
-            &above = schur[(columns.start + j) * order + row];
-          if (side == 0) below = tile(i, j);
-          if (&above != &below && (side == 1 || !kind.lu())) {
-            above = kind.lu() ? tile(i, j) : mirror(tile(i, j));
-          }
+        const int64_t end = std::min(columns.length, rows.start + i + 1 - columns.start);
+        for (int64_t j = 0; j < end; ++j) {
+          value(rows.start + i, columns.start + j, column(place + i, j));
         }
       }
     }
   }
+}
+
+// Copies that to where the whole of it lies by rows.
+template <class T>
+void place_schur(roz::Kind kind, const Tiling& tiling, const Holding& held, int side, T* values,
+                 T* schur) {
+  const Conjugation<T> mirror(kind.hermitian && !kind.lu());
+  each_value(tiling, held, values, [&](int64_t row, int64_t column, T value) {
+    if (side == 0) schur[row * tiling.own + column] = value;
+    if (row != column && side == kind.lu()) schur[column * tiling.own + row] = mirror(value);
+  });
+}
+
+// Its largest value says what a small pivot is: its units are the caller's.
+template <class T, class I>
+Real<T> find_largest(const Solver<I>& solver, const Factor<I>& factor) {
+  const Front<I>& front = solver.plan.fronts[solver.plan.schur];
+  const FrontColumns<T, I> columns(solver.plan, factor);
+  double largest = 0;
+  for (int side = 0; side < solver.triangles(); ++side) {
+    each_value(front.tiling, front.holding, columns.triangle(front, side) + front.factor,
+               [&](int64_t row, int64_t column, T value) {
+                 if (side == 0 || row != column) {
+                   largest = std::max(largest, double(std::abs(value)));
+                 }
+               });
+  }
+  return Real<T>(-solver.everybody().least(-largest));
 }
 
 // Gives it to process 0, unless that has no room for it.
@@ -277,12 +297,16 @@ int32_t take_values(Solver<I>& solver) {
   const int64_t count = all.first() ? int64_t(solver.ja.size()) : 0;
   const int32_t error = provide(solver, {{&factor.values, count * int64_t(sizeof(T))}});
   if (error != roz::kDone) return error;
+  // Rows with a Schur complement keep the caller's units.
+  const I schur = c.vazav[roz::kSchur];
+  factor.schur = solver.plan.schur >= 0 && (schur == 1 || schur == 2) ? int(schur) : 0;
   return together(all, [&] {
     if (!all.first()) return roz::kDone;
     if (!c.a_values) return roz::kBadInput;
     factor.scaling = solver.scaling;
     factor.largest = scale(solver.pattern(), solver.columns, static_cast<const T*>(c.a_values),
-                           thread_count(), factor.scaling, as_values<T>(factor.values));
+                           thread_count(), factor.scaling, as_values<T>(factor.values),
+                           factor.schur ? solver.marked.data() : nullptr);
     const bool definite = solver.type->factorization == roz::Factorization::kCholesky;
     return definite || (factor.largest > 0 && std::isfinite(factor.largest)) ? roz::kDone
                                                                              : roz::kNotSolved;
@@ -296,8 +320,6 @@ int32_t factorize(Solver<I>& solver) {
   roz::Context<I>& c = solver.context;
   Factor<I>& factor = solver.factors[c.matrix_index];
   factor.complete = false;
-  const I schur = c.vazav[roz::kSchur];
-  factor.schur = plan.schur >= 0 && (schur == 1 || schur == 2) ? int(schur) : 0;
   int32_t error = make_room<T>(solver, c.vazav[roz::kOutOfCore] != 0, factor);
   if (error != roz::kDone) return error;
   const int64_t kept = c.bytes_now;
@@ -326,6 +348,7 @@ int32_t factorize(Solver<I>& solver) {
   if (error == roz::kDone && factor.schur != 0) {
     error = give_schur(solver, factor, static_cast<T*>(c.x));
     if (error == roz::kDone && factor.schur == 2) {
+      least_pivot = 100 * epsilon * find_largest<T>(solver, factor);
       error = factorizer.factorize_schur(least_pivot, pivots);
     }
   }

@@ -7,7 +7,7 @@
 
 #include <atomic>
 
-#include "tests/cpds/processes.hpp"
+#include "tests/cpds/solver.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/process.hpp"
@@ -30,54 +30,6 @@ extern "C" DOD_EXPORT ssize_t pread(int file, void* to, size_t bytes, off_t offs
 namespace {
 
 using namespace test;
-
-template <class I>
-constexpr auto zazive = dod_cpds_zazive;
-template <>
-constexpr auto zazive<int32_t> = dod_cpds_lp64_zazive;
-
-template <class T, class I = int64_t>
-struct Solver {
-  using Matrix = SparseMatrix<T, I>;
-
-  void* handle[64] = {};
-  I vazav[64] = {};
-  I mtype, maxfct = 1, mnum = 1, msglvl = 0;
-  int32_t comm = MPI_Comm_c2f(MPI_COMM_WORLD);
-  std::vector<I> perm;
-
-  explicit Solver(int mtype = is_complex<T> ? 4 : 2) : mtype(I(mtype)) {
-    vazav[27] = sizeof(Real<T>) == 4;
-  }
-  ~Solver() { call(-1, {}, 1, nullptr, nullptr); }
-  Solver(const Solver&) = delete;
-
-  // Only process 0 has the arrays.
-  int call(int phase, const Matrix& m, int nrhs, T* b, T* x) {
-    const bool has = comm == -1 || process() == 0;
-    const I n = I(m.n), of_phase = I(phase), sides = I(nrhs);
-    I error = -77;
-    const auto only = [&](auto* data) { return has ? data : nullptr; };
-    zazive<I>(handle, &maxfct, &mnum, &mtype, &of_phase, &n, only(m.a.data()), only(m.ia.data()),
-              only(m.ja.data()), only(perm.data()), &sides, vazav, &msglvl, only(b), only(x),
-              &error, &comm);
-    return int(error);
-  }
-  int phase(int phase, const Matrix& m) { return call(phase, m, 1, nullptr, nullptr); }
-};
-
-// Whether the solution with some phases is right where it belongs.
-template <class T, class I>
-void expect_solution(Solver<T, I>& solver, int phase, const SparseMatrix<T, I>& m, int nrhs) {
-  const auto b = random_vector<T>(m.n * nrhs);
-  std::vector<T> sides = b, x(b.size(), T(NAN));
-  ASSERT_EQ(solver.call(phase, m, nrhs, sides.data(), x.data()), 0) << "phase " << phase;
-  if (process() != 0 && solver.comm != -1) return;
-  EXPECT_EQ(sides, b);
-  for (int64_t at = 0; at < int64_t(b.size()); at += m.n) {
-    EXPECT_LE(m.residual(&x[at], &b[at]), 30) << "column " << at / m.n;
-  }
-}
 
 // A row's neighbours are those in a cube or, in a dense matrix, all rows. Every third of a
 // cube's diagonal values is negative unless the matrix is definite. A dense matrix, which is not,
@@ -307,6 +259,16 @@ TEST_F(DistributedSolverTest, GivesTheSchurComplementOfMarkedRows) {
     std::vector<int64_t> marks(m.n), marked;
     for (int64_t i = 0; i < m.n; i += 3) marks[i] = 1, marked.push_back(i);
     const int64_t order = int64_t(marked.size());
+    // The units of the other rows don't change their complement.
+    auto other_units = m;
+    const auto unit = [&](int64_t i) {
+      return std::ldexp(1.0, marks[i] ? 0 : int(i * 7 % 49) - 24);
+    };
+    for (int64_t i = 0; i < m.n; ++i) {
+      for (int64_t k = m.ia[i] - 1; k < m.ia[i + 1] - 1; ++k) {
+        other_units.a[k] *= unit(i) * unit(m.ja[k] - 1);
+      }
+    }
     const auto b = random_vector<T>(m.n);
     Solver<T> plain(mtype);
     const auto x = solve(plain, 13, m, b);
@@ -316,8 +278,10 @@ TEST_F(DistributedSolverTest, GivesTheSchurComplementOfMarkedRows) {
       solver.vazav[59] = in_file;
       for (const int64_t setting : {1, 2}) {
         solver.vazav[35] = setting;
-        std::vector<T> schur(order * order, T(NAN));
+        std::vector<T> schur(order * order, T(NAN)), same = schur;
+        ASSERT_EQ(solver.call(12, other_units, 1, nullptr, same.data()), 0);
         ASSERT_EQ(solver.call(12, m, 1, nullptr, schur.data()), 0);
+        if (process() == 0) EXPECT_LT(max_difference(same, schur), 1e-12);
         auto y = solve(solver, 331, m, b);
         if (process() == 0) {
           // Without the other rows, the complement is what the marked ones are solved with.
@@ -340,10 +304,8 @@ TEST_F(DistributedSolverTest, GivesTheSchurComplementOfMarkedRows) {
         y = solve(solver, 333, m, y);
         if (process() == 0) EXPECT_LE(m.residual(&y[0], &b[0]), 30);
       }
-      if (process() == 0)
-        EXPECT_LE(m.residual(&solve(solver, 33, m, b)[0], &b[0]), 30);
-      else
-        solve(solver, 33, m, b);
+      const auto y = solve(solver, 33, m, b);
+      if (process() == 0) EXPECT_LE(m.residual(&y[0], &b[0]), 30);
     }
   };
   check(2, double());
