@@ -11,7 +11,10 @@ using namespace bench;
 
 class FromFile : public Ours {
  public:
-  FromFile(SparseMatrix matrix, int threads) : Ours(std::move(matrix), threads) { vazav_[59] = 1; }
+  FromFile(SparseMatrix matrix, int threads, int64_t sides)
+      : Ours(std::move(matrix), threads, sides) {
+    vazav_[59] = 1;
+  }
   void run(Phase phase) {
     Ours::run(phase);
     if (phase != kAnalysis) return;
@@ -24,7 +27,8 @@ class FromFile : public Ours {
 #ifdef HAS_MUMPS
 class MumpsFromFile : public Mumps {
  public:
-  MumpsFromFile(SparseMatrix matrix, int threads) : Mumps(std::move(matrix), threads) {
+  MumpsFromFile(SparseMatrix matrix, int threads, int64_t sides)
+      : Mumps(std::move(matrix), threads, sides) {
     id_.icntl[21] = 1;
     const char* const folder = std::getenv("TMPDIR");
     std::strncpy(id_.ooc_tmpdir, folder ? folder : "/tmp", sizeof id_.ooc_tmpdir - 1);

@@ -15,100 +15,9 @@
 #include "bench/roz/solvers.hpp"
 #include "core/roz/symbolic.hpp"
 
-#if __has_include(<suitesparse/cholmod.h>)
-#include <suitesparse/cholmod.h>
-#include <suitesparse/umfpack.h>
-#define HAS_SUITESPARSE 1
-#endif
-
 namespace {
 
 using namespace bench;
-
-#ifdef HAS_SUITESPARSE
-class Cholmod {
- public:
-  Cholmod(SparseMatrix matrix, int threads) : m_(std::move(matrix)), x_(m_.n, 1) {
-    run_on(threads);
-    PEER(cholmod_l_start)(&common_);
-    common_.nmethods = 1;
-    common_.method[0].ordering = CHOLMOD_METIS;
-    common_.supernodal = CHOLMOD_SUPERNODAL;
-    // The rows of the upper triangle are the columns of the lower one.
-    a_ = {.nrow = size_t(m_.n),
-          .ncol = size_t(m_.n),
-          .nzmax = m_.a.size(),
-          .p = m_.ia.data(),
-          .i = m_.ja.data(),
-          .nz = nullptr,
-          .x = m_.a.data(),
-          .z = nullptr,
-          .stype = -1,
-          .itype = CHOLMOD_LONG,
-          .xtype = CHOLMOD_REAL,
-          .dtype = CHOLMOD_DOUBLE,
-          .sorted = 1,
-          .packed = 1};
-  }
-  ~Cholmod() {
-    PEER(cholmod_l_free_factor)(&factor_, &common_);
-    PEER(cholmod_l_finish)(&common_);
-  }
-  void run(Phase phase) {
-    if (phase == kAnalysis) {
-      PEER(cholmod_l_free_factor)(&factor_, &common_);
-      factor_ = PEER(cholmod_l_analyze)(&a_, &common_);
-    } else if (phase == kFactorization) {
-      PEER(cholmod_l_factorize)(&a_, factor_, &common_);
-    } else {
-      cholmod_dense b{size_t(m_.n), 1,       size_t(m_.n), size_t(m_.n),
-                      x_.data(),    nullptr, CHOLMOD_REAL, CHOLMOD_DOUBLE};
-      cholmod_dense* x = PEER(cholmod_l_solve)(CHOLMOD_A, factor_, &b, &common_);
-      PEER(cholmod_l_free_dense)(&x, &common_);
-    }
-  }
-
- private:
-  SparseMatrix m_;
-  std::vector<double> x_;
-  cholmod_common common_ = {};
-  cholmod_sparse a_ = {};
-  cholmod_factor* factor_ = nullptr;
-};
-
-class Umfpack {
- public:
-  Umfpack(SparseMatrix matrix, int threads) : m_(std::move(matrix)), b_(m_.n, 1), x_(m_.n) {
-    run_on(threads);
-    PEER(umfpack_dl_defaults)(control_);
-    control_[UMFPACK_ORDERING] = UMFPACK_ORDERING_METIS;
-  }
-  ~Umfpack() {
-    PEER(umfpack_dl_free_numeric)(&numeric_);
-    PEER(umfpack_dl_free_symbolic)(&symbolic_);
-  }
-  void run(Phase phase) {
-    double info[UMFPACK_INFO];
-    const SuiteSparse_long *const ia = m_.ia.data(), *const ja = m_.ja.data();
-    if (phase == kAnalysis) {
-      PEER(umfpack_dl_free_symbolic)(&symbolic_);
-      PEER(umfpack_dl_symbolic)(m_.n, m_.n, ia, ja, m_.a.data(), &symbolic_, control_, info);
-    } else if (phase == kFactorization) {
-      PEER(umfpack_dl_free_numeric)(&numeric_);
-      PEER(umfpack_dl_numeric)(ia, ja, m_.a.data(), symbolic_, &numeric_, control_, info);
-    } else {
-      PEER(umfpack_dl_solve)
-      (UMFPACK_At, ia, ja, m_.a.data(), x_.data(), b_.data(), numeric_, control_, info);
-    }
-  }
-
- private:
-  SparseMatrix m_;
-  std::vector<double> b_, x_;
-  double control_[UMFPACK_CONTROL];
-  void *symbolic_ = nullptr, *numeric_ = nullptr;
-};
-#endif
 
 // ---- The dense product.
 
@@ -152,21 +61,8 @@ std::function<void()> prepare_gemm(int64_t nodes) {
 // ---- Tables
 
 std::vector<bench::Subject> subjects(SparseMatrix (*make)(int64_t), Phase phase) {
-  const int64_t mtype = make(2).mtype;
   std::vector<bench::Subject> all{subject<Ours>("ours", "", make, phase)};
-#ifdef HAS_SUITESPARSE
-  if (mtype == 2) {
-    all.push_back(subject<Cholmod>("cholmod", "libcholmod.so.3", make, phase));
-    all.push_back(subject<Cholmod>("cholmod_1", "libcholmod.so.3", make, phase, 1));
-  } else if (mtype == 11) {
-    all.push_back(subject<Umfpack>("umfpack", "libumfpack.so.5", make, phase));
-    all.push_back(subject<Umfpack>("umfpack_1", "libumfpack.so.5", make, phase, 1));
-  }
-#endif
-#ifdef HAS_MUMPS
-  all.push_back(subject<Mumps>("mumps", "libdmumps_seq.so", make, phase));
-  all.push_back(subject<Mumps>("mumps_1", "libdmumps_seq.so", make, phase, 1));
-#endif
+  add_peers(all, make, phase);
   if (make == bench::laplacian && phase == kFactorization) {
     all.push_back({"gemm", "", prepare_gemm});
   }
