@@ -22,13 +22,25 @@ enum Parameter {
 // What the caller wants, and where it goes.
 template <class T, class I>
 struct Request {
-  bool largest;
+  const char* which;
   I* params;
   I wanted;
   I* found;
   T *values, *vectors, *residuals;
 
-  bool is_complete() const { return params && found && values && residuals; }
+  // Any letter but L means the smallest ones, where it may be another than S.
+  bool largest() const { return *which == 'L'; }
+  bool has_known_end() const { return *which == 'S' || *which == 'L'; }
+
+  Status check() const {
+    if (!which) return kMissing;
+    if (!has_known_end()) return kInvalid;
+    return check_arrays();
+  }
+  Status check_arrays() const {
+    return which && params && found && values && residuals ? kDone : kMissing;
+  }
+
   bool counts(int64_t rows) const {
     constexpr int64_t kMany = 1000;
     constexpr double kShare = 0.005;
@@ -74,7 +86,7 @@ Status solve(const Request<T, I>& request, int64_t rows, const Make& make) {
   constexpr int64_t kRestartsOfOne = 16;
   const int64_t basis = params[kBasis] > 0 ? params[kBasis] : default_basis(count);
   const Search search{count,
-                      request.largest,
+                      request.largest(),
                       basis,
                       params[kRestarts] * (counts ? kRestartsOfOne : 1),
                       std::pow(10., 1. - double(params[kExactness])),
@@ -106,10 +118,6 @@ Status solve(const Request<T, I>& request, int64_t rows, const Make& make) {
 }
 
 // ---- What can be solved
-
-constexpr bool is_letter_of(const char* letter, char first, char second) {
-  return *letter == first || *letter == second;
-}
 
 template <class T, class I>
 Status check_format(const Matrix<T, I>& a) {
@@ -171,15 +179,14 @@ Status solve_pair(const Request<T, I>& request, const Matrix<T, I>& a, const spa
   return solve(request, a.rows * a.block_size, [&] { return std::move(pair); });
 }
 
-// which, where it isn't L, means the smallest ones; only the second method minds what it is.
 template <class T, class I>
-Status solve_singular(const Request<T, I>& request, char which, bool left, const Matrix<T, I>& a,
+Status solve_singular(const Request<T, I>& request, bool left, const Matrix<T, I>& a,
                       const sparse_descr& descr) {
   if (const Status status = check_format(a)) return status;
   if (const Status status = check_storage(a, descr)) return status;
   if (request.wanted < 1) return kInvalid;
   const int64_t rows = a.rows * a.block_size;
-  if (!is_letter_of(&which, 'S', 'L') && request.counts(rows)) return kFailed;
+  if (!request.has_known_end() && request.counts(rows)) return kFailed;
   const Status status = solve(request, rows, [&] {
     return std::make_unique<Squared<T, I>>(rows_of_operand(a, left ? 11 : 10, descr),
                                            rows_of_operand(a, left ? 10 : 11, descr));
@@ -199,10 +206,8 @@ Status solve_singular(const Request<T, I>& request, char which, bool left, const
                                   sparse_descr descr, I wanted, I* found, T* e, T* x,              \
                                   T* residuals) {                                                  \
     using namespace dod::sparse;                                                                   \
-    if (!which) return kMissing;                                                                   \
-    if (!is_letter_of(which, 'S', 'L')) return kInvalid;                                           \
-    const Request<T, I> request{*which == 'L', params, wanted, found, e, x, residuals};            \
-    if (!request.is_complete()) return kMissing;                                                   \
+    const Request<T, I> request{which, params, wanted, found, e, x, residuals};                    \
+    if (const Status status = request.check()) return status;                                      \
     return with_handle<T, I>(                                                                      \
         a, [&](const auto& handle) { return solve_symmetric(request, handle.matrix, descr); });    \
   }                                                                                                \
@@ -211,10 +216,8 @@ Status solve_singular(const Request<T, I>& request, char which, bool left, const
                                   sparse_descr descr_b, I wanted, I* found, T* e, T* x,            \
                                   T* residuals) {                                                  \
     using namespace dod::sparse;                                                                   \
-    if (!which) return kMissing;                                                                   \
-    if (!is_letter_of(which, 'S', 'L')) return kInvalid;                                           \
-    const Request<T, I> request{*which == 'L', params, wanted, found, e, x, residuals};            \
-    if (!request.is_complete()) return kMissing;                                                   \
+    const Request<T, I> request{which, params, wanted, found, e, x, residuals};                    \
+    if (const Status status = request.check()) return status;                                      \
     return with_handle<T, I>(a, [&](const auto& first) {                                           \
       return with_handle<T, I>(b, [&](const auto& second) {                                        \
         return solve_pair(request, first.matrix, descr_a, second.matrix, descr_b);                 \
@@ -225,14 +228,13 @@ Status solve_singular(const Request<T, I>& request, char which, bool left, const
                                    const sparse_handle* a, sparse_descr descr, I wanted, I* found, \
                                    T* e, T* xl, T* xr, T* residuals) {                             \
     using namespace dod::sparse;                                                                   \
-    if (!which || !side) return kMissing;                                                          \
-    if (!is_letter_of(side, 'L', 'R')) return kInvalid;                                            \
+    if (!side) return kMissing;                                                                    \
+    if (*side != 'L' && *side != 'R') return kInvalid;                                             \
     const bool left = *side == 'L';                                                                \
-    const Request<T, I> request{                                                                   \
-        *which == 'L', params, wanted, found, e, left ? xl : xr, residuals};                       \
-    if (!request.is_complete()) return kMissing;                                                   \
+    const Request<T, I> request{which, params, wanted, found, e, left ? xl : xr, residuals};       \
+    if (const Status status = request.check_arrays()) return status;                               \
     return with_handle<T, I>(a, [&](const auto& handle) {                                          \
-      return solve_singular(request, *which, left, handle.matrix, descr);                          \
+      return solve_singular(request, left, handle.matrix, descr);                                  \
     });                                                                                            \
   }
 #define EXPORT_REAL(w, I) EXPORT(w, I, s, float) EXPORT(w, I, d, double)

@@ -18,21 +18,15 @@ using namespace test;
 
 template <class T, class I>
 struct Routines {
-#define REAL_ROUTINE(name)                                    \
-  by_index<I>(DOD_REAL_ROUTINE(T, dod_sparse_, _##name##_i4), \
-              DOD_REAL_ROUTINE(T, dod_sparse_, _##name##_i8))
-  static constexpr auto ev = REAL_ROUTINE(ev);
-  static constexpr auto gv = REAL_ROUTINE(gv);
-  static constexpr auto svd = REAL_ROUTINE(svd);
-#undef REAL_ROUTINE
+  static constexpr auto ev = DOD_REAL_SPARSE_ROUTINE(T, I, ev);
+  static constexpr auto gv = DOD_REAL_SPARSE_ROUTINE(T, I, gv);
+  static constexpr auto svd = DOD_REAL_SPARSE_ROUTINE(T, I, svd);
 };
 
 constexpr sparse_descr kGeneral{20, 0, 0}, kUpper{21, 41, 50}, kLower{21, 40, 50};
 
 template <class K>
 class SparseEigenTest : public TeamTest<2> {};
-using RealKinds = testing::Types<Kind<float, int32_t>, Kind<double, int32_t>, Kind<float, int64_t>,
-                                 Kind<double, int64_t>>;
 TYPED_TEST_SUITE(SparseEigenTest, RealKinds);
 
 // ---- Matrices with known spectra
@@ -459,18 +453,7 @@ TYPED_TEST(SparseEigenTest, SaysWhenMemoryIsShort) {
       }};
   for (const auto& call : calls) {
     SCOPED_TRACE(&call - calls);
-    int refusals = 0;
-    for (int n = 1;; n = n < 40 ? n + 1 : n * 5 / 4) {
-      const FailingAllocation failing(n);
-      const int32_t status = call();
-      if (!failing.failed()) {
-        EXPECT_EQ(status, 0);
-        break;
-      }
-      refusals += status == 2;
-      EXPECT_TRUE(status == 2 || status == 0) << status << " at allocation " << n;
-    }
-    EXPECT_GT(refusals, 0);
+    expect_refusals(call);
   }
 }
 

@@ -5,6 +5,7 @@
 
 #include <memory>
 
+#include "tests/kit/memory.hpp"
 #include "tests/spblas/matrix.hpp"
 
 // DOD_SPARSE_ROUTINE(T, I, mv) is dod_sparse_s_mv_i4 and so on; DOD_HANDLE_ROUTINE(I, destroy), for
@@ -12,10 +13,16 @@
 #define DOD_SPARSE_ROUTINE(T, I, name)                         \
   test::by_index<I>(DOD_ROUTINE(T, dod_sparse_, _##name##_i4), \
                     DOD_ROUTINE(T, dod_sparse_, _##name##_i8))
+#define DOD_REAL_SPARSE_ROUTINE(T, I, name)                         \
+  test::by_index<I>(DOD_REAL_ROUTINE(T, dod_sparse_, _##name##_i4), \
+                    DOD_REAL_ROUTINE(T, dod_sparse_, _##name##_i8))
 #define DOD_HANDLE_ROUTINE(I, name) \
   test::by_index<I>(dod_sparse_##name##_i4, dod_sparse_##name##_i8)
 
 namespace test {
+
+using RealKinds = testing::Types<Kind<float, int32_t>, Kind<double, int32_t>, Kind<float, int64_t>,
+                                 Kind<double, int64_t>>;
 
 template <class T, class I>
 struct Create {
@@ -77,6 +84,23 @@ struct Stored {
  private:
   std::vector<I> rows_;
 };
+
+// Refuses a call some memory, each time a later part of it: it has to say so, or to do without.
+template <class Call>
+void expect_refusals(const Call& call) {
+  int refusals = 0;
+  for (int n = 1;; n = n < 40 ? n + 1 : n * 5 / 4) {
+    const FailingAllocation failing(n);
+    const int32_t status = call();
+    if (!failing.failed()) {
+      EXPECT_EQ(status, 0);
+      break;
+    }
+    refusals += status == 2;
+    EXPECT_TRUE(status == 2 || status == 0) << status << " at allocation " << n;
+  }
+  EXPECT_GT(refusals, 0);
+}
 
 // op(A) as the codes define it.
 template <class T>

@@ -17,15 +17,11 @@ using namespace test;
 
 template <class T, class I>
 struct Routines {
-#define REAL_ROUTINE(name)                                    \
-  by_index<I>(DOD_REAL_ROUTINE(T, dod_sparse_, _##name##_i4), \
-              DOD_REAL_ROUTINE(T, dod_sparse_, _##name##_i8))
-  static constexpr auto all = REAL_ROUTINE(qr);
-  static constexpr auto factorize = REAL_ROUTINE(qr_factorize);
-  static constexpr auto solve = REAL_ROUTINE(qr_solve);
-  static constexpr auto qmult = REAL_ROUTINE(qr_qmult);
-  static constexpr auto rsolve = REAL_ROUTINE(qr_rsolve);
-#undef REAL_ROUTINE
+  static constexpr auto all = DOD_REAL_SPARSE_ROUTINE(T, I, qr);
+  static constexpr auto factorize = DOD_REAL_SPARSE_ROUTINE(T, I, qr_factorize);
+  static constexpr auto solve = DOD_REAL_SPARSE_ROUTINE(T, I, qr_solve);
+  static constexpr auto qmult = DOD_REAL_SPARSE_ROUTINE(T, I, qr_qmult);
+  static constexpr auto rsolve = DOD_REAL_SPARSE_ROUTINE(T, I, qr_rsolve);
   static constexpr auto reorder = DOD_HANDLE_ROUTINE(I, qr_reorder);
   static constexpr auto set_hint = DOD_HANDLE_ROUTINE(I, set_qr_hint);
 };
@@ -34,8 +30,6 @@ constexpr sparse_descr kGeneral{20, 0, 0};
 
 template <class K>
 class SparseQrTest : public TeamTest<4> {};
-using RealKinds = testing::Types<Kind<float, int32_t>, Kind<double, int32_t>, Kind<float, int64_t>,
-                                 Kind<double, int64_t>>;
 TYPED_TEST_SUITE(SparseQrTest, RealKinds);
 
 // ---- Matrices
@@ -391,18 +385,7 @@ TYPED_TEST(SparseQrTest, SaysWhenMemoryIsShort) {
       [&] { return Qr::factorize(handle, nullptr); },
       [&] { return Qr::solve(10, handle, nullptr, 102, 1, x.data(), 1, b.data(), 1); }};
   for (const auto& phase : phases) {
-    int refusals = 0;
-    for (int n = 1;; n = n < 40 ? n + 1 : n * 5 / 4) {
-      const FailingAllocation failing(n);
-      const int32_t status = phase();
-      if (!failing.failed()) {
-        EXPECT_EQ(status, 0);
-        break;
-      }
-      refusals += status == 2;
-      EXPECT_TRUE(status == 2 || status == 0) << status << " at allocation " << n;
-    }
-    EXPECT_GT(refusals, 0);
+    expect_refusals(phase);
   }
   EXPECT_LT(distance_from_best(a, x, b), kRounding<T>);
 }
