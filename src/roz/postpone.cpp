@@ -8,27 +8,27 @@
 
 #include "core/roz/assemble.hpp"
 #include "core/roz/postpone.hpp"
+#include "src/roz/panel_update.hpp"
 #include "src/service/team.hpp"
 
 namespace dod::roz {
 namespace {
 
-// What a thread works with; it grows as needed.
+// The memory of a thread, which grows as needed.
 template <class T, class I>
-struct Workspace {
+struct Memory {
   Array<I> place, rows;
-  Array<T> product, scaled, diagonal, values;
+  Array<T> product, scaled, diagonal, factor;
   Array<int64_t> pivots;
   Array<char> panel, l, u;  // what comes from a file
 };
+template <class T>
+T* room(Array<T>& memory, int64_t count) {
+  if (int64_t(memory.size()) < count) memory = Array<T>(count);
+  return memory.data();
+}
 
 struct FileFailure {};
-
-template <class T>
-Matrix<T> matrix_in(Array<T>& memory, int64_t rows, int64_t columns) {
-  if (int64_t(memory.size()) < rows * columns) memory.resize(rows * columns);
-  return {memory.data(), rows, columns, rows};
-}
 
 // The values of supernodes between their uses. Those of a factor in a file are there or, if they
 // have changed, in another file.
@@ -88,7 +88,7 @@ class Values {
 
   // Some columns with their last rows; U has no more than are below the diagonal block.
   Some take(int64_t s, const Elimination<T, I>& e, Range columns, int64_t rows,
-            Workspace<T, I>& work) const {
+            Memory<T, I>& work) const {
     const auto some = [&](const Matrix<T>& x, int64_t place, Array<char>& memory) {
       const int64_t count = std::min(rows, x.rows);
       if (!in_file() || x.empty()) return x.block({x.rows - count, count}, columns);
@@ -111,11 +111,6 @@ class Values {
     const TemporaryFile* file;
     int64_t l, u;
   };
-
-  static char* room(Array<char>& memory, int64_t bytes) {
-    if (int64_t(memory.size()) < bytes) memory = Array<char>(bytes);
-    return memory.data();
-  }
 
   const Supernodes<T, I>& f_;
   const bool lu_;
@@ -174,7 +169,7 @@ class Repetition {
 
   void run() {
     run_team(task_.threads, [&](Member me) {
-      Workspace<T, I> work;
+      Memory<T, I> work;
       for (int64_t i; (i = me.next_part()) < task_.schedule.count;) {
         const Range run = task_.schedule[i];
         for (int64_t s = run.start; s < run.end(); ++s) {
@@ -219,7 +214,7 @@ class Repetition {
     Array<I> memory(task_.threads * 3 * f_.n);
     run_team(task_.threads, [&](Member me) {
       I* const place = memory.data() + me.index * 3 * f_.n;
-      Workspace<T, I> work;
+      Memory<T, I> work;
       for (int64_t p; (p = me.next_part()) < after.nsuper;) {
         attempt([&] { move(places, p, to, result.store.get(), place, work); });
       }
@@ -276,19 +271,25 @@ class Repetition {
     values_.keep(kind_, s);
   }
 
-  void repeat(int64_t s, Workspace<T, I>& work) {
+  void repeat(int64_t s, Memory<T, I>& work) {
     const Supernodes<T, I> f = values_.open(s, work.panel);
     const Panel<T, I> panel = f.panel(s);
     assemble(task_.kind, f, task_.entries, s, static_cast<T*>(nullptr));
-    work.place.resize(f_.n);
-    const I* const rows = f_.rows(s);
-    for (int64_t k = 0; k < panel.l.rows; ++k) work.place[rows[k] - 1] = I(k);
+    Workspace<T, I> update{};
+    update.place = room(work.place, f_.n);
+    update.rows = room(work.rows, panel.l.rows);
+    update.product = room(work.product, panel.l.rows * kUpdateColumns);
+    const PanelUpdater<T, I> updater(kind_, f, s, update);
     const Range updates{task_.updates.xupd[s], task_.updates.nupd[s]};
-    for (int64_t u = updates.start; u < updates.end(); ++u) {
-      const int64_t source = task_.updates.updsn[u] - 1;
+    for (int64_t i = updates.start; i < updates.end(); ++i) {
+      const int64_t source = task_.updates.updsn[i] - 1, count = task_.updates.updlen[i];
       spin_until([&] { return flag(source).load(std::memory_order_acquire) != 0; });
       report_failure();  // the source's, too
-      update(source, task_.updates.updlen[u], panel, work);
+      const Supernode& from = supernodes_[source];
+      if (from.count == 0) continue;
+      update.scaled = room(work.scaled, from.count * kUpdateColumns);
+      const auto [l, u] = values_.take(source, from, {0, from.count}, count, work);
+      updater.update(source, count, {l, u, values_.d(source, from), from.pivots.data()});
     }
     take_own_rows(s);
     Supernode& e = supernodes_[s];
@@ -299,48 +300,8 @@ class Repetition {
     values_.put(kind_, s, e);
   }
 
-  // Subtracts what a supernode changes with the last `count` rows of its list.
-  void update(int64_t source, int64_t count, const Panel<T, I>& to, Workspace<T, I>& work) {
-    constexpr int64_t kColumns = 128;  // at a time
-    const Supernode& from = supernodes_[source];
-    if (from.count == 0) return;
-    const I* const list_end = f_.rows(source) + f_.row_count(source);
-    const auto [l, u] = values_.take(source, from, {0, from.count}, count, work);
-    work.rows.resize(count);
-    int64_t inside = 0;
-    for (int64_t k = 0; k < count; ++k) {
-      work.rows[k] = work.place[list_end[k - count] - 1];
-      inside += work.rows[k] < to.l.columns;
-    }
-    // to -= x y, whose first element belongs to this row and column of the update. `to` begins with
-    // row `above` of the panel.
-    const auto subtract = [&](const Matrix<T>& x, const Operand<T>& y, const Matrix<T>& to,
-                              int64_t row, int64_t column, int64_t above) {
-      if (x.rows == 0) return;
-      const Matrix<T> product = matrix_in(work.product, x.rows, y.columns());
-      OneThread::gemm(T(1), x, y, T(0), product);
-      for (int64_t j = 0; j < product.columns; ++j) {
-        T* const values = to.at(-above, work.rows[column + j]);
-        for (int64_t i = 0; i < x.rows; ++i) values[work.rows[row + i]] -= product(i, j);
-      }
-    };
-    for (int64_t start = 0; start < inside; start += kColumns) {
-      const Range columns{start, std::min(kColumns, inside - start)};
-      const Range below{start, count - start}, outside{inside, count - inside};
-      const Matrix<T> rows = l.rows_of(columns);
-      if (kind_.lu()) {
-        subtract(l, transposed(u.rows_of(columns)), to.l, 0, start, 0);
-        subtract(u.rows_of(outside), transposed(rows), to.u, inside, start, to.l.columns);
-      } else {
-        const Matrix<T> scaled = matrix_in(work.scaled, rows.rows, rows.columns);
-        multiply_by_d(kind_, values_.d(source, from), from.pivots.data(), rows, scaled);
-        subtract(l.rows_of(below), Operand<T>(scaled, kind_.mirror()), to.l, start, start, 0);
-      }
-    }
-  }
-
   // Gives a supernode the rows and columns that its children have postponed, behind its own.
-  void take_postponed(Range updates, Supernode& e, Workspace<T, I>& work) {
+  void take_postponed(Range updates, Supernode& e, Memory<T, I>& work) {
     const auto each_child = [&](auto&& run) {
       for (int64_t u = updates.start; u < updates.end(); ++u) {
         const int64_t source = task_.updates.updsn[u] - 1;
@@ -396,21 +357,21 @@ class Repetition {
     });
   }
 
-  void eliminate(bool is_root, Supernode& e, Pivots& pivots, Workspace<T, I>& work) {
+  void eliminate(bool is_root, Supernode& e, Pivots& pivots, Memory<T, I>& work) {
     const Matrix<T> a = e.diagonal();
     const int64_t n = a.columns;
-    const Matrix<T> copy = matrix_in(work.diagonal, n, n);
+    const Matrix<T> copy{room(work.diagonal, n * n), n, n, n};
     const auto copy_block = [n](const Matrix<T>& from, const Matrix<T>& to) {
       for (int64_t j = 0; j < n; ++j) std::copy_n(from.at(0, j), n, to.at(0, j));
     };
     copy_block(a, copy);
     const double most_needed = find_least_pivots(e, least_);
     e.pivots.resize(n);
-    const Matrix<T> values = matrix_in(work.values, PanelScratch<T>::size(n), 1);
-    if (int64_t(work.pivots.size()) < n) work.pivots.resize(n);
+    const PanelScratch<T> scratch{room(work.factor, PanelScratch<T>::size(n)),
+                                  room(work.pivots, n)};
     pivots = {};
     factor_diagonal(kind_, Panel<T, I>{e.l, e.u, 0, e.pivots.data(), nullptr}, task_.least_pivot,
-                    {values.data, work.pivots.data()}, pivots);
+                    scratch, pivots);
     if (is_root || !(pivots.smallest < most_needed)) {
       finish_rows(kind_, a, e.pivots.data(), e.below(), e.u);
       const Array<I> ipiv = e.pivots;
@@ -432,22 +393,19 @@ class Repetition {
   // Moves a piece to its new panel, which may lie in a file. `place` has room for three integers
   // for each row.
   void move(const Rearrangement<I>& places, int64_t p, const Supernodes<T, I>& f,
-            const PanelStore* store, I* place, Workspace<T, I>& work) {
+            const PanelStore* store, I* place, Memory<T, I>& work) {
     if (!store) return move(places, p, f, place, work);
     const StoredFactor<T, I> stored(f, *store);
     const Range one{p, 1};
-    if (int64_t room = stored.room(one, PanelPart::kAll); int64_t(work.panel.size()) < room) {
-      work.panel = Array<char>(room);
-    }
-    const Supernodes<T, I> here = stored.in(work.panel.data(), one, PanelPart::kAll);
+    char* const memory = room(work.panel, stored.room(one, PanelPart::kAll));
+    const Supernodes<T, I> here = stored.in(memory, one, PanelPart::kAll);
     move(places, p, here, place, work);
     const Panel<T, I> panel = here.panel(p);
     if (kind_.has_d()) stored.keep_pivots(p, panel);
-    const Matrix<T> copy = matrix_in(work.diagonal, stored.copy_size(p), 1);
-    if (!stored.write(p, panel, copy.data)) throw FileFailure();
+    if (!stored.write(p, panel, room(work.diagonal, stored.copy_size(p)))) throw FileFailure();
   }
   void move(const Rearrangement<I>& places, int64_t p, const Supernodes<T, I>& f, I* place,
-            Workspace<T, I>& work) {
+            Memory<T, I>& work) {
     const Piece& piece = places.pieces[p];
     const Supernode& e = supernodes_[piece.from];
     const Panel<T, I> to = f.panel(p);
