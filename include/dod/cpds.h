@@ -104,6 +104,34 @@ DOD_ROZ_FOR_EACH_WIDTH(DOD_DECLARE)
 DOD_ROZ_FOR_EACH(DOD_DECLARE)
 #undef DOD_DECLARE
 
+/* What the analysis has found. Each step needs those before it, but for the one that lists columns.
+   Everything counts from 0 except where the factor's structure lies, and belongs to the solver. */
+#define DOD_DECLARE(p, I, Context)                                                                 \
+  /* The neighbours of each row in the graph of A + A^T: adjncy has those of the rows that         \
+     row_dist gives to this process, from xadj on, and offdiag_count says how many. Where all rows \
+     begin stands in xadj_copy and, for the matrix with both triangles, in full_ia. A matrix whose \
+     rows the analysis has moved appears that way. */                                              \
+  DOD_EXPORT int32_t dod_cpds_##p##create_pattern_for_metis_omp(Context* context);                 \
+  /* The order of elimination: perm[k] is the k-th row, and iperm has its place. sn_ranges has the \
+     first and the last place of what each process eliminates by itself, and of what they share.   \
+     sizes takes 2 * nranks numbers of rows: each process's own ones, those that groups of them    \
+     share, from the smallest group to all processes, and 0. */                                    \
+  DOD_EXPORT int32_t dod_cpds_##p##my_metis_omp(Context* context, I* sizes);                       \
+  /* The parent of each column in the elimination tree, or -1. */                                  \
+  DOD_EXPORT int32_t dod_cpds_##p##parent_omp(Context* context);                                   \
+  /* How many entries each column of the factor has, in col_count. */                              \
+  DOD_EXPORT int32_t dod_cpds_##p##nnz_count_omp(Context* context);                                \
+  /* The columns of the matrix, in full_ja, row by row: this process's own ones in the order of    \
+     elimination, then those that are shared. */                                                   \
+  DOD_EXPORT int32_t dod_cpds_##p##create_full_ja_omp(Context* context);                           \
+  /* The supernodes of the factor and their rows, from 1: nsuper, sn_start, sn_of_col,             \
+     row_index_start, row_index, and where columns would begin in l_ptr and u_ptr. */              \
+  DOD_EXPORT int32_t dod_cpds_##p##symfct_omp(Context* context);                                   \
+  /* How many earlier supernodes change each one. */                                               \
+  DOD_EXPORT int32_t dod_cpds_##p##nmod_omp(Context* context);
+DOD_ROZ_FOR_EACH_COPY(DOD_DECLARE)
+#undef DOD_DECLARE
+
 /* These have nothing to do: the analysis has prepared all that a factorization needs. */
 #define DOD_DECLARE(p, I, Context)                                         \
   DOD_EXPORT int32_t dod_cpds_##p##create_vbsr_omp(Context* context);      \

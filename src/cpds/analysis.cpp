@@ -90,6 +90,21 @@ class Planner {
     take_entries(a, values);
   }
 
+  Order<I> order() const {
+    const int processes = solver_.everybody().size();
+    const auto each = [&](auto&& row) {
+      for (int64_t j = 0; j < f_.n; ++j) {
+        const int64_t node = tree_.of_column[j];
+        row(shared(node) ? processes : owner_[node].first, f_.perm[j]);
+      }
+    };
+    Order<I> order{Array<I>(f_.n), Array<int64_t>(processes + 2)};
+    roz::find_lists(processes + 1, int64_t(0), order.first.data(), each);
+    roz::fill_lists(processes + 1, order.first.data(), each,
+                    [&](int64_t place, I row) { order.rows[place] = row; });
+    return order;
+  }
+
  private:
   // Whether a node is a front. That of the marked rows is one also for a single process.
   bool shared(int64_t node) const { return owner_[node].size > 1 || node == schur_; }
@@ -384,22 +399,6 @@ int32_t gather_shares(const Communicator& all, Array<I>& own, Shares<I>& shares)
   return error;
 }
 
-// Gives everybody what process 0 has in some arrays.
-template <class I, size_t kCount>
-int32_t share(const Communicator& all, Array<I>* const (&arrays)[kCount]) {
-  int64_t size[kCount];
-  for (size_t i = 0; i < kCount; ++i) size[i] = int64_t(arrays[i]->size());
-  all.broadcast(size, kCount);
-  const int32_t error = together(all, [&] {
-    for (size_t i = 0; i < kCount; ++i) arrays[i]->resize(size[i]);
-    return roz::kDone;
-  });
-  for (size_t i = 0; i < kCount && error == roz::kDone; ++i) {
-    all.broadcast(arrays[i]->data(), size[i]);
-  }
-  return error;
-}
-
 // What the order of the rows depends on beside the pattern. All processes get it.
 template <class I>
 struct Wishes {
@@ -469,7 +468,7 @@ int32_t analyse(const roz::Call<I>& call, Solver<I>& solver) {
   });
   if (error == roz::kDone) error = order_rows(all, graph, perm);
   if (error == roz::kDone) {
-    error = share(all, {&ia, &ja, &wishes.mate, &wishes.moved_to, &wishes.marks});
+    error = share(all, ia, ja, wishes.mate, wishes.moved_to, wishes.marks);
   }
   if (error != roz::kDone) return error;
 
@@ -489,7 +488,9 @@ int32_t analyse(const roz::Call<I>& call, Solver<I>& solver) {
       });
     }
     const roz::Structure<I> f = find_structure(graph, std::move(perm), marked, wishes.mate);
-    Planner<I>(solver, f, marked, solver.plan).run(pattern, rows, values);
+    Planner<I> planner(solver, f, marked, solver.plan);
+    planner.run(pattern, rows, values);
+    if (all.first()) solver.order = planner.order();
     return roz::kDone;
   });
   if (error == roz::kDone) error = gather_shares(all, rows, solver.plan.rows);

@@ -76,6 +76,26 @@ struct Plan {
   Shares<I> rows, values;
 };
 
+// The rows as they are eliminated: those of each process's subtrees follow each other, and `first`
+// says where; then come the shared ones.
+template <class I>
+struct Order {
+  Array<I> rows;
+  Array<int64_t> first;
+};
+
+// What callers have asked to see of the analysis. The context shows it.
+template <class I>
+struct Shown {
+  roz::Graph<I> graph;             // of all rows
+  Array<I> start, whole_start;     // where they begin there, and in the matrix
+  Array<I> first_row, own_start;   // of each process; and where its rows begin
+  Array<I> order, place, columns;  // the last: the first and last place of each process
+  Array<I> parent, count, supernode;
+  Array<I> rows;  // the columns of this process's rows
+  roz::Structure<I> structure;
+};
+
 // ---- The solver
 
 // Where a process's part of a factor lies if it is not in memory.
@@ -122,8 +142,10 @@ struct Solver {
   roz::Scaling scaling;
   Array<I> row_of;     // the row that stands on each column's diagonal, where rows have moved
   Array<char> marked;  // the rows that the caller marked, if he was asked to
+  Order<I> order;
 
   Plan<I> plan;
+  Shown<I> shown;
   Array<Factor<I>> factors;
   Buffer<char> schur;  // of the fronts, kept from one factorization to the next
 
@@ -179,6 +201,20 @@ int32_t together(const Communicator& all, const Step& step) {
   } catch (const std::bad_alloc&) {
   }
   return all.least(error);
+}
+
+// Gives everybody what process 0 has in some arrays.
+template <class... Arrays>
+int32_t share(const Communicator& all, Arrays&... arrays) {
+  int64_t size[] = {int64_t(arrays.size())...};
+  all.broadcast(size, sizeof...(arrays));
+  const int32_t error = together(all, [&] {
+    const int64_t* next = size;
+    (arrays.resize(*next++), ...);
+    return roz::kDone;
+  });
+  if (error == roz::kDone) (all.broadcast(arrays.data(), int64_t(arrays.size())), ...);
+  return error;
 }
 
 // Says which processes could not have memory, and what they have.

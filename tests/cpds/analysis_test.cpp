@@ -1,0 +1,166 @@
+// What a distributed analysis finds, against the plain definitions.
+#include <dod/cpds.h>
+
+#include <algorithm>
+#include <set>
+
+#include "tests/cpds/processes.hpp"
+#include "tests/kit/threaded.hpp"
+#include "tests/roz/matrix.hpp"
+
+namespace {
+
+using namespace test;
+
+// The steps by the names of their integers.
+template <class I>
+struct Steps;
+#define DEFINE(p, I, Context_)                                                \
+  template <>                                                                 \
+  struct Steps<I> {                                                           \
+    using Context = Context_;                                                 \
+    static constexpr auto zazive = dod_cpds_##p##zazive;                      \
+    static constexpr auto graph = dod_cpds_##p##create_pattern_for_metis_omp; \
+    static constexpr auto order = dod_cpds_##p##my_metis_omp;                 \
+    static constexpr auto tree = dod_cpds_##p##parent_omp;                    \
+    static constexpr auto counts = dod_cpds_##p##nnz_count_omp;               \
+    static constexpr auto rows = dod_cpds_##p##create_full_ja_omp;            \
+    static constexpr auto structure = dod_cpds_##p##symfct_omp;               \
+    static constexpr auto updates = dod_cpds_##p##nmod_omp;                   \
+  };
+DEFINE(, int64_t, zazive_omp_ctx)
+DEFINE(lp64_, int32_t, zazive_omp_ctx_lp64)
+#undef DEFINE
+
+template <class I>
+struct Analysis {
+  using Context = typename Steps<I>::Context;
+
+  void* handle[64] = {};
+  const SparseMatrix<double, I>& m;
+  const I mtype;
+
+  Analysis(const SparseMatrix<double, I>& m, I mtype) : m(m), mtype(mtype) {
+    EXPECT_EQ(phase(11), 0);
+  }
+  ~Analysis() { phase(-1); }
+
+  int phase(I phase) {
+    I vazav[64] = {}, one = 1, none = 0, n = I(m.n), error = -77;
+    vazav[12] = -1;
+    const int32_t comm = MPI_Comm_c2f(MPI_COMM_WORLD);
+    const bool has = process() == 0;
+    Steps<I>::zazive(handle, &one, &one, &mtype, &phase, &n, nullptr, has ? m.ia.data() : nullptr,
+                     has ? m.ja.data() : nullptr, nullptr, &one, vazav, &none, nullptr, nullptr,
+                     &error, &comm);
+    return int(error);
+  }
+  Context* context() { return static_cast<Context*>(handle[1]); }
+};
+
+template <class I>
+void expect_plain_definitions(const SparseMatrix<double, I>& m, I mtype) {
+  using S = Steps<I>;
+  Analysis<I> analysis(m, mtype);
+  auto* const c = analysis.context();
+  ASSERT_NE(c, nullptr);
+  EXPECT_EQ(S::tree(c), -1);  // the steps before it are missing
+  const int64_t n = m.n, me = process(), processes = process_count();
+
+  // The columns of each row of the whole matrix, and its neighbours.
+  std::vector<std::set<I>> whole(n), graph(n);
+  for (int64_t i = 0; i < n; ++i) {
+    for (int64_t k = m.ia[i] - 1; k < m.ia[i + 1] - 1; ++k) {
+      const I j = m.ja[k] - 1;
+      whole[i].insert(j);
+      if (mtype < 10) whole[j].insert(I(i));
+      if (j == i) continue;
+      graph[i].insert(j);
+      graph[j].insert(I(i));
+    }
+  }
+  ASSERT_EQ(S::graph(c), 0);
+  EXPECT_EQ(c->row_dist[0], 0);
+  EXPECT_EQ(c->row_dist[processes], n);
+  for (int64_t i = 0; i < n; ++i) {
+    EXPECT_EQ(c->xadj_copy[i + 1] - c->xadj_copy[i], I(graph[i].size()));
+    EXPECT_EQ(c->full_ia[i + 1] - c->full_ia[i], I(whole[i].size()));
+  }
+  for (I i = c->row_dist[me], k = 0; i < c->row_dist[me + 1]; ++i, ++k) {
+    EXPECT_TRUE(std::equal(c->adjncy + c->xadj[k], c->adjncy + c->xadj[k + 1], graph[i].begin(),
+                           graph[i].end()));
+  }
+
+  std::vector<I> sizes(2 * processes, I(-1));
+  ASSERT_EQ(S::order(c, sizes.data()), 0);
+  EXPECT_EQ(std::accumulate(sizes.begin(), sizes.end(), I(0)), n);
+  std::vector<I> place(n, I(-1));
+  for (int64_t k = 0; k < n; ++k) place[c->perm[k]] = I(k);
+  EXPECT_TRUE(std::equal(place.begin(), place.end(), c->iperm));  // so perm has every row
+  const auto columns = [&](int64_t of) {
+    return c->sn_ranges[2 * of + 1] + 1 - c->sn_ranges[2 * of];
+  };
+  for (int64_t p = 0; p < processes; ++p) EXPECT_EQ(columns(p), sizes[p]);
+
+  // Elimination connects all later neighbours of a row.
+  std::vector<std::set<I>> factor(n);
+  for (int64_t k = 0; k < n; ++k) {
+    for (const I j : graph[c->perm[k]]) {
+      if (place[j] > k) factor[k].insert(place[j]);
+    }
+  }
+  for (int64_t k = 0; k < n; ++k) {
+    if (factor[k].empty()) continue;
+    const I next = *factor[k].begin();
+    factor[next].insert(std::next(factor[k].begin()), factor[k].end());
+  }
+  ASSERT_EQ(S::tree(c), 0);
+  ASSERT_EQ(S::counts(c), 0);
+  ASSERT_EQ(S::structure(c), 0);
+  ASSERT_EQ(S::updates(c), 0);
+  std::vector<I> updates(c->nsuper);
+  for (I s = 0; s < c->nsuper; ++s) {
+    const I first = c->sn_start[s] - 1, end = c->sn_start[s + 1] - 1;
+    std::vector<I> rows{I(first + 1)};
+    for (const I row : factor[first]) rows.push_back(row + 1);
+    EXPECT_TRUE(std::equal(rows.begin(), rows.end(), c->row_index + c->row_index_start[s] - 1,
+                           c->row_index + c->row_index_start[s + 1] - 1));
+    std::set<I> changed;
+    for (const I row : factor[end - 1]) changed.insert(c->sn_of_col[row] - 1);
+    for (const I other : changed) ++updates[other];
+    for (I k = first; k < end; ++k) {
+      EXPECT_EQ(c->parent[k], factor[k].empty() ? -1 : *factor[k].begin());
+      EXPECT_EQ(c->col_count[k], I(factor[k].size()) + 1);
+      EXPECT_EQ(c->l_ptr[k + 1] - c->l_ptr[k], int64_t(rows.size()));
+      // No row that a process eliminates by itself changes one of another's.
+      for (int64_t p = 0; p < processes; ++p) {
+        if (k < c->sn_ranges[2 * p] || k > c->sn_ranges[2 * p + 1]) continue;
+        for (const I row : factor[k]) {
+          EXPECT_TRUE(row <= c->sn_ranges[2 * p + 1] || row >= c->sn_ranges[2 * processes]);
+        }
+      }
+    }
+  }
+  EXPECT_TRUE(std::equal(updates.begin(), updates.end(), c->nmod));
+
+  ASSERT_EQ(S::rows(c), 0);
+  const I* next = c->full_ja;
+  for (const int64_t range : {me, processes}) {
+    for (I k = c->sn_ranges[2 * range]; k <= c->sn_ranges[2 * range + 1]; ++k) {
+      const std::set<I>& row = whole[c->perm[k]];
+      EXPECT_TRUE(std::equal(row.begin(), row.end(), next));
+      next += row.size();
+    }
+  }
+}
+
+class DistributedAnalysisTest : public TeamTest<2> {};
+
+TEST_F(DistributedAnalysisTest, AgreesWithPlainDefinitions) {
+  expect_plain_definitions<int64_t>(laplacian<double>(12, 3), 2);
+  expect_plain_definitions<int32_t>(laplacian<double, int32_t>(40, 2), -2);
+  expect_plain_definitions<int64_t>(dominant<double>(300, SparseMatrix<double>::kWhole), 11);
+  expect_plain_definitions<int64_t>(laplacian<double>(1, 1), 2);
+}
+
+}  // namespace
