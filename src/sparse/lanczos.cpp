@@ -1,70 +1,22 @@
 // A restarted Lanczos iteration. To orthogonalise its vectors takes longer than to multiply, so it
-// works on a polynomial of the operator: each new vector then stands for many products. The
-// polynomial is a Chebyshev one that stays between -1 and 1 on the unwanted part of the spectrum
-// and grows fast beyond it.
+// works on a polynomial of the operator: each new vector then stands for many products.
 #include "src/sparse/lanczos.hpp"
-
-#include <dod/core/lapack.h>
-#include <dod/lapack_apply_q.h>
-#include <dod/lapack_eigen.h>
-#include <dod/lapack_reductions.h>
 
 #include <cmath>
 #include <functional>
 #include <limits>
 #include <numeric>
 
-#include "src/blas/threaded.hpp"
 #include "src/service/team.hpp"
+#include "src/sparse/chebyshev.hpp"
+#include "src/sparse/dense_eigen.hpp"
 
 namespace dod::sparse {
 namespace {
 
 using roz::Array;
-
-// ---- Dense matrices
-
-template <class T>
-struct DenseRoutines;
-#define DENSE_ROUTINES(p, T)                                                              \
-  template <>                                                                             \
-  struct DenseRoutines<T> {                                                               \
-    static constexpr ByValue sytrd{dod_lapack_##p##sytrd};                                \
-    static constexpr ByValue stedc{dod_lapack_##p##stedc};                                \
-    static constexpr ByValue ormqr{dod_lapack_##p##ormqr};                                \
-    static constexpr ByValue larnv{dod_lapack_x##p##larnv};                               \
-    static T norm(int64_t n, const T* x) { return ByValue{dod_blas_##p##nrm2}(n, x, 1); } \
-  };
-DOD_FOR_EACH_REAL(DENSE_ROUTINES)
-#undef DENSE_ROUTINES
-
 template <class T>
 using Dense = dod::Matrix<T>;
-
-// The eigenvalues of a symmetric matrix, ascending, and their vectors. a has its lower triangle and
-// is overwritten. False when the method doesn't converge.
-template <class T>
-bool solve_densely(const Dense<T>& a, Array<T>& values, Array<T>& vectors) {
-  using Routines = DenseRoutines<T>;
-  const int64_t n = a.rows;
-  values.resize(n);
-  vectors.resize(n * n);
-  Array<T> off(n), tau(n), work(1);
-  Array<int64_t> places(3 + 5 * n);
-  if (Routines::sytrd('L', n, a.data, a.ld, values.data(), off.data(), tau.data(), work.data(), -1))
-    return false;
-  work.resize(std::max<int64_t>(int64_t(work[0]), 1 + 4 * n + n * n));
-  const int64_t length = int64_t(work.size());
-  const auto apply = [&](int64_t reflectors) {
-    return Routines::ormqr('L', 'N', reflectors, n, reflectors, a.data + 1, a.ld, tau.data(),
-                           vectors.data() + 1, n, work.data(), length);
-  };
-  return !Routines::sytrd('L', n, a.data, a.ld, values.data(), off.data(), tau.data(), work.data(),
-                          length) &&
-         !Routines::stedc('I', n, values.data(), off.data(), vectors.data(), n, work.data(), length,
-                          places.data(), int64_t(places.size())) &&
-         (n < 2 || !apply(n - 1));
-}
 
 // C = alpha op(A) B + beta C, where B may be a single vector.
 template <class T>
@@ -74,42 +26,6 @@ void multiply(T alpha, const Operand<T>& a, const Dense<T>& b, T beta, const Den
   Threaded<T>::gemv(a.operation, a.stored.rows, a.stored.columns, alpha, a.stored.data, a.stored.ld,
                     b.data, 1, beta, c.data, 1);
 }
-
-// ---- The polynomial
-
-// p(s) = T_degree((s - center) / half). Here and below s is an eigenvalue or, where the smallest
-// are wanted, its negative: what is wanted always lies above the rest.
-struct Polynomial {
-  double center = 0, half = 1;
-  int degree = 1;  // odd, so that the far end of the spectrum never looks wanted
-
-  double operator()(double s) const {
-    const double t = (s - center) / half;
-    if (std::abs(t) <= 1) return std::cos(degree * std::acos(t));
-    return std::copysign(std::cosh(degree * std::acosh(std::abs(t))), t);
-  }
-
-  double low() const { return center - half; }
-  double high() const { return center + half; }
-  // The s for a value of p. Between low and high there are several.
-  double inverse(double p) const {
-    if (degree == 1) return center + half * p;
-    if (std::abs(p) <= 1) return p > 0 ? high() : low();
-    return center + half * std::copysign(std::cosh(std::acosh(std::abs(p)) / degree), p);
-  }
-  // At the s for a value of p, if that is at least 1.
-  double slope(double p) const {
-    const double t = (inverse(p) - center) / half;
-    const double least = degree;
-    if (degree == 1 || t <= 1) return least * least / half;
-    return degree * std::max(least, std::sqrt((p * p - 1) / (t * t - 1))) / half;
-  }
-  // How far s may be from an eigenvalue where p is off by error.
-  double inverse_error(double p, double error) const {
-    if (degree == 1) return half * error;
-    return half * error * ((inverse(p) - center) / half + 1) / (std::abs(p) + 1);
-  }
-};
 
 // ---- The iteration
 
@@ -129,40 +45,22 @@ class Lanczos {
   Status run(Eigenpairs<T>& found) {
     if (const Status status = use({})) return status;
     if (const Status status = begin()) return status;
-    bool seemed_converged = false, keeps_polynomial = false;
+    bool seemed_converged = false;
     for (int64_t cycle = 1;; ++cycle) {
-      if (cycle > search_.cycles) break;
       if (const Status status = fill_basis()) return status;
       if (!find_ritz_pairs()) return kFailed;
+      if (cycle > search_.cycles) break;
+      Next next = Next::kRestart;
       if (all_seem_converged()) {
         seemed_converged = true;
-        if (has_result_ && !has_better()) {
-          if (knows_the_rest()) {
-            if (!lacks_some_) return deliver(Outcome::kConverged, found);
-            restart(search_.count);
-            add_random_vectors();
-            continue;
-          }
-        } else {
-          if (const Status status = examine()) return status;
-          has_result_ = is_exact() || is_stagnant();
-          if (has_result_) {
-            keeps_polynomial = true;
-            if (size_ == n_) return deliver(Outcome::kConverged, found);
-            if (search_.counts) {
-              const std::optional<int64_t> missing = count_missing();
-              if (missing == 0) return deliver(Outcome::kConverged, found);
-              lacks_some_ = missing > 0;
-            }
-            // Eigenvalues come once for each start vector, however often they occur.
-            restart(search_.count);
-            add_random_vectors();
-            continue;
-          }
-        }
+        if (const Status status = judge(next)) return status;
       }
+      if (next == Next::kNothing) return deliver(Outcome::kConverged, found);
       if (cycle == search_.cycles) break;
-      if (!keeps_polynomial && find_polynomial()) {
+      if (next == Next::kOthers) {
+        restart(search_.count);
+        add_random_vectors();
+      } else if (!keeps_polynomial_ && find_polynomial()) {
         if (const Status status = change_polynomial()) return status;
       } else {
         restart(search_.count + (size_ - search_.count) / 2);
@@ -170,10 +68,6 @@ class Lanczos {
     }
     if (has_result_) {
       return deliver(lacks_some_ ? Outcome::kUnconverged : Outcome::kConverged, found);
-    }
-    if (ritz_.empty()) {
-      if (const Status status = fill_basis()) return status;
-      if (!find_ritz_pairs()) return kFailed;
     }
     if (const Status status = examine()) return status;
     return deliver(seemed_converged ? Outcome::kInexact : Outcome::kUnconverged, found);
@@ -224,11 +118,11 @@ class Lanczos {
   void set_random(int64_t column) {
     const Dense<T> x = columns(column, 1);
     constexpr int64_t kEven = 2;  // from -1 to 1
-    DenseRoutines<T>::larnv(kEven, &seed_[0], n_, x.data);
+    EigenRoutines<T>::larnv(kEven, &seed_[0], n_, x.data);
     coefficients_.resize(std::max<int64_t>(column, 1));
     for (int pass = 0; pass < 3; ++pass) {
       remove(columns(0, column), x, {coefficients_.data(), column, 1, column});
-      scale(x.data, 1 / DenseRoutines<T>::norm(n_, x.data));
+      scale(x.data, 1 / EigenRoutines<T>::norm(n_, x.data));
     }
   }
 
@@ -261,7 +155,7 @@ class Lanczos {
     const Dense<T> v = columns(0, size_), x = columns(size_, width);
     sizes_.resize(width);
     for (int64_t i = 0; i < width; ++i) {
-      sizes_[i] = DenseRoutines<T>::norm(n_, x.columns_of({i, 1}).data);
+      sizes_[i] = EigenRoutines<T>::norm(n_, x.columns_of({i, 1}).data);
     }
     const Dense<T> h = projected(room_).block({0, size_}, {first, width});
     coefficients_.resize(size_ * width);
@@ -287,7 +181,7 @@ class Lanczos {
         for (int64_t j = 0; j < before; ++j) r(j, i) += coefficients_[j];
       }
       if (i >= next_width_) continue;
-      const T norm = DenseRoutines<T>::norm(n_, x.data);
+      const T norm = EigenRoutines<T>::norm(n_, x.data);
       if (norm > 100 * kRounding * sizes_[i]) {
         r(i, i) = norm;
         scale(x.data, 1 / norm);
@@ -353,6 +247,29 @@ class Lanczos {
   }
 
   // ---- The result
+
+  enum class Next { kNothing, kRestart, kOthers };
+
+  // Once all seem to have converged. Eigenvalues come once for each vector that the iteration
+  // started with, however often they occur. So it goes on with others until nothing turns up, or
+  // until counting tells that there is nothing.
+  Status judge(Next& next) {
+    if (has_result_ && !has_better()) {
+      if (knows_the_rest()) next = lacks_some_ ? Next::kOthers : Next::kNothing;
+      return kDone;
+    }
+    if (const Status status = examine()) return status;
+    has_result_ = is_exact() || is_stagnant();
+    if (!has_result_) return kDone;
+    keeps_polynomial_ = true;
+    next = size_ == n_ ? Next::kNothing : Next::kOthers;
+    if (search_.counts && size_ < n_) {
+      const std::optional<int64_t> missing = count_missing();
+      if (missing == 0) next = Next::kNothing;
+      lacks_some_ = missing > 0;
+    }
+    return kDone;
+  }
 
   Status examine() {
     found_.resize(n_ * search_.count);
@@ -496,7 +413,7 @@ class Lanczos {
     }
   }
 
-  // ---- The polynomial
+  // ---- The choice of the polynomial
 
   // A few vectors tell where the spectrum ends, and roughly where its unwanted part does.
   Status begin() {
@@ -554,7 +471,8 @@ class Lanczos {
     double cut = polynomial_.degree == 1 ? -INFINITY : polynomial_.high();
     if (is_estimated_ && polynomial_.degree > 1 && ritz_[last] <= 1) {
       // The estimate may have been too high.
-      next_ = polynomial_between(polynomial_.low(), top - 2 * (top - cut), top);
+      const double low = polynomial_.low(), lower = top - 2 * (top - cut);
+      next_ = lower > low ? polynomial_between(low, lower, top) : Polynomial{};
       return true;
     }
     is_estimated_ = false;
@@ -629,7 +547,7 @@ class Lanczos {
     // The last ones can be copies of one eigenvalue, which may have more. So the line is drawn just
     // above them.
     const double spread = std::max(std::abs(values.front()), std::abs(polynomial_.low()));
-    const double gap = 4 * std::sqrt(double(n_)) * error + 1e5 * kRounding / 16 * spread;
+    const double gap = 4 * std::sqrt(double(n_)) * error + 1e4 * kRounding * spread;
     int64_t last = search_.count - 1;
     while (last > 0 && values[last - 1] - values[last] <= gap) --last;
     const std::optional<int64_t> count = count_above(values[last] + gap / 2);
@@ -655,7 +573,8 @@ class Lanczos {
 
   Array<T> found_;
   Array<double> values_, residuals_, result_ritz_;
-  bool has_result_ = false, is_stagnant_ = false, lacks_some_ = false, is_estimated_ = false;
+  bool has_result_ = false, is_stagnant_ = false, lacks_some_ = false;
+  bool keeps_polynomial_ = false, is_estimated_ = false;
   double strictness_ = 0.5, excess_ = 0, least_excess_ = INFINITY;
   int turns_without_gain_ = 0;
 };

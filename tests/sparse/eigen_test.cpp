@@ -306,7 +306,8 @@ TYPED_TEST(SparseEigenTest, TellsHowItEnded) {
     bool has_vectors;
   } cases[] = {{"converges", {0, 4, 0, 0, 0, 0, 1, 0, 0}, 0, 10000, true},
                {"without vectors", {0, 4, 1, 0, 500, 0, 0, 0, 0}, 0, 500, false},
-               {"without restarts", {0, 4, 0, 22, 1, 0, 1, 0, 0}, -1, 1, true},
+               {"without a cycle", {0, 4, 0, 0, -1, 0, 1, 0, 0}, -1, -1, true},
+      {"without restarts", {0, 4, 0, 22, 1, 0, 1, 0, 0}, -1, 1, true},
                {"with a small basis", {0, 4, 0, 3, 0, 0, 1, 0, 0}, 0, 10000, true},
                {"beyond rounding", {0, 30, 0, 0, 0, 0, 1, 0, 0}, -4, 10000, true},
                {"beyond rounding, checked", {0, 30, 0, 0, 0, 0, 0, 1, 1}, -4, 10000, false},

@@ -1,0 +1,43 @@
+// The polynomial of an operator that makes the wanted part of its spectrum stand out: it stays
+// between -1 and 1 on the rest, and grows fast beyond it.
+#pragma once
+
+#include <cmath>
+
+namespace dod::sparse {
+
+// p(s) = T_degree((s - center) / half), where s is an eigenvalue or, where the smallest
+// are wanted, its negative: what is wanted always lies above the rest.
+struct Polynomial {
+  double center = 0, half = 1;
+  int degree = 1;  // odd, so that the far end of the spectrum never looks wanted
+
+  double operator()(double s) const {
+    const double t = (s - center) / half;
+    if (std::abs(t) <= 1) return std::cos(degree * std::acos(t));
+    return std::copysign(std::cosh(degree * std::acosh(std::abs(t))), t);
+  }
+
+  double low() const { return center - half; }
+  double high() const { return center + half; }
+  // The s for a value of p. Between low and high there are several.
+  double inverse(double p) const {
+    if (degree == 1) return center + half * p;
+    if (std::abs(p) <= 1) return p > 0 ? high() : low();
+    return center + half * std::copysign(std::cosh(std::acosh(std::abs(p)) / degree), p);
+  }
+  // At the s for a value of p, if that is at least 1.
+  double slope(double p) const {
+    const double t = (inverse(p) - center) / half;
+    const double least = degree;
+    if (degree == 1 || t <= 1) return least * least / half;
+    return degree * std::max(least, std::sqrt((p * p - 1) / (t * t - 1))) / half;
+  }
+  // How far s may be from an eigenvalue where p is off by error.
+  double inverse_error(double p, double error) const {
+    if (degree == 1) return half * error;
+    return half * error * ((inverse(p) - center) / half + 1) / (std::abs(p) + 1);
+  }
+};
+
+}  // namespace dod::sparse
