@@ -110,7 +110,7 @@ int32_t gather(const roz::Phases& phases, const roz::Call<I>& call, const Solver
   whole.call = call;
   if (call.vazav[kPlaces] == 0) return roz::kDone;
   const Communicator& all = solver.everybody();
-  const bool reads = phases.first == 1 || needs_values(phases, call);
+  const bool reads = phases.first == 1 || phases.factorizes();
   const bool solves = phases.solves() && call.nrhs > 0;
   const int32_t error = whole.pieces.find(all, [&](Piece& own) {
     int32_t error = take_rows(call.n, call.vazav, own);

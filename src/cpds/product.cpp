@@ -1,29 +1,12 @@
-// Products with a matrix: on all processes where each has it, and for residuals on process 0.
+// Products with a matrix on all processes, where each of them has it.
 #include <dod/cpds.h>
 
 #include "src/cpds/mpi.hpp"
 #include "src/cpds/solver.hpp"
-#include "src/roz/refine.hpp"
 #include "src/spblas/csr_product.hpp"
 #include "src/spblas/partial_sums.hpp"
 
 namespace dod::cpds {
-
-template <class T, class I>
-void find_residual(const Solver<I>& solver, const T* a, const Matrix<const T>& b,
-                   const Matrix<const T>& x, const Matrix<T>& r) {
-  const roz::SparseOperand<T, I> operand{solver.pattern(), a, solver.type->hermitian,
-                                         Operation::kPlain, &solver.columns};
-  roz::find_residual(operand, b, x, r, false, thread_count());
-}
-
-#define INSTANTIATE(p, T)                                                               \
-  template void find_residual(const Solver<int32_t>&, const T*, const Matrix<const T>&, \
-                              const Matrix<const T>&, const Matrix<T>&);                \
-  template void find_residual(const Solver<int64_t>&, const T*, const Matrix<const T>&, \
-                              const Matrix<const T>&, const Matrix<T>&);
-DOD_FOR_EACH_TYPE(INSTANTIATE)
-
 namespace {
 
 void exchange(const Communicator& all, Message message) {

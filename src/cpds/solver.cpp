@@ -26,7 +26,7 @@ Solver<I>*& solver_in(void** handle) {
 }
 
 // Settings on which the processes' messages depend.
-constexpr int kShared[] = {5, 7, 11, 12, 20, 27, 30, 34, 35, 39, 59};
+constexpr int kShared[] = {5, 7, 11, 12, 20, 25, 27, 30, 34, 35, 39, 59};
 
 // Whether all processes mean the same call; the worst of their errors if not.
 template <class I>
@@ -83,19 +83,11 @@ int32_t create(const roz::Call<I>& call, int32_t handle, Communicator& all,
   return error;
 }
 
-template <class I>
-Operation operation_of(const I* vazav) {
-  const I operation = vazav[roz::kOperation];
-  return operation == 1   ? Operation::kConjugated
-         : operation == 2 ? Operation::kTransposed
-                          : Operation::kPlain;
-}
-
 // The arrays with which process 0 solves: the caller's or, where these won't do, copies.
 template <class T, class I>
 class SolveArrays {
  public:
-  SolveArrays(const roz::Call<I>& call, const Solver<I>& solver, bool refines)
+  SolveArrays(const roz::Call<I>& call, const Solver<I>& solver)
       : marked_(solver.marked), n_(call.n), count_(call.n * call.nrhs) {
     const I part = call.vazav[roz::kPartial];
     const bool in_place = call.vazav[roz::kInPlace] == 1, first = solver.everybody().first();
@@ -103,8 +95,6 @@ class SolveArrays {
     wanted_ = static_cast<T*>(in_place ? call.b : call.x);
     takes_marked_ = first && (part == 1 || part == 2);
     gives_marked_ = first && (part == 1 || part == 3);
-    // The refinement needs the right-hand sides as they were.
-    copies_ = takes_marked_ || (first && in_place && refines);
   }
 
   int32_t provide(Solver<I>& solver) {
@@ -114,15 +104,16 @@ class SolveArrays {
       return (takes_marked_ || gives_marked_) && !known ? roz::kBadInput : roz::kDone;
     });
     if (error != roz::kDone) return error;
-    return cpds::provide(solver, {{&b_, copies_ ? bytes : 0}, {&x_, gives_marked_ ? bytes : 0}});
+    return cpds::provide(solver,
+                         {{&b_, takes_marked_ ? bytes : 0}, {&x_, gives_marked_ ? bytes : 0}});
   }
 
   Matrix<const T> b(int64_t nrhs) const {
     T* const copy = reinterpret_cast<T*>(b_.get());
-    for (int64_t k = 0; k < count_ && copies_; ++k) {
-      copy[k] = takes_marked_ && !marked_[k % n_] ? T(0) : given_[k];
+    for (int64_t k = 0; k < count_ && takes_marked_; ++k) {
+      copy[k] = marked_[k % n_] ? given_[k] : T(0);
     }
-    return {copies_ ? copy : given_, n_, nrhs, n_};
+    return {takes_marked_ ? copy : given_, n_, nrhs, n_};
   }
   Matrix<T> x(int64_t nrhs) const {
     return {gives_marked_ ? reinterpret_cast<T*>(x_.get()) : wanted_, n_, nrhs, n_};
@@ -139,7 +130,7 @@ class SolveArrays {
   const T* given_;
   T* wanted_;
   // Whether only the marked rows of the right-hand sides count, or those of the solution.
-  bool takes_marked_, gives_marked_, copies_;
+  bool takes_marked_, gives_marked_;
   Buffer<char> b_, x_;
 };
 
@@ -155,15 +146,17 @@ int32_t factorize_and_solve(const roz::Phases& phases, const roz::Call<I>& call,
     if (error != roz::kDone) return error;
   }
   if (!phases.solves() || call.nrhs == 0) return roz::kDone;
-  const bool refines = call.vazav[roz::kRefinement] > 0 && phases.part == 0;
   const int64_t kept = solver.context.bytes_now;
-  SolveArrays<T, I> arrays(call, solver, refines);
+  SolveArrays<T, I> arrays(call, solver);
   int32_t error = arrays.provide(solver);
   if (error != roz::kDone) return error;
   const Matrix<const T> b = arrays.b(call.nrhs);
   const Matrix<T> x = arrays.x(call.nrhs);
-  error = solve<T>(solver, {call.mnum - 1, operation_of(call.vazav), phases.part}, b, x);
-  if (error == roz::kDone && refines) error = refine<T>(call, solver, b, x);
+  const bool looks = call.vazav[roz::kRefinement] != 0 || call.vazav[roz::kResidual] < 0 ||
+                     solver.type->factorization != roz::Factorization::kCholesky;
+  error = phases.part == 0 && looks
+              ? solve_wholly<T>(solver, b, x)
+              : solve<T>(solver, {call.mnum - 1, roz::operation_of(call.vazav), phases.part}, b, x);
   if (error == roz::kDone) arrays.give(x);
   solver.context.bytes_now = kept;
   return error;
@@ -197,7 +190,7 @@ int32_t check(const roz::Phases& phases, const roz::Call<I>& call, const Solver<
   if (places < kOnFirst || places > kToAll) return roz::kBadInput;
   if (!first || places != kOnFirst) return roz::kDone;
   const bool solves = phases.solves() && call.nrhs > 0;
-  if (needs_values(phases, call) && !call.a) return roz::kBadInput;
+  if (phases.factorizes() && !call.a) return roz::kBadInput;
   if (solves && (!call.b || (!call.x && call.vazav[roz::kInPlace] != 1))) return roz::kBadInput;
   return roz::kDone;
 }

@@ -157,13 +157,6 @@ struct Solver {
   int triangles() const { return type->triangle ? 1 : 2; }  // that a front has
 };
 
-// Whether some phases read the values of the matrix.
-template <class I>
-bool needs_values(const roz::Phases& phases, const roz::Call<I>& call) {
-  return phases.factorizes() ||
-         (phases.solves() && call.nrhs > 0 && call.vazav[roz::kRefinement] > 0);
-}
-
 // Calls work(T()) with the type of a solver's elements.
 template <class I, class Work>
 auto with_element(const Solver<I>& solver, const Work& work) {
@@ -307,14 +300,10 @@ struct Solve {
 template <class T, class I>
 int32_t solve(Solver<I>& solver, const Solve& how, const Matrix<const T>& b, const Matrix<T>& x);
 
-// product.cpp: r = b - A x on process 0, with the values of `call`.
+// refine.cpp: The whole solve with the context's factor, as its settings ask for it, or only the
+// refinement of solutions that x has already. It returns an error rather than a wrong solution.
 template <class T, class I>
-void find_residual(const Solver<I>& solver, const T* a, const Matrix<const T>& b,
-                   const Matrix<const T>& x, const Matrix<T>& r);
-
-// refine.cpp: Improves a solution as long as the caller allows and it helps.
-template <class T, class I>
-int32_t refine(const roz::Call<I>& call, Solver<I>& solver, const Matrix<const T>& b,
-               const Matrix<T>& x);
+int32_t solve_wholly(Solver<I>& solver, const Matrix<const T>& b, const Matrix<T>& x,
+                     bool has_solutions = false);
 
 }  // namespace dod::cpds

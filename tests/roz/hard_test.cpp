@@ -10,39 +10,6 @@ using namespace test;
 
 class HardTest : public TeamTest<3> {};
 
-// The largest |b - A x| of a row over the sizes of what it comes from; where these vanish, over
-// what a row of its size could have.
-template <class T, class I>
-double backward_error(const SparseMatrix<T, I>& m, const T* x, const T* b) {
-  std::vector<double> size(m.n), largest(m.n);
-  double solution = 0;
-  for (int64_t i = 0; i < m.n; ++i) solution = std::max(solution, double(std::abs(x[i])));
-  m.each([&](int64_t i, int64_t j, Wide<T> value) {
-    size[i] += double(std::abs(value)) * double(std::abs(x[j]));
-    largest[i] = std::max(largest[i], double(std::abs(value)));
-  });
-  const auto product = m.times(x);
-  double worst = 0;
-  for (int64_t i = 0; i < m.n; ++i) {
-    const double difference = double(std::abs(product[i] - Wide<T>(b[i])));
-    const double rounding = 1000 * std::numeric_limits<Real<T>>::epsilon() * largest[i] * solution;
-    const double scale = size[i] + double(std::abs(b[i]));
-    const double error = difference / (scale > rounding ? scale : scale + largest[i] * solution);
-    if (difference != 0 && !(error <= worst)) worst = error;
-  }
-  return worst;
-}
-
-template <class T, class I>
-void expect_solved(const SparseMatrix<T, I>& m, const std::vector<T>& x, const std::vector<T>& b) {
-  // For double precision 1e-11.
-  const double most = 1e-11 / 0x1p-52 * std::numeric_limits<Real<T>>::epsilon();
-  ASSERT_EQ(x.size(), b.size());
-  for (size_t at = 0; at < b.size(); at += m.n) {
-    ASSERT_LT(backward_error(m, &x[at], &b[at]), most) << "right-hand side " << at / m.n;
-  }
-}
-
 // Calls check(mtype, case, matrix) for all that a type can have.
 template <class T, class I, class Check>
 void for_each_hard_matrix(std::initializer_list<int> mtypes, const Check& check) {
