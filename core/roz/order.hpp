@@ -3,6 +3,8 @@
 
 #include <metis.h>
 
+#include <limits>
+
 #include "core/roz/graph.hpp"
 
 namespace dod::roz {
@@ -103,5 +105,59 @@ Array<I> find_twins(const Graph<I>& graph) {
   }
   return first;
 }
+
+// A graph for METIS: without rows that have more than so many times the average neighbours, 0 for
+// any number, and with one vertex for all rows that have the same neighbours. A row may stand for
+// `rows` ones of a matrix.
+template <class I>
+class Condensed {
+ public:
+  Condensed(const Graph<I>& graph, double dense, const Array<I>& rows)
+      : first_(find_twins(graph)), next_(graph.size(), I(-1)), dense_(graph.size(), 0) {
+    const int64_t n = graph.size();
+    const double most = dense > 0 ? dense * double(graph.start[n]) / double(n) : double(n);
+    for (int64_t row = 0; row < n; ++row) {
+      dense_[row] = double(graph.start[first_[row] + 1] - graph.start[first_[row]]) > most;
+    }
+    const auto keep = [&](int64_t row) { return first_[row] == row && !dense_[row]; };
+    int64_t edges = 0;
+    for (int64_t row = 0; row < n; ++row) {
+      if (keep(row)) edges += graph.start[row + 1] - graph.start[row];
+    }
+    possible_ = edges <= std::numeric_limits<idx_t>::max();
+    if (!possible_) return;
+    // Each vertex leads a list of its rows.
+    Array<I> last(first_);
+    part = part_of(graph, keep);
+    Array<idx_t> weight(n, 1);
+    std::copy(rows.begin(), rows.end(), weight.begin());
+    for (int64_t row = 0; row < n; ++row) {
+      if (first_[row] == row) continue;
+      next_[last[first_[row]]] = I(row);
+      last[first_[row]] = I(row);
+      weight[first_[row]] += weight[row];
+    }
+    for (const idx_t v : part.vertex) part.weight.push_back(weight[v]);
+  }
+
+  bool possible() const { return possible_; }  // or too large
+
+  // Adds the rows of a vertex to an order, and in the end those that it has been spared.
+  void expand(int64_t vertex, Array<I>& perm) const {
+    for (int64_t row = vertex; row >= 0; row = next_[row]) perm.push_back(I(row));
+  }
+  void finish(Array<I>& perm) const {
+    for (size_t row = 0; row < dense_.size(); ++row) {
+      if (dense_[row]) perm.push_back(I(row));
+    }
+  }
+
+  Part part;
+
+ private:
+  Array<I> first_, next_;
+  Array<char> dense_;
+  bool possible_ = true;
+};
 
 }  // namespace dod::roz

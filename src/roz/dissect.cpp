@@ -16,25 +16,98 @@ int32_t error_of(int status) {
   return status == METIS_OK ? kDone : status == METIS_ERROR_MEMORY ? kNoMemory : kNotOrdered;
 }
 
-// The top of the separator tree, while it grows.
-class Tree {
+constexpr int64_t kSmall = 200;  // vertices that aren't worth cutting or more threads
+
+// What METIS is asked to do. If others use it too, only one thread may call it at a time.
+class Request {
  public:
-  Tree(Part whole, const DissectionOptions& options) : parts_(int64_t(2) << options.levels) {
+  explicit Request(const DissectionOptions& options) : lock_(one_at_a_time_, std::defer_lock) {
     std::fill_n(options_, METIS_NOPTIONS, -1);  // as METIS likes it
     options_[METIS_OPTION_SEED] = 1;
     options_[METIS_OPTION_COMPRESS] = 0;
     options_[METIS_OPTION_CCORDER] = options.by_components;
     options_[METIS_OPTION_NSEPS] = idx_t(options.trials);
+    if (Metis::get().shared) lock_.lock();
+  }
+
+  int threads(int wanted) const { return lock_.owns_lock() ? 1 : wanted; }
+
+  // Finds the side of each vertex, 2 for the separator. METIS takes long to make a large graph
+  // small; so neighbours are joined first, and it only has to improve what the smaller graph gives.
+  int separate(Part& part, Array<idx_t>& side) {
+    constexpr int64_t kLarge = 20'000;
+    const idx_t n = idx_t(part.size());
+    if (n > kLarge) {
+      Array<idx_t> place;
+      Part joined = join_neighbours(part, place);
+      if (joined.size() < n - n / 4) {  // else most have no neighbour of their own
+        Array<idx_t> side_of(joined.size()), fixed(n, idx_t(-1));
+        if (const int status = separate(joined, side_of); status != METIS_OK) return status;
+        for (idx_t v = 0; v < n; ++v) side[v] = side_of[place[v]];
+        return Metis::get().refine(n, part.start.data(), part.neighbour.data(), part.weight.data(),
+                                   fixed.data(), side.data());
+      }
+    }
+    return Metis::get().separate(n, part.start.data(), part.neighbour.data(), part.weight.data(),
+                                 options_, side.data());
+  }
+
+  // Takes two parts out of a whole, and leaves there what separates them.
+  int32_t cut(Part& whole, Part& left, Part& right) {
+    Array<idx_t> side(whole.size());
+    if (const int status = separate(whole, side); status != METIS_OK) return error_of(status);
+    const auto take = [&](idx_t which) {
+      Part part = part_of(whole, [&](int64_t v) { return side[v] == which; });
+      for (idx_t& v : part.vertex) {
+        part.weight.push_back(whole.weight[v]);
+        v = whole.vertex[v];
+      }
+      return part;
+    };
+    left = take(0);
+    right = take(1);
+    whole = take(2);
+    whole.neighbour.clear();  // its order doesn't matter
+    return kDone;
+  }
+
+  // Leaves only the vertices, in their order.
+  int32_t order(Part& part) {
+    const int64_t n = part.size();
+    if (part.neighbour.empty()) return kDone;
+    Array<idx_t> order(n), place(n);
+    const int status = Metis::get().order(idx_t(n), part.start.data(), part.neighbour.data(),
+                                          part.weight.data(), options_, order.data(), place.data());
+    if (status != METIS_OK) return error_of(status);
+    for (idx_t& v : order) v = part.vertex[v];
+    part = {};
+    part.vertex = std::move(order);
+    return kDone;
+  }
+
+ private:
+  static inline std::mutex one_at_a_time_;
+
+  std::unique_lock<std::mutex> lock_;
+  idx_t options_[METIS_NOPTIONS];
+};
+
+// The top of the separator tree, while it grows.
+class Tree {
+ public:
+  Tree(Part whole, const DissectionOptions& options)
+      : request_(options), parts_(int64_t(2) << options.levels) {
     parts_[1].rest = std::move(whole);
   }
 
   int32_t grow(int levels, int threads) {
-    if (parts_[1].rest.size() <= kSmall) threads = 1;
+    threads = parts_[1].rest.size() <= kSmall ? 1 : request_.threads(threads);
     for (int depth = 0; depth < levels; ++depth) {
       const int64_t first = int64_t(1) << depth;
       each(first, threads, [&](int64_t i) { return cut(first + i); });
     }
-    each(int64_t(parts_.size()), threads, [&](int64_t t) { return order(parts_[t].rest); });
+    each(int64_t(parts_.size()), threads,
+         [&](int64_t t) { return request_.order(parts_[t].rest); });
     return error_;
   }
 
@@ -56,8 +129,6 @@ class Tree {
   }
 
  private:
-  static constexpr int64_t kSmall = 200;  // vertices that aren't worth cutting or more threads
-
   struct Node {
     Part rest;  // what no node below has
     bool cut = false;
@@ -81,113 +152,54 @@ class Tree {
   int32_t cut(int64_t t) {
     Part& whole = parts_[t].rest;
     if (whole.neighbour.empty() || (t > 1 && whole.size() <= kSmall)) return kDone;
-    Array<idx_t> side(whole.size());
-    if (const int status = separate(whole, side); status != METIS_OK) return error_of(status);
-    const auto take = [&](idx_t which) {
-      Part part = part_of(whole, [&](int64_t v) { return side[v] == which; });
-      for (idx_t& v : part.vertex) {
-        part.weight.push_back(whole.weight[v]);
-        v = whole.vertex[v];
-      }
-      return part;
-    };
-    parts_[2 * t].rest = take(0);
-    parts_[2 * t + 1].rest = take(1);
-    whole = take(2);
-    whole.neighbour.clear();  // its order doesn't matter
-    parts_[t].cut = true;
-    return kDone;
+    const int32_t error = request_.cut(whole, parts_[2 * t].rest, parts_[2 * t + 1].rest);
+    parts_[t].cut = error == kDone;
+    return error;
   }
 
-  // Finds the side of each vertex, 2 for the separator. METIS takes long to make a large graph
-  // small; so neighbours are joined first, and it only has to improve what the smaller graph gives.
-  int separate(Part& part, Array<idx_t>& side) {
-    constexpr int64_t kLarge = 20'000;
-    const idx_t n = idx_t(part.size());
-    if (n > kLarge) {
-      Array<idx_t> place;
-      Part joined = join_neighbours(part, place);
-      if (joined.size() < n - n / 4) {  // else most have no neighbour of their own
-        Array<idx_t> side_of(joined.size()), fixed(n, idx_t(-1));
-        if (const int status = separate(joined, side_of); status != METIS_OK) return status;
-        for (idx_t v = 0; v < n; ++v) side[v] = side_of[place[v]];
-        return Metis::get().refine(n, part.start.data(), part.neighbour.data(), part.weight.data(),
-                                   fixed.data(), side.data());
-      }
-    }
-    return Metis::get().separate(n, part.start.data(), part.neighbour.data(), part.weight.data(),
-                                 options_, side.data());
-  }
-
-  int32_t order(Part& part) {
-    const int64_t n = part.size();
-    if (part.neighbour.empty()) return kDone;
-    Array<idx_t> order(n), place(n);
-    const int status = Metis::get().order(idx_t(n), part.start.data(), part.neighbour.data(),
-                                          part.weight.data(), options_, order.data(), place.data());
-    if (status != METIS_OK) return error_of(status);
-    for (idx_t& v : order) v = part.vertex[v];
-    part = {};
-    part.vertex = std::move(order);
-    return kDone;
-  }
-
+  Request request_;
   Array<Node> parts_;
-  idx_t options_[METIS_NOPTIONS];
   std::atomic<int32_t> error_{kDone};
 };
 
 }  // namespace
+
+int32_t cut_part(Part& whole, Part& left, Part& right) {
+  if (!Metis::get().order) return kNotOrdered;
+  if (whole.neighbour.empty() || whole.size() <= kSmall) {
+    left = std::exchange(whole, {});
+    return kDone;
+  }
+  return Request({}).cut(whole, left, right);
+}
+
+int32_t dissect_part(Part part, DissectionOptions options, int threads, Array<idx_t>& order) {
+  if (!Metis::get().order) return kNotOrdered;
+  if (part.size() <= kSmall) options.levels = 0;
+  Tree tree(std::move(part), options);
+  const int32_t error = tree.grow(options.levels, threads);
+  Array<TreeNode> nodes(int64_t(2) << options.levels);
+  if (error == kDone) tree.visit(1, order, nodes, [&](idx_t v) { order.push_back(v); });
+  return error;
+}
 
 template <class I>
 int32_t dissect(const Graph<I>& graph, const DissectionOptions& options, int threads,
                 Dissection<I>& result, const Array<I>& rows) {
   const int64_t n = graph.size();
   if (!Metis::get().order) return kNotOrdered;
-
-  const Array<I> first = find_twins(graph);
-  const double most_neighbours =
-      options.dense > 0 ? options.dense * double(graph.start[n]) / double(n) : double(n);
-  const auto dense = [&](int64_t row) {
-    return double(graph.start[first[row] + 1] - graph.start[first[row]]) > most_neighbours;
-  };
-  const auto keep = [&](int64_t row) { return first[row] == row && !dense(row); };
-  int64_t edges = 0;
-  for (int64_t row = 0; row < n; ++row) {
-    if (keep(row)) edges += graph.start[row + 1] - graph.start[row];
-  }
-  if (edges > std::numeric_limits<idx_t>::max()) return kNotOrdered;
-
-  // Each vertex leads a list of its rows.
-  Array<I> next(n, I(-1)), last(first);
-  Part whole = part_of(graph, keep);
-  Array<idx_t> weight(n, 1);
-  std::copy(rows.begin(), rows.end(), weight.begin());
-  for (int64_t row = 0; row < n; ++row) {
-    if (first[row] == row) continue;
-    next[last[first[row]]] = I(row);
-    last[first[row]] = I(row);
-    weight[first[row]] += weight[row];
-  }
-  for (const idx_t v : whole.vertex) whole.weight.push_back(weight[v]);
-
-  Tree tree(std::move(whole), options);
-  static std::mutex one_at_a_time;
-  std::unique_lock lock(one_at_a_time, std::defer_lock);
-  const bool shared = Metis::get().shared;
-  if (shared) lock.lock();
+  Condensed<I> condensed(graph, options.dense, rows);
+  if (!condensed.possible()) return kNotOrdered;
+  Tree tree(std::move(condensed.part), options);
   const int levels = options.by_components ? 0 : options.levels;
-  if (const int32_t error = tree.grow(levels, shared ? 1 : threads)) return error;
+  if (const int32_t error = tree.grow(levels, threads)) return error;
 
   result.perm.clear();
   result.perm.reserve(n);
   result.tree.assign(int64_t(2) << options.levels, {});
-  tree.visit(1, result.perm, result.tree, [&](int64_t row) {
-    for (; row >= 0; row = next[row]) result.perm.push_back(I(row));
-  });
-  for (int64_t row = 0; row < n; ++row) {
-    if (dense(row)) result.perm.push_back(I(row));
-  }
+  tree.visit(1, result.perm, result.tree,
+             [&](int64_t vertex) { condensed.expand(vertex, result.perm); });
+  condensed.finish(result.perm);
   TreeNode& root = result.tree[1];
   const int64_t added = n - root.size;
   root.size += added;

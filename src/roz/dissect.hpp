@@ -2,11 +2,9 @@
 // The top of the separator tree is cut on all threads, always in the same way.
 #pragma once
 
-#include <metis.h>
-
 #include <limits>
 
-#include "core/roz/graph.hpp"
+#include "core/roz/order.hpp"
 
 namespace dod::roz {
 
@@ -37,5 +35,10 @@ struct Dissection {
 template <class I>
 int32_t dissect(const Graph<I>& graph, const DissectionOptions& options, int threads,
                 Dissection<I>& result, const Array<I>& rows = {});
+
+// For processes that share this work: takes two parts out of a condensed graph and leaves there
+// what separates them; a small one is left alone. And orders such a part.
+int32_t cut_part(Part& whole, Part& left, Part& right);
+int32_t dissect_part(Part part, DissectionOptions options, int threads, Array<idx_t>& order);
 
 }  // namespace dod::roz
