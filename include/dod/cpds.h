@@ -104,6 +104,25 @@ DOD_ROZ_FOR_EACH_WIDTH(DOD_DECLARE)
 DOD_ROZ_FOR_EACH(DOD_DECLARE)
 #undef DOD_DECLARE
 
+/* The steps of a solve with the current factor. The caller puts nrhs right-hand sides into b and
+   room for the solution into x, both where vazav[39] wants them, and room for all of their rows into
+   rhs on every process. solve_part names the step that is meant, or 0 for a whole solve. */
+#define DOD_DECLARE(p, I, Context, kind, T, R)                                                     \
+  /* Takes the right-hand sides to the order of the factor, in rhs, and the solution back. With    \
+     vazav[30], only marked rows are taken. */                                                     \
+  DOD_EXPORT int32_t dod_cpds_##p##fwd_perm_sol_##kind(Context* context);                          \
+  DOD_EXPORT int32_t dod_cpds_##p##bwd_perm_sol_##kind(Context* context);                          \
+  /* Solves with what the first process has in rhs, which gets the solution there. */              \
+  DOD_EXPORT int32_t dod_cpds_##p##slv_omp_driver_##kind(Context* context);                        \
+  DOD_EXPORT int32_t dod_cpds_##p##slv_omp_driver_nrhs_##kind(Context* context);                   \
+  /* Corrects the solution in x with vazav[7], [8], [11] and [25] as for dod_roz_zazive, until the \
+     size of the residual is below the tolerance or more than 0.9 times that of the first one.     \
+     vazav[6] takes the number of residuals that were looked at before that, or else of the        \
+     corrections. Negative vazav[7] gives the error -4. */                                         \
+  DOD_EXPORT int32_t dod_cpds_##p##refinement_##kind(Context* context);
+DOD_ROZ_FOR_EACH(DOD_DECLARE)
+#undef DOD_DECLARE
+
 /* What the analysis has found. Each step needs those before it, but for the one that lists columns.
    Everything counts from 0 except where the factor's structure lies, and belongs to the solver. */
 #define DOD_DECLARE(p, I, Context)                                                                 \

@@ -71,7 +71,7 @@ Matrix<R> vectors(void* data, int64_t rows, int64_t count) {
 
 template <class R, class I>
 int32_t gather_vectors(const roz::Call<I>& call, const Solver<I>& solver, int width,
-                       Gathered<I>& whole) {
+                       bool has_solutions, Gathered<I>& whole) {
   const bool in_place = call.vazav[roz::kInPlace] == 1;
   const bool has_x = call.vazav[kPlaces] == kToOwners && !in_place;
   const int64_t rows = call.n * width, own = whole.pieces.own().rows * width;
@@ -90,8 +90,9 @@ int32_t gather_vectors(const roz::Call<I>& call, const Solver<I>& solver, int wi
   if (!has_x) return error;
   // Where only marked rows are solved for, the others keep what they have.
   const I part = call.vazav[roz::kPartial];
-  if (error == roz::kDone && (part == 1 || part == 3))
+  if (error == roz::kDone && (has_solutions || part == 1 || part == 3)) {
     error = collect(call.x, whole.x.get(), false);
+  }
   whole.call.x = whole.x.get();
   return error;
 }
@@ -106,7 +107,7 @@ auto with_parts(const Solver<I>& solver, const Work& work) {
 
 template <class I>
 int32_t gather(const roz::Phases& phases, const roz::Call<I>& call, const Solver<I>& solver,
-               Gathered<I>& whole) {
+               Gathered<I>& whole, bool has_solutions) {
   whole.call = call;
   if (call.vazav[kPlaces] == 0) return roz::kDone;
   const Communicator& all = solver.everybody();
@@ -122,7 +123,8 @@ int32_t gather(const roz::Phases& phases, const roz::Call<I>& call, const Solver
   return with_parts(solver, [&]<class R>(R, int width) {
     int32_t error = roz::kDone;
     if (reads) error = gather_matrix<R>(call, solver, width, phases.first > 1, whole);
-    if (solves && error == roz::kDone) error = gather_vectors<R>(call, solver, width, whole);
+    if (solves && error == roz::kDone)
+      error = gather_vectors<R>(call, solver, width, has_solutions, whole);
     return error;
   });
 }
@@ -147,9 +149,9 @@ void distribute(Gathered<I>& whole, const Solver<I>& solver, const roz::Call<I>&
   });
 }
 
-#define INSTANTIATE(p, I)                                                            \
-  template int32_t gather(const roz::Phases&, const roz::Call<I>&, const Solver<I>&, \
-                          Gathered<I>&);                                             \
+#define INSTANTIATE(p, I)                                                                          \
+  template int32_t gather(const roz::Phases&, const roz::Call<I>&, const Solver<I>&, Gathered<I>&, \
+                          bool);                                                                   \
   template void distribute(Gathered<I>&, const Solver<I>&, const roz::Call<I>&);
 DOD_ROZ_FOR_EACH_WIDTH(INSTANTIATE)
 

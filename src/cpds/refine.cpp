@@ -75,7 +75,7 @@ class WholeSolve {
                  solver.type->hermitian, operation, &solver.columns};
     system_.row_exponents = before_;
     const double bytes = (sizeof(T) + 2.0 * sizeof(I)) * double(solver.ja.size());
-    if (Cost{.bytes = bytes}.portions() >= 2) system_.threads = thread_count();
+    system_.threads = thread_count({.bytes = bytes});
   }
 
   // Some columns, with room for so many.

@@ -425,8 +425,10 @@ int32_t solve(Solver<I>& solver, const Solve& how, const Matrix<const T>& b, con
   const Plan<I>& plan = solver.plan;
   const int64_t together = std::min(b.columns, kTogether), size = together * int64_t(sizeof(T));
   const int64_t kept = solver.context.bytes_now;
-  Buffer<char> room, dealt, work;
-  int32_t error = provide(solver, {{&room, all.first() ? b.rows * size : 0},
+  Buffer<char> places, room, dealt, work;
+  const bool reorders = how.inside && all.first();
+  int32_t error = provide(solver, {{&places, reorders ? b.rows * int64_t(sizeof(I)) : 0},
+                                   {&room, all.first() ? b.rows * size : 0},
                                    {&dealt, plan.rows.own * size},
                                    {&work, Vectors<T>::count(plan) * size}});
   if (error != roz::kDone) return error;
@@ -441,6 +443,12 @@ int32_t solve(Solver<I>& solver, const Solve& how, const Matrix<const T>& b, con
   if (how.part == 1 || how.part == 2) to = nullptr;
   if (how.scaled || how.part > 1) before = nullptr;
   if (how.scaled || how.part == 1 || how.part == 2) after = nullptr;
+  if (reorders) {
+    I* const place = reinterpret_cast<I*>(places.get());
+    for (int64_t k = 0; k < b.rows; ++k) place[solver.order.rows[k]] = I(k);
+    from = to = place;
+    before = after = nullptr;
+  }
 
   T *const whole = reinterpret_cast<T*>(room.get()), *const own = reinterpret_cast<T*>(dealt.get());
   for (int64_t start = 0; start < b.columns; start += together) {

@@ -14,6 +14,7 @@
 #include "core/cpds/distribution.hpp"
 #include "core/roz/entry_map.hpp"
 #include "src/roz/solver.hpp"
+#include "src/service/team.hpp"
 
 namespace dod::cpds {
 
@@ -269,6 +270,8 @@ int32_t provide(Solver<I>& solver, std::initializer_list<Wanted> wanted) {
 // The threads of this process. They never call MPI, so that the processes of a node share its cores
 // whatever the program has told MPI about threads.
 int thread_count();
+// The same for some work, unless one thread does it as fast.
+inline int thread_count(Cost cost) { return cost.portions() < 2 ? 1 : thread_count(); }
 
 // ---- The steps, which all processes take together. They return the same error
 // to all. Those with an element type are compiled for every one, all for both widths of integers.
@@ -296,6 +299,7 @@ struct Solve {
   Operation operation = Operation::kPlain;
   int part = 0;         // 0 for all, or one step: 1 forward, 2 diagonal, 3 backward
   bool scaled = false;  // the right-hand sides and the solution belong to the scaled matrix
+  bool inside = false;  // and are in the order in which its rows are eliminated
 };
 template <class T, class I>
 int32_t solve(Solver<I>& solver, const Solve& how, const Matrix<const T>& b, const Matrix<T>& x);

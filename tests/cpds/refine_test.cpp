@@ -100,4 +100,130 @@ TEST_F(DistributedRefinementTest, SurvivesFailedAllocations) {
   }
 }
 
+// ---- The steps on a solver's context
+
+template <class T, class I>
+struct Exports;
+#define EXPORTS(p, I, Context_, kind, T, R)                                                \
+  template <>                                                                              \
+  struct Exports<T, I> {                                                                   \
+    using Context = Context_;                                                              \
+    [[maybe_unused]] static constexpr auto* to_factor = dod_cpds_##p##fwd_perm_sol_##kind; \
+    [[maybe_unused]] static constexpr auto* solve = dod_cpds_##p##slv_omp_driver_##kind;   \
+    [[maybe_unused]] static constexpr auto* back = dod_cpds_##p##bwd_perm_sol_##kind;      \
+    [[maybe_unused]] static constexpr auto* refine = dod_cpds_##p##refinement_##kind;      \
+  };
+DOD_ROZ_FOR_EACH(EXPORTS)
+
+// Vectors that each process has some rows of, as vazav[39] says.
+template <class T>
+std::vector<T> rows_of(const std::vector<T>& whole, int64_t n, int64_t first, int64_t end) {
+  std::vector<T> rows;
+  for (size_t at = 0; at < whole.size(); at += n) {
+    rows.insert(rows.end(), &whole[at] + first, &whole[at] + end);
+  }
+  return rows;
+}
+
+TEST_F(DistributedRefinementTest, TakesTheStepsOfASolve) {
+  const auto check = []<class T, class I>(int mtype, const SparseMatrix<T, I>& m) {
+    using Steps = Exports<T, I>;
+    const int64_t first = m.n * process() / process_count(),
+                  end = m.n * (process() + 1) / process_count();
+    for (const int places : {0, 1, 2, 3}) {
+      Solver<T, I> solver(mtype);
+      ASSERT_EQ(solver.phase(12, m), 0);
+      auto& context = *static_cast<typename Steps::Context*>(solver.handle[1]);
+      solver.vazav[39] = I(places);
+      solver.vazav[40] = I(first + 1);
+      solver.vazav[41] = I(end);
+      const auto b = random_vector<T>(3 * m.n);
+      const bool owns = places == 2, gets = owns || places == 3 || process() == 0;
+      std::vector<T> sides = places == 0 ? b : rows_of(b, m.n, first, end), inside(b.size()),
+                     x(owns   ? sides.size()
+                       : gets ? b.size()
+                              : 0,
+                       T(NAN));
+      context.vazav = solver.vazav;
+      context.nrhs = 3;
+      context.b = sides.data();
+      context.x = x.data();
+      context.rhs = inside.data();
+      for (const int operation : {0, 1, 2}) {
+        SCOPED_TRACE(testing::Message()
+                     << "type " << mtype << ", places " << places << ", operation " << operation);
+        solver.vazav[11] = I(operation);
+        const auto solved = operated(m, operation);
+        const auto expect_right = [&] {
+          std::vector<T> whole = x;
+          if (owns) {
+            whole.assign(b.size(), T(0));
+            for (size_t k = 0; k < x.size(); ++k) {
+              whole[k / (end - first) * m.n + first + k % (end - first)] = x[k];
+            }
+            MPI_Allreduce(MPI_IN_PLACE, whole.data(),
+                          int(whole.size() * sizeof(T) / sizeof(Real<T>)),
+                          sizeof(Real<T>) == 8 ? MPI_DOUBLE : MPI_FLOAT, MPI_SUM, MPI_COMM_WORLD);
+          }
+          for (int64_t at = 0; at < 3 * m.n && gets; at += m.n) {
+            EXPECT_LE(solved.residual(&whole[at], &b[at]), 30);
+          }
+        };
+        for (const bool at_once : {true, false}) {
+          for (const int part : at_once ? std::vector{0} : std::vector{1, 2, 3}) {
+            context.solve_part = I(part);
+            if (part < 2) ASSERT_EQ(Steps::to_factor(&context), 0);
+            ASSERT_EQ(Steps::solve(&context), 0);
+            if (part % 3 == 0) ASSERT_EQ(Steps::back(&context), 0);
+          }
+          expect_right();
+        }
+        // Without its last digits, the solution needs more than one correction.
+        for (T& value : x) value *= Real<T>(1.01);
+        solver.vazav[7] = 3;
+        solver.vazav[25] = -1;
+        ASSERT_EQ(Steps::refine(&context), 0);
+        expect_right();
+        EXPECT_GT(solver.vazav[6], 1);
+        EXPECT_LT(std::bit_cast<float>(uint32_t(solver.vazav[25])), 1e-5);
+        solver.vazav[7] = -1;
+        EXPECT_EQ(Steps::refine(&context), -4);
+      }
+    }
+  };
+  check(2, laplacian<double>(10, 3));
+  check(-2, matrix_of<float, int32_t>(badly_scaled(1e3, true), -2));
+  check(11, matrix_of<double, int32_t>(badly_scaled(1e6, false), 11));
+  check(-4, stokes<std::complex<double>>(20));
+  check(13, matrix_of<std::complex<float>>(wind(1, 3, 0), 13));
+
+  Solver<double> solver;
+  EXPECT_EQ(solver.phase(11, laplacian<double>(5, 2)), 0);
+  auto* const context = static_cast<zazive_omp_ctx*>(solver.handle[1]);
+  EXPECT_EQ(dod_cpds_slv_omp_driver_real(context), -1);  // has no factor
+  EXPECT_EQ(dod_cpds_fwd_perm_sol_cmplx(context), -1);   // has other elements
+}
+
+TEST_F(DistributedRefinementTest, TakesMarkedRowsStepByStep) {
+  const auto m = laplacian<double>(8, 3);
+  Solver<double> solver;
+  for (int64_t i = 0; i < m.n; ++i) solver.perm.push_back(i % 5 == 2);
+  solver.vazav[30] = 1;
+  ASSERT_EQ(solver.phase(12, m), 0);
+  auto b = random_vector<double>(2 * m.n), inside = b;
+  for (const int part : {1, 2, 3}) {
+    solver.vazav[30] = part;
+    std::vector<double> expected(b.size(), -1), x = expected;
+    ASSERT_EQ(solver.call(33, m, 2, b.data(), expected.data()), 0);
+    auto& context = *static_cast<zazive_omp_ctx*>(solver.handle[1]);
+    context.b = b.data();
+    context.x = x.data();
+    context.rhs = inside.data();
+    ASSERT_EQ(dod_cpds_fwd_perm_sol_real(&context), 0);
+    ASSERT_EQ(dod_cpds_slv_omp_driver_nrhs_real(&context), 0);
+    ASSERT_EQ(dod_cpds_bwd_perm_sol_real(&context), 0);
+    if (process() == 0) EXPECT_EQ(x, expected) << part;
+  }
+}
+
 }  // namespace
