@@ -11,18 +11,6 @@
 namespace dod::roz {
 namespace {
 
-// The size of a value, at most 1.4 times as large for a complex one.
-template <class T>
-Real<T> size_of(T value) {
-  return std::abs(std::real(value)) + std::abs(std::imag(value));
-}
-
-// Keeps what isn't a number.
-template <class R>
-void take_larger(R& largest, R size) {
-  if (size > largest || std::isnan(size)) largest = size;
-}
-
 // ---- Sums of a row
 
 template <class T>

@@ -26,17 +26,6 @@ int exponent_of(std::complex<R> value) {
   return std::max(exponent_of(value.real()), exponent_of(value.imag()));
 }
 
-template <class T>
-Real<T> size_of(T value) {
-  return std::abs(std::real(value)) + std::abs(std::imag(value));
-}
-
-// Keeps what isn't a number.
-template <class R>
-void take_larger(R& largest, R size) {
-  if (size > largest || std::isnan(size)) largest = size;
-}
-
 // Halves the exponents of the largest entries of rows and columns, again and again, until none is
 // left to halve. False, with nothing done, if they are further than `far` from each other.
 template <class T, class I>

@@ -19,6 +19,18 @@ struct Scaling {
   const int32_t* of_rows() const { return rows.empty() ? of_columns() : rows.data(); }
 };
 
+// The size of a value, at most 1.4 times as large for a complex one.
+template <class T>
+Real<T> size_of(T value) {
+  return std::abs(std::real(value)) + std::abs(std::imag(value));
+}
+
+// Keeps what isn't a number.
+template <class R>
+void take_larger(R& largest, R size) {
+  if (size > largest || std::isnan(size)) largest = size;
+}
+
 // value * 2^exponent.
 inline float times_power(float value, int exponent) {
   if (std::abs(exponent) > 126) return std::ldexp(value, exponent);
