@@ -14,7 +14,7 @@ DOD_BEGIN_C
      [3] how many vectors to work with, or 0
      [4] how often to restart; 0 becomes 10000, or 60 with the second way
      [6] other than 0: eigenvectors are wanted, too
-     [7] 0: [1] is relative to the eigenvalue's size
+     [7] 0: [1] is relative to the eigenvalue's size, if that isn't 0 up to rounding errors
      [8] 1: ends with -4 rather than 0 where rounding errors are above what [1] asks for; so does 1 in [6]
      [9] out, with the first way: 0 found, -1 some of them haven't been found in so many restarts, -2 their
          residuals are too large, -4 these have stopped to shrink

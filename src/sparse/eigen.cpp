@@ -104,10 +104,8 @@ Status solve(const Request<T, I>& request, int64_t rows, const Make& make) {
     return kFailed;
   }
   for (int64_t i = 0; i < count; ++i) {
-    const double size = std::abs(found.values[i]);
-    const bool relative = search.relative && size > std::numeric_limits<float>::min();
     request.values[i] = T(found.values[i]);
-    request.residuals[i] = T(found.residuals[i] / (relative ? size : 1));
+    request.residuals[i] = T(found.residuals[i]);
     if (request.vectors && (counts || params[kVectors] != 0)) {
       const T* const vector = &found.vectors[found.places[i] * n];
       Threaded<T>::copy(n, vector, 1, &request.vectors[i * n], 1);

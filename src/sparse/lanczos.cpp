@@ -206,6 +206,7 @@ class Lanczos {
     }
     if (!solve_densely<T>({negative.data(), size_, size_, size_}, ritz_, vectors_)) return false;
     for (T& value : ritz_) value = -value;
+    largest_ = std::max({largest_, std::abs(value_of(0)), std::abs(value_of(size_ - 1))});
     return true;
   }
   Dense<T> ritz_vectors(int64_t count) { return {vectors_.data(), size_, count, size_}; }
@@ -223,11 +224,12 @@ class Lanczos {
   }
   double value_of(int64_t i) const { return polynomial_.inverse(ritz_[i]); }
 
-  double tolerance_for(double value) const {
+  // What residuals are relative to. An eigenvalue that is 0 up to rounding errors has no size.
+  double size_of(double value) const {
     const double size = std::abs(value);
-    const bool relative = search_.relative && size > std::numeric_limits<float>::min();
-    return search_.tolerance * (relative ? size : 1);
+    return search_.relative && size > 100 * kRounding * largest_ ? size : 1;
   }
+  double tolerance_for(double value) const { return search_.tolerance * size_of(value); }
   // Below this, errors are those of rounding.
   double rounding() const {
     return 4 * kRounding * std::max(std::abs(ritz_.front()), std::abs(ritz_.back()));
@@ -332,7 +334,7 @@ class Lanczos {
               [&](int64_t i, int64_t j) { return values_[i] < values_[j]; });
     for (const int64_t i : found.places) {
       found.values.push_back(values_[i]);
-      found.residuals.push_back(residuals_[i]);
+      found.residuals.push_back(residuals_[i] / size_of(values_[i]));
     }
     return kDone;
   }
@@ -506,9 +508,12 @@ class Lanczos {
     }
     const double most = std::clamp(0.1 * tolerance / (kRounding * spread), kLeast, kMost);
     // The products may take twice as long as orthogonalising does: that saves restarts.
+    // Even where they take much longer, many restarts would cost more products.
+    constexpr double kEnough = 11;
     const double passes = 6. * room_ / (block_ > 1 ? 3 : 1);
     const double growth = std::acosh((top - made.center) / made.half);
-    const double degree = std::min(passes / a_.cost(), std::acosh(most) / growth);
+    const double degree =
+        std::min(std::max(passes / a_.cost(), kEnough), std::acosh(most) / growth);
     made.degree = std::max(1, int(std::min(degree, 1000.) - 1) / 2 * 2 + 1);
     return made;
   }
@@ -570,6 +575,7 @@ class Lanczos {
   int64_t seed_[4] = {1254, 234, 154, 2001};
 
   Array<T> ritz_, vectors_;
+  double largest_ = 0;  // eigenvalue of all, by its size
 
   Array<T> found_;
   Array<double> values_, residuals_, result_ritz_;

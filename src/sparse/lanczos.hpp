@@ -59,7 +59,8 @@ enum class Outcome {
 template <class T>
 struct Eigenpairs {
   Outcome outcome;
-  roz::Array<double> values, residuals;
+  roz::Array<double> values;
+  roz::Array<double> residuals;  // relative where the search says so
   roz::Array<T> vectors;       // each as long as the operator's order, in an order of their own
   roz::Array<int64_t> places;  // of the vectors
 };

@@ -275,6 +275,7 @@ TYPED_TEST(SparseEigenTest, FindsSingularValuesOfEitherSide) {
                                  left ? x : nullptr, left ? nullptr : x, result.residuals.data())),
             0);
         ASSERT_EQ(result.found, kCount);
+        EXPECT_EQ(result.params[9], 0);
         const int64_t zeros = n - kPoints;
         for (int64_t i = 0; i < kCount; ++i) {
           const int64_t place = largest ? kPoints - kCount + i : i - zeros;
