@@ -10,7 +10,7 @@
 namespace dod::roz {
 
 struct Part {
-  Array<idx_t> start{0}, neighbour, weight;
+  Array<idx_t> start, neighbour, weight;
   Array<idx_t> vertex;  // each one's number in the whole graph
 
   int64_t size() const { return int64_t(vertex.size()); }
@@ -26,6 +26,7 @@ Part part_of(const Whole& whole, const Keep& keep) {
     number[i] = idx_t(part.size());
     if (keep(i)) part.vertex.push_back(idx_t(i));
   }
+  part.start.push_back(0);
   for (const int64_t i : part.vertex) {
     for (int64_t e = whole.start[i]; e < whole.start[i + 1]; ++e) {
       if (keep(whole.neighbour[e])) part.neighbour.push_back(number[whole.neighbour[e]]);
@@ -56,6 +57,7 @@ inline Part join_neighbours(const Part& part, Array<idx_t>& place) {
     joined.vertex.push_back(v);
   }
 
+  joined.start.push_back(0);
   joined.neighbour.reserve(part.neighbour.size());
   Array<idx_t> seen(joined.size(), idx_t(-1));
   for (const idx_t v : joined.vertex) {

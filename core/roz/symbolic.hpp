@@ -186,7 +186,7 @@ void add_supernodes(Range columns, const Array<I>& rows, const Array<I>& mate, S
   }
 }
 
-// Finds the rows of each supernode.
+// Finds the rows of each supernode. Some may stand behind the last one.
 template <class I>
 void find_rows(const Graph<I>& graph, const Array<I>& begin, const Array<I>& mate,
                Structure<I>& f) {
@@ -214,7 +214,7 @@ void find_rows(const Graph<I>& graph, const Array<I>& begin, const Array<I>& mat
       for (int64_t k = 0; k < length[c]; ++k) take(f.lindx[list[c] + k] - 1);
     }
     std::sort(rows.begin(), rows.end());
-    if (!rows.empty()) {
+    if (!rows.empty() && rows[0] < begin.back()) {
       const I up = of_column[rows[0]];
       sibling[s] = child[up];
       child[up] = I(s);
@@ -297,24 +297,52 @@ void find_runs(Structure<I>& f, int64_t schur = std::numeric_limits<int64_t>::ma
   }
 }
 
-// The whole structure for rows that are eliminated in the order of perm, which is refined. The last
-// `trailing` rows, which must form a path in the graph, stay the last ones. Mates are rows that
-// must come into the same supernode: they follow each other and have the same neighbours. Each row
-// stands for about `block_size` ones of the matrix.
+// The columns of a factor in supernodes.
+template <class I>
+struct Partition {
+  Array<I> perm, iperm;  // in which they follow each other
+  Array<I> begin;        // where each one does, and the end
+  Array<I> parent;       // the supernode of its first row further below, -1 for none
+  Array<I> below;        // how many rows it has there
+};
+
+// Refines the order of perm, in which the last `trailing` rows stay the last ones; these must form
+// a path in the graph. Mates are rows that must come into the same supernode: they follow each
+// other and have the same neighbours. Each row stands for about `block_size` ones of the matrix.
+template <class I>
+Partition<I> find_partition(const Graph<I>& graph, Array<I> perm, int64_t trailing,
+                            const Array<I>& mate, double block_size = 1) {
+  Partition<I> p;
+  p.iperm = inverse(perm);
+  Array<I> parent = elimination_tree(graph, perm, p.iperm);
+  reorder(postorder(parent), perm, p.iperm, parent);
+  const Array<I> count = column_counts(graph, perm, p.iperm, parent), before = p.iperm;
+  p.begin = find_supernodes(perm, p.iperm, parent, count, trailing, block_size);
+  const int64_t size = int64_t(p.begin.size()) - 1;
+  Array<I> of_column(perm.size());
+  for (int64_t s = 0; s < size; ++s) {
+    std::fill(of_column.begin() + p.begin[s], of_column.begin() + p.begin[s + 1], I(s));
+  }
+  for (int64_t s = 0; s < size; ++s) {
+    const int64_t last = p.begin[s + 1] - 1;
+    p.parent.push_back(parent[last] < 0 ? I(-1) : of_column[parent[last]]);
+    p.below.push_back(count[before[perm[last]]] - 1);
+  }
+  if (!mate.empty()) bring_mates_first(p.begin, mate, perm, p.iperm);
+  p.perm = std::move(perm);
+  return p;
+}
+
+// The whole structure for rows that are eliminated in the order of perm, with the same arguments.
 template <class I>
 Structure<I> find_structure(const Graph<I>& graph, Array<I> perm, int64_t trailing = 0,
                             const Array<I>& mate = {}, double block_size = 1) {
+  Partition<I> partition = find_partition(graph, std::move(perm), trailing, mate, block_size);
   Structure<I> f;
   f.n = graph.size();
-  Array<I> iperm = inverse(perm);
-  Array<I> parent = elimination_tree(graph, perm, iperm);
-  reorder(postorder(parent), perm, iperm, parent);
-  const Array<I> count = column_counts(graph, perm, iperm, parent);
-  const Array<I> begin = find_supernodes(perm, iperm, parent, count, trailing, block_size);
-  if (!mate.empty()) bring_mates_first(begin, mate, perm, iperm);
-  f.perm = std::move(perm);
-  f.iperm = std::move(iperm);
-  find_rows(graph, begin, mate, f);
+  f.perm = std::move(partition.perm);
+  f.iperm = std::move(partition.iperm);
+  find_rows(graph, partition.begin, mate, f);
   find_updates(f);
   find_runs(f);
   return f;

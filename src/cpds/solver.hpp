@@ -9,6 +9,7 @@
 
 #include <cstdio>
 #include <memory>
+#include <numeric>
 #include <optional>
 
 #include "core/cpds/distribution.hpp"
@@ -211,6 +212,40 @@ int32_t share(const Communicator& all, Arrays&... arrays) {
   return error;
 }
 
+// Tells process 0 which elements every process has.
+template <class I>
+int32_t gather_shares(const Communicator& all, Array<I>& own, Shares<I>& shares) {
+  shares.own = int64_t(own.size());
+  int32_t error = together(all, [&] {
+    shares.start.assign(all.size() + 1, 0);
+    shares.messages.resize(all.size());
+    return roz::kDone;
+  });
+  if (error != roz::kDone) return error;
+  shares.start[all.rank() + 1] = shares.own;
+  all.sum(shares.start.data(), all.size() + 1);
+  std::partial_sum(shares.start.begin(), shares.start.end(), shares.start.begin());
+  error = together(all, [&] {
+    if (all.first()) shares.index.resize(shares.start.back());
+    return roz::kDone;
+  });
+  if (error != roz::kDone) return error;
+  if (!all.first()) {
+    Message message = sent_to(0, own.data(), shares.own);
+    all.start(&message, 1);
+    all.finish(&message, 1);
+    return error;
+  }
+  std::copy(own.begin(), own.end(), shares.index.begin());
+  for (int p = 1; p < all.size(); ++p) {
+    shares.messages[p] = received_from(p, shares.index.data() + shares.start[p],
+                                       shares.start[p + 1] - shares.start[p]);
+  }
+  all.start(shares.messages.data() + 1, all.size() - 1);
+  all.finish(shares.messages.data() + 1, all.size() - 1);
+  return error;
+}
+
 // Says which processes could not have memory, and what they have.
 template <class I>
 int32_t report_memory(Solver<I>& solver, int64_t bytes, bool failed) {
@@ -276,8 +311,7 @@ inline int thread_count(Cost cost) { return cost.portions() < 2 ? 1 : thread_cou
 // ---- The steps, which all processes take together. They return the same error
 // to all. Those with an element type are compiled for every one, all for both widths of integers.
 
-// order.cpp: The order in which the rows of a graph on process 0 are eliminated, for everybody.
-// `perm` has room for it.
+// order.cpp: Leaves on process 0 the order in which the rows of its graph are eliminated.
 template <class I>
 int32_t order_rows(const Communicator& all, const roz::Graph<I>& graph, Array<I>& perm);
 
