@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <limits>
 #include <type_traits>
 
 #include "core/spblas/columns.hpp"
@@ -20,7 +21,9 @@ template <class T, class I>
 DOD_INLINED inline int64_t fetching_end(const Csr<T, I>& a, const Range& rows, const auto& dense) {
   constexpr int64_t kCacheBytes = 512 << 10;
   const bool cached = dense.rows * dense.leading * int64_t(sizeof(T)) <= kCacheBytes;
-  return a.contiguous() && !cached ? a.end(rows.end() - 1) - kAhead : 0;
+  // Rows in another order may also lie before the first one.
+  constexpr int64_t kNone = std::numeric_limits<int64_t>::min();
+  return a.contiguous() && !cached ? a.end(rows.end() - 1) - kAhead : kNone;
 }
 
 // Rows of a general matrix times a single vector, which may be fetched ahead.

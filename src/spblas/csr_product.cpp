@@ -53,7 +53,7 @@ void multiply(const Variant& variant, const Csr<T, I>& a, T alpha, const Dense<c
   if (c.rows <= 0 || c.columns <= 0) return;
   if (variant.type == 'd' && std::max(a.rows, c.rows) > a.diagonal_rows()) {
     // A diagonal matrix that is not square may stand for its transpose.
-    const int64_t order = a.diagonal_rows();
+    const int64_t order = std::max<int64_t>(a.diagonal_rows(), 0);
     scale_rows(c, {order, c.rows - order}, beta);
     return multiply<T, I>(variant, {order, order, a.val, a.indx, a.pntrb, a.pntre, a.base, a.first},
                           alpha, b, beta, {c.at, c.leading, c.by_rows, order, c.columns});

@@ -13,6 +13,7 @@
 #include <numeric>
 
 #include "core/service/profile.hpp"
+#include "tests/kit/guarded.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/spblas/matrix.hpp"
 
@@ -190,6 +191,20 @@ TEST(Csr, IgnoresUnknownType) {
   EXPECT_EQ(y, 3);
 }
 
+// Four arrays may hold the rows in any order, also before the first one. B is so large that its
+// rows are fetched ahead.
+TEST(Csr, ReadsNothingBeyondRowsInAnyOrder) {
+  const int64_t m = 2, n = 4, ldb = 1 << 16, pntrb[] = {1, 0}, pntre[] = {2, 1};
+  const double one = 1, zero = 0;
+  const auto val = guarded(std::vector<double>{2, 3});
+  const auto indx = guarded(std::vector<int64_t>{0, 1});
+  const std::vector<double> b(m * ldb, 1);
+  std::vector<double> c(m * n);
+  dod_spblas_dod_dcsrmm("N", &m, &n, &m, &one, "GLNC", &val[1], &indx[1], pntrb, pntre, b.data(),
+                        &ldb, &zero, c.data(), &n);
+  EXPECT_EQ(c, (std::vector<double>{3, 3, 3, 3, 2, 2, 2, 2}));
+}
+
 // Large enough that B by columns is copied where its entries lie anywhere.
 TEST(Csr, MultipliesScatteredMatrices) {
   const int64_t order = 20000, n = 13;
@@ -259,6 +274,15 @@ TEST(Csr, TakesNoMemoryForFewScatteredEntries) {
   EXPECT_FALSE(failing.failed());
   const auto expected = plain_product(operand(stored, {'T', "GLNF"}), 1, alpha, x, beta, y);
   EXPECT_LE(max_difference(result, expected), tolerance<double>(m));
+}
+
+TEST(Csr, TakesNegativeSizesForNone) {
+  const int64_t m = 3, k = -2, pntr[] = {1, 1, 1, 1};
+  const double alpha = 5, beta = 2, none = 0;
+  std::vector<double> y{7, 7, 7, 1, 2, 3};
+  dod_spblas_dod_dcsrmv("N", &m, &k, &alpha, "DLNF", &none, pntr, pntr, pntr + 1, &none, &beta,
+                        &y[3]);
+  EXPECT_EQ(y, (std::vector<double>{7, 7, 7, 2, 4, 6}));
 }
 
 TEST(Csr, ScalesResultOfMatrixWithoutRows) {
