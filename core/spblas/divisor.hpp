@@ -49,4 +49,14 @@ struct Divisor<std::complex<R>> {
   std::complex<R> operator()(std::complex<R> x) const { return times(scale * x, inverse); }
 };
 
+// The quotient itself, for rows that don't wait for each other.
+template <class R>
+R divided(R x, R by) {
+  return x / by;
+}
+template <class R>
+std::complex<R> divided(std::complex<R> x, std::complex<R> by) {
+  return Divisor<std::complex<R>>(by)(x);
+}
+
 }  // namespace dod

@@ -27,6 +27,7 @@ Bsr<T, I> part_of_diagonal(Bsr<T, I> a, const Range& block_rows) {
 template <class T, class I>
 bool solve(const Variant& variant, const Bsr<T, I>& a, T alpha, const Dense<const T>& b,
            const Dense<T>& c, const BlockFactors<T>& factors) {
+  if (alpha == T{}) return clear(c), true;
   std::atomic<bool> has_memory = true;
   const auto solve_part = [&](const Bsr<T, I>& part, const Dense<T>& x,
                               const BlockFactors<T>& own) {
@@ -46,7 +47,7 @@ bool solve(const Variant& variant, const Bsr<T, I>& a, T alpha, const Dense<cons
     const Range block_rows = member.share(a.blocks.rows);
     const Range rows{block_rows.start * a.size, block_rows.length * a.size};
     copy_rows(b, rows, c, alpha);
-    if (alpha == T{} || rows.length == 0) return;
+    if (rows.length == 0) return;
     const BlockFactors<T> own =
         factors.lu ? BlockFactors<T>{factors.lu + rows.start * a.size, factors.pivots + rows.start}
                    : factors;
@@ -75,10 +76,12 @@ void solve_described(char transa, int64_t m, int64_t n, int64_t size, T alpha,
   const Variant variant = resolve<T>(given).variant;
   const int64_t base = given.zero_based ? 0 : 1, order = m * size;
   const bool by_rows = given.zero_based && (ldb != 1 || ldc != 1), diagonal = given.type == 'd';
+  const Dense<T> result{c, ldc, by_rows, order, n};
+  if (alpha == T{}) return clear(result);
   const bool is_identity = diagonal && given.diagonal == Diagonal::kUnit;
   const Csr<T, I> blocks{m, m, val, indx, pntrb, pntre, base, is_identity ? base : int64_t{*pntrb}};
   solve<T, I>(variant, {blocks, size, given.zero_based, diagonal}, alpha,
-              {b, ldb, by_rows, order, n}, {c, ldc, by_rows, order, n});
+              {b, ldb, by_rows, order, n}, result);
 }
 
 }  // namespace

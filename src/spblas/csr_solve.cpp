@@ -35,9 +35,11 @@ void solve_described(const Description& given, Storage storage, int64_t m, int64
   const int64_t base = given.zero_based ? 0 : 1;
   const Variant variant = resolve<T>(given, storage).variant;
   const bool by_rows = given.zero_based && (ldb != 1 || ldc != 1);
+  const Dense<T> result{c, ldc, by_rows, m, n};
+  if (alpha == T{}) return clear(result);
   const bool is_identity = variant.type == 'd' && variant.diagonal == 'u';
   solve<T, I>(variant, {m, m, val, indx, pntrb, pntre, base, is_identity ? base : int64_t{*pntrb}},
-              alpha, {b, ldb, by_rows, m, n}, {c, ldc, by_rows, m, n});
+              alpha, {b, ldb, by_rows, m, n}, result);
 }
 
 }  // namespace

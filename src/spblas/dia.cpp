@@ -167,8 +167,8 @@ void multiply_dia(const std::optional<Description>& given, bool plain, const Dia
   });
 }
 
-// A triangle of A or of its transpose, or just the diagonal, to solve with. Rows are solved in
-// blocks: far diagonals are subtracted for all rows of a block at once, near ones row by row.
+// A triangle of A or of its transpose, or just the diagonal, to solve with. Far diagonals are
+// subtracted for a block of rows at once, near ones row by row.
 template <class T, class I>
 class Substitution {
  public:
@@ -188,24 +188,42 @@ class Substitution {
     }
     std::sort(bands_.get(), bands_.get() + count_,
               [](const Met& a, const Met& b) { return a.reach < b.reach; });
+    const auto closer_than = [this](int64_t reach) {
+      return std::partition_point(bands_.get(), bands_.get() + count_,
+                                  [=](const Met& band) { return band.reach < reach; }) -
+             bands_.get();
+    };
+    main_ = closer_than(1);
+    next_ = closer_than(2);
+    near_ = closer_than(kNear);
   }
 
   // x = M^-1 x for one column. Without memory for the diagonals it becomes NaN.
   void solve(T* x) const {
     if (!bands_) return void(std::fill_n(x, rows_, T(NAN)));
+    if (count_ == 0 && unit_) return;
     run_on_processor([&](auto) DOD_INLINED {
+      if (count_ == 1 && main_ == 1) return divide(x);
       fixed(forward_, [&](auto forward) DOD_INLINED { solve<forward>(x); });
     });
   }
 
  private:
   static constexpr int kRows = 8;
-  static constexpr int kNear = 2 * kRows;  // diagonals before this one meet the last two blocks
+  // A vector read from x so soon after its elements would wait until all of them are through.
+  static constexpr int kNear = 2 * kRows;
   // A row meets the one so far before it, in the order in which they are solved, and
   // val[first + row].
   struct Met {
     int64_t reach, first;
   };
+
+  // Only the main diagonal is there.
+  DOD_INLINED void divide(T* x) const {
+    const Conjugation<T> read(conjugate_);
+    const T* const diagonal = val_ + bands_[0].first;
+    for (int64_t row = 0; row < rows_; ++row) x[row] = divided(x[row], read(diagonal[row]));
+  }
 
   template <bool kForward>
   DOD_INLINED void solve(T* x) const {
@@ -213,94 +231,67 @@ class Substitution {
     for (int64_t solved = 0; solved < rows_;) {
       while (met < count_ && bands_[met].reach <= solved) ++met;
       // Until the next diagonal begins.
-      int64_t end = met < count_ ? std::min(bands_[met].reach, rows_) : rows_;
-      if (solved >= kNear) {
-        solved = solve_blocks<kForward>(solved, end, met, x);
-      } else {
-        end = std::min<int64_t>(end, kNear);
+      const int64_t end = met < count_ ? std::min(bands_[met].reach, rows_) : rows_;
+      for (; met > near_ && solved + kRows <= end; solved += kRows) {
+        subtract_far<kForward>(solved, met, x);
+        solve_rows<kForward>(solved, solved + kRows, near_, x);
       }
-      for (; solved < end; ++solved) solve_row<kForward>(solved, met, x);
+      solve_rows<kForward>(solved, end, met, x);
+      solved = end;
     }
   }
 
+  // Takes what the far diagonals ask off a block of rows.
   template <bool kForward>
-  DOD_INLINED void solve_row(int64_t solved, int64_t met, T* x) const {
-    const Conjugation<T> read(conjugate_);
-    const int64_t row = kForward ? solved : rows_ - solved - 1;
-    T sum = x[row], diagonal = unit_ ? T(1) : T();
-    for (int64_t d = 0; d < met; ++d) {
+  DOD_INLINED void subtract_far(int64_t solved, int64_t met, T* x) const {
+    T* const block = x + (kForward ? solved : rows_ - solved - kRows);
+    Sum<T, kRows> sum;
+    sum.by_real = elements<kRows>(block);
+    for (int64_t d = near_; d < met; ++d) {
       const auto [reach, first] = bands_[d];
-      const T value = read(val_[first + row]);
-      if (reach == 0)
-        diagonal += value;
-      else
-        sum -= times(value, x[kForward ? row - reach : row + reach]);
+      sum.add(elements<kRows>(val_ + first + (block - x)),
+              elements<kRows>(kForward ? block - reach : block + reach), Real<T>(-1), conjugate_);
     }
-    x[row] = Divisor<T>(diagonal)(sum);
+    put<kRows>(sum.total(), block);
   }
 
-  // Solves whole blocks as long as they end in time, and returns how many rows are solved then.
-  // The rows of the last two stay in registers: a vector read from x so soon would have to wait
-  // until the stores that it meets are through.
+  // Solves rows that meet so many diagonals.
   template <bool kForward>
-  DOD_INLINED int64_t solve_blocks(int64_t solved, int64_t end, int64_t met, T* x) const {
+  DOD_INLINED void solve_rows(int64_t solved, int64_t end, int64_t met, T* x) const {
+    constexpr int kStep = kForward ? 1 : -1;
     const Conjugation<T> read(conjugate_);
-    Elements<T, 1> values[kNear + kRows];  // in the order in which they are solved
-#pragma unroll
-    for (int i = 0; i < kNear; ++i) {
-      const int64_t turn = solved - kNear + i;
-      values[i] = elements<1>(x + (kForward ? turn : rows_ - 1 - turn));
+    int64_t row = kForward ? solved : rows_ - 1 - solved;
+    Elements<T, 1> last;
+    if (solved > 0) last = elements<1>(x + row - kStep);
+    for (; solved < end; ++solved, row += kStep) {
+      Sum<T, 1> sum;
+      sum.by_real = elements<1>(x + row);
+      // The nearest comes last: only it waits for the row just solved.
+      int64_t d = met;
+      while (d > next_) {
+        const auto [reach, first] = bands_[--d];
+        sum.add(-read(val_[first + row]), elements<1>(x + row - kStep * reach));
+      }
+      while (d > main_) sum.add(-read(val_[bands_[--d].first + row]), last);
+      T diagonal = unit_ ? T(1) : T();
+      while (d > 0) diagonal += read(val_[bands_[--d].first + row]);
+      last = quotient<1>(sum.total(), Divisor<T>(diagonal));
+      put<1>(last, x + row);
     }
-    T near[kNear][kRows] = {};  // the diagonals so far from the main one
-    if (unit_) std::fill_n(near[0], kRows, T(1));
-    for (; solved + kRows <= end; solved += kRows) {
-      const int64_t start = kForward ? solved : rows_ - solved - kRows;
-      int64_t d = 0;
-      for (; d < met && bands_[d].reach < kNear; ++d) {
-        const auto [reach, first] = bands_[d];
-        auto some = elements<kRows>(val_ + first + start);
-        if (d > 0 && bands_[d - 1].reach == reach) some.lanes += elements<kRows>(near[reach]).lanes;
-        put<kRows>(some, near[reach]);
-      }
-      Sum<T, kRows> far;
-      far.by_real = elements<kRows>(x + start);
-      for (; d < met; ++d) {
-        const auto [reach, first] = bands_[d];
-        far.add(elements<kRows>(val_ + first + start),
-                elements<kRows>(x + start + (kForward ? -reach : reach)), Real<T>(-1), conjugate_);
-      }
-      T rest[kRows];
-      put<kRows>(far.total(), rest);
-#pragma unroll
-      for (int turn = 0; turn < kRows; ++turn) {
-        const int i = kForward ? turn : kRows - 1 - turn;
-        Sum<T, 1> sum;
-        sum.by_real = elements<1>(rest + i);
-        // The nearest comes last: only it waits for the row just solved.
-#pragma unroll
-        for (int reach = kNear - 1; reach > 0; --reach) {
-          sum.add(-read(near[reach][i]), values[kNear + turn - reach]);
-        }
-        values[kNear + turn] = quotient<1>(sum.total(), Divisor<T>(read(near[0][i])));
-        put<1>(values[kNear + turn], x + start + i);
-      }
-#pragma unroll
-      for (int i = 0; i < kNear; ++i) values[i] = values[i + kRows];
-    }
-    return solved;
   }
 
   const int64_t rows_;
   const T* const val_;
   const bool forward_, unit_, conjugate_;
   const Buffer<Met> bands_;
-  int64_t count_ = 0;
+  int64_t count_ = 0, main_ = 0, next_ = 0, near_ = 0;  // all, and those closer than 1, 2 and kNear
 };
 
 // C = alpha op(A)^-1 B.
 template <class T, class I>
 void solve_dia(const Description& given, const Dia<T, I>& a, int64_t n, T alpha, const T* b,
                int64_t ldb, T* c, int64_t ldc) {
+  if (alpha == T{}) return clear(Dense<T>{c, ldc, false, a.rows, n});
   const Substitution<T, I> substitution(a, given);
   solve_columns(std::max<int64_t>(a.diagonals, 0) * a.rows, alpha,
                 Dense<const T>{b, ldb, false, a.rows, n}, Dense<T>{c, ldc, false, a.rows, n},

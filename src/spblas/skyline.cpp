@@ -190,20 +190,27 @@ template <class T, class I>
 void solve_skyline(const Description& letters, int64_t m, const T* val, const I* pntr, int64_t n,
                    T alpha, const T* b, int64_t ldb, T* c, int64_t ldc) {
   if (m <= 0 || n <= 0) return;
+  const Dense<T> result{c, ldc, false, m, n};
+  if (alpha == T{}) return clear(result);
   const Description given = without_conjugates(letters);
   const auto a = matrix(given, m, m, val, pntr);
   const bool unit = given.diagonal == Diagonal::kUnit, diagonal = given.type == 'd';
   const bool gathers =
       (given.triangle == Triangle::kLower) == (given.operation == Operation::kPlain);
   const auto solve = [&](const Dense<T>& x) {
-    if (diagonal && unit) return;
-    if (gathers && !diagonal && !x.by_rows) {
+    if (diagonal) {
+      for (int64_t column = 0; column < x.columns && !unit; ++column) {
+        for (int64_t i = 0; i < m; ++i) x(i, column) = divided(x(i, column), a.diagonal(i));
+      }
+      return;
+    }
+    if (gathers && !x.by_rows) {
       for (int64_t column = 0; column < x.columns; ++column) solve_column(a, unit, &x(0, column));
       return;
     }
     for (int64_t turn = 0; turn < m; ++turn) {
       const int64_t i = gathers ? turn : m - 1 - turn;
-      const Range before = diagonal ? Range{i, 0} : a.before(i);
+      const Range before = a.before(i);
       const T* const values = a.values(i, before);
       const Divisor<T> pivot(unit ? T(1) : a.diagonal(i));
       for (int64_t column = 0; column < x.columns; ++column) {
@@ -215,9 +222,8 @@ void solve_skyline(const Description& letters, int64_t m, const T* val, const I*
       }
     }
   };
-  const int64_t entries = alpha == T{} || (diagonal && unit) ? 0 : diagonal ? m : a.entries();
-  solve_columns(entries, alpha, Dense<const T>{b, ldb, false, m, n}, Dense<T>{c, ldc, false, m, n},
-                solve);
+  const int64_t entries = diagonal ? (unit ? 0 : m) : a.entries();
+  solve_columns(entries, alpha, Dense<const T>{b, ldb, false, m, n}, result, solve);
 }
 
 }  // namespace

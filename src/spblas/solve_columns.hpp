@@ -13,21 +13,29 @@ enum class Layout {
   kByRows,  // by rows where there are several: an entry then meets one cache line, not one for each
 };
 
+// C = 0: the solution with alpha 0, for which callers need neither the matrix nor B.
+template <class T>
+void clear(const Dense<T>& c) {
+  if (c.rows <= 0 || c.columns <= 0) return;
+  run_team(threads_for_entries(double(c.rows) * double(c.columns)),
+           [&](Member member) { c.clear(member.share(c.rows)); });
+}
+
 // Sets C = alpha B and calls solve(columns) for columns of C that each thread has of its own, to be
 // solved in place. B and C lie alike and may be the same matrix. entries are those of the sparse
-// matrix, which with alpha 0 is not read.
+// matrix.
 template <class T, class Solve>
 void solve_columns(int64_t entries, T alpha, const Dense<const T>& b, const Dense<T>& c,
                    const Solve& solve, Layout layout = Layout::kGiven) {
+  if (alpha == T{}) return clear(c);
   if (c.rows <= 0 || c.columns <= 0) return;
   const int threads = threads_for_entries(double(entries + c.rows) * double(c.columns));
   const int64_t block = column_block(c), blocks = (c.columns + block - 1) / block;
-  if (alpha == T{} || blocks == 1) {
+  if (blocks == 1) {
     // One thread solves, so what others have copied for it must be worth fetching from them.
     const int copying = threads_for_entries(double(c.rows) * double(c.columns));
     run_team(copying, [&](Member member) { copy_rows(b, member.share(c.rows), c, alpha); });
-    if (alpha != T{}) solve(c);
-    return;
+    return solve(c);
   }
   const int workers = int(std::min<int64_t>(threads, blocks));
   const bool may_copy = layout == Layout::kByRows && !c.by_rows;

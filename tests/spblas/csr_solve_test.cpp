@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <functional>
 #include <mutex>
 #include <set>
 
@@ -153,17 +154,61 @@ TYPED_TEST(CsrSolve, DividesByTinyAndHugeElements) {
   }
 }
 
+// With alpha 0 no format needs a matrix or a right-hand side.
+TEST(SparseSolve, GivesZeroForZero) {
+  const int64_t m = 3, n = 2, size = 1, none = 0;
+  const double zero = 0;
+  const double* const absent = nullptr;
+  const int64_t* const nowhere = nullptr;
+  const struct {
+    const char* name;
+    std::function<void(const char* matdescra, double* y)> solve;
+  } solves[] = {{"csrsm",
+                 [&](const char* matdescra, double* y) {
+                   dod_spblas_dod_dcsrsm("N", &m, &n, &zero, matdescra, absent, nowhere, nowhere,
+                                         nowhere, absent, &m, y, &m);
+                 }},
+                {"cscsm",
+                 [&](const char* matdescra, double* y) {
+                   dod_spblas_dod_dcscsm("N", &m, &n, &zero, matdescra, absent, nowhere, nowhere,
+                                         nowhere, absent, &m, y, &m);
+                 }},
+                {"bsrsm",
+                 [&](const char* matdescra, double* y) {
+                   dod_spblas_dod_dbsrsm("N", &m, &n, &size, &zero, matdescra, absent, nowhere,
+                                         nowhere, nowhere, absent, &m, y, &m);
+                 }},
+                {"coosm",
+                 [&](const char* matdescra, double* y) {
+                   dod_spblas_dod_dcoosm("N", &m, &n, &zero, matdescra, absent, nowhere, nowhere,
+                                         &none, absent, &m, y, &m);
+                 }},
+                {"diasm",
+                 [&](const char* matdescra, double* y) {
+                   dod_spblas_dod_ddiasm("N", &m, &n, &zero, matdescra, absent, &m, nowhere, &none,
+                                         absent, &m, y, &m);
+                 }},
+                {"skysm", [&](const char* matdescra, double* y) {
+                   dod_spblas_dod_dskysm("N", &m, &n, &zero, matdescra, absent, nowhere, absent, &m,
+                                         y, &m);
+                 }}};
+  for (const auto& [name, solve] : solves) {
+    for (const char* matdescra : {"TLNF", "DUNF"}) {
+      std::vector<double> y(m * n, NAN);
+      solve(matdescra, y.data());
+      EXPECT_EQ(y, std::vector<double>(m * n)) << name << " " << matdescra;
+    }
+  }
+}
+
 // Neither reads the matrix.
-TEST(CsrSolve, ScalesForIdentityAndZero) {
+TEST(CsrSolve, ScalesForIdentity) {
   const int64_t m = 3;
-  const double x[] = {1, 2, 3}, two = 2, zero = 0;
+  const double x[] = {1, 2, 3}, two = 2;
   std::vector<double> y(m);
   dod_spblas_dod_dcsrsv("N", &m, &two, "DLUF", nullptr, nullptr, nullptr, nullptr, x, y.data());
   EXPECT_EQ(y, (std::vector<double>{2, 4, 6}));
   const int64_t pointers[] = {1, 1, 1, 1};  // a triangle without diagonal
-  dod_spblas_dod_dcsrsv("N", &m, &zero, "TLNF", nullptr, nullptr, pointers, pointers + 1, x,
-                        y.data());
-  EXPECT_EQ(y, (std::vector<double>{0, 0, 0}));
   dod_spblas_dod_dcsrsv("N", &m, &two, "TLNF", nullptr, nullptr, pointers, pointers + 1, x,
                         y.data());
   for (double element : y) EXPECT_FALSE(std::isfinite(element));

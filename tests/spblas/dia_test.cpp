@@ -159,6 +159,26 @@ TEST(Dia, AddsUpRepeatedDiagonals) {
   for (int64_t i = 0; i < m; ++i) EXPECT_NEAR(y[i], i % 2 ? 0 : 1, 1e-12) << i;
 }
 
+// Rows that no diagonal leads to from an infinite one stay finite.
+TEST(Dia, KeepsInfinityToTheRowsThatMeetIt) {
+  const int64_t m = 100, ndiag = 2, one = 1;
+  const double alpha = 1;
+  const std::vector<double> val(m * ndiag, 0.5);
+  for (const int64_t reach : {1, 5, 20}) {
+    const int64_t idiag[] = {0, -reach};
+    for (const char* matdescra : {"TLNF", "TLUF", "DLNF", "DLUF"}) {
+      std::vector<double> x(m, 1), y(m, NAN);
+      x[40] = INFINITY;
+      dod_spblas_dod_ddiasm("N", &m, &one, &alpha, matdescra, val.data(), &m, idiag, &ndiag,
+                            x.data(), &m, y.data(), &m);
+      for (int64_t i = 0; i < m; ++i) {
+        const bool meets = i == 40 || (*matdescra == 'T' && i > 40 && (i - 40) % reach == 0);
+        EXPECT_EQ(std::isfinite(y[i]), !meets) << matdescra << " reach " << reach << " row " << i;
+      }
+    }
+  }
+}
+
 TEST(Dia, DoesNotTakeARightHandSideForItsSolutionWithoutMemory) {
   const Matrix<double, int64_t> a(20, 20);
   const double one = 1;

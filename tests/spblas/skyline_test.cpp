@@ -122,6 +122,15 @@ TYPED_TEST(SkylineTest, SolvesForAllLetters) {
   }
 }
 
+// A product with the inverse of 49 is something else.
+TEST(Skyline, DividesByDiagonals) {
+  const int64_t one = 1, pntr[] = {1, 2};
+  const double alpha = 1, value = 49;
+  double y;
+  dod_spblas_dod_dskysv("N", &one, &alpha, "DLN", &value, pntr, &value, &y);
+  EXPECT_EQ(y, 1);
+}
+
 // Neither the inverse of such an element nor its square is a number.
 TEST(Skyline, DividesByExtremeDiagonals) {
   const int64_t one = 1, pntr[] = {1, 2};
