@@ -40,6 +40,7 @@ class Factorizer {
   int32_t run(Real<T> least_pivot, bool stops_at_schur, roz::Pivots& pivots) const {
     Supernodes borders = subtrees_;
     roz::Pivots own;
+    std::fill_n(factor_.pivots(), plan_.own.n + plan_.front_rows, I(0));
     int32_t error = factorize_subtrees(least_pivot, borders, own);
     const int64_t count = int64_t(plan_.fronts.size());
     for (int64_t k = 0; k < count; ++k) {
@@ -70,11 +71,16 @@ class Factorizer {
     task.store = factor_.files ? &factor_.files->subtrees : nullptr;
     task.least_pivot = least_pivot;
     task.prints_progress = solver_.context.msglvl != 0 && solver_.context.rank == 0;
+    task.stage = "Zazive for Clusters: factorization phase";
     const Range schur{plan_.supernodes, plan_.own.nsuper - plan_.supernodes};
     if (schur.length > 0) task.schur = schur.start;
     const roz::FactorizationResult result = roz::factorize(task);
     pivots += result.pivots;
-    if (result.error != 0) return result.error > 0 ? int32_t(roz::kNotDefinite) : result.error;
+    if (result.error > 0) {
+      factor_.pivots()[result.error - 1] = 1;
+      return roz::kNotDefinite;
+    }
+    if (result.error != 0) return int32_t(result.error);
     if (!task.store || schur.length == 0) return roz::kDone;
     const roz::StoredFactor<T, I> stored(subtrees_, *task.store);
     borders = stored.in(room_.borders.get(), schur, roz::PanelPart::kAll);

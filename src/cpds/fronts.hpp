@@ -99,6 +99,7 @@ class FrontFactorizer {
         if (held_.has_row(k)) {
           const int64_t info = factor_diagonal(k, least_pivot, pivots);
           if (info != 0) error = info > 0 ? roz::kNotDefinite : roz::kNotSolved;
+          if (info > 0) pivots_of(k)[info - 1] = 1;
           copy(held_.column(factor(0), k).rows_of({0, width}), diagonal);
           std::copy_n(pivots_of(k), width, ipiv);
         }

@@ -19,14 +19,17 @@ roz::Call<I> call_of(const roz::Context<I>& c, I* vazav) {
   return call;
 }
 
-// Whether there is a factor for a context's vectors. `found` says what else this process needs.
+// Whether the context's factor can take a step with so many vectors. `found` says whether this
+// process has what else it needs.
 template <class I>
-int32_t check(const Solver<I>& solver, bool found) {
-  const roz::Context<I>& c = solver.context;
+int32_t check(const Solver<I>& solver, int part, int64_t vectors, bool found) {
   return together(solver.everybody(), [&] {
-    const bool known = c.matrix_index >= 0 && c.matrix_index < I(solver.factors.size()) &&
-                       solver.factors[c.matrix_index].complete;
-    return known && c.nrhs >= 0 && c.vazav && found ? roz::kDone : roz::kBadInput;
+    const int64_t number = solver.context.matrix_index;
+    if (number < 0 || number >= int64_t(solver.factors.size())) return roz::kBadInput;
+    const Factor<I>& factor = solver.factors[number];
+    // A Schur complement that isn't factored is the caller's to solve with.
+    const bool possible = factor.complete && (factor.schur != 1 || part == 1 || part == 3);
+    return possible && vectors >= 0 && found ? roz::kDone : roz::kBadInput;
   });
 }
 
@@ -35,10 +38,9 @@ template <class T, class I>
 int32_t reorder(Solver<I>& solver, bool back) {
   const Communicator& all = solver.everybody();
   const roz::Context<I>& c = solver.context;
-  const bool spread = c.vazav && c.vazav[kPlaces] != kOnFirst,
-             in_place = c.vazav && c.vazav[roz::kInPlace] != 0;
+  const bool spread = c.vazav[kPlaces] != kOnFirst, in_place = c.vazav[roz::kInPlace] != 0;
   const bool found = !all.first() || spread || (back && !in_place ? c.x : c.b);
-  int32_t error = check(solver, found && c.rhs);
+  int32_t error = check(solver, back ? 3 : 1, c.nrhs, found && c.rhs);
   if (error != roz::kDone) return error;
   const roz::Call<I> call = call_of(c, c.vazav);
   Gathered<I> whole;
@@ -85,21 +87,17 @@ int32_t reorder(Solver<I>& solver, bool back) {
 }
 
 template <class T, class I>
-int32_t solve_inside(Solver<I>& solver) {
+int32_t solve_in_context(Solver<I>& solver) {
   const roz::Context<I>& c = solver.context;
-  const int32_t error = check(solver, c.rhs || !solver.everybody().first());
-  if (error != roz::kDone) return error;
-  Solve how{c.matrix_index, roz::operation_of(c.vazav), int(c.solve_part)};
-  how.inside = true;
-  const Matrix<T> x{static_cast<T*>(c.rhs), c.order, c.nrhs, c.order};
-  return solve<T, I>(solver, how, x, x);
+  return solve_inside<T>(solver, roz::operation_of(c.vazav), int(c.solve_part),
+                         {static_cast<T*>(c.rhs), c.order, c.nrhs, c.order});
 }
 
 template <class T, class I>
 int32_t refine(Solver<I>& solver) {
   const roz::Context<I>& c = solver.context;
-  const bool spread = c.vazav && c.vazav[kPlaces] != kOnFirst;
-  int32_t error = check(solver, !solver.everybody().first() || spread || (c.b && c.x));
+  const bool spread = c.vazav[kPlaces] != kOnFirst;
+  int32_t error = check(solver, 0, c.nrhs, !solver.everybody().first() || spread || (c.b && c.x));
   if (error != roz::kDone) return error;
   constexpr int32_t kNegativeSteps = -4;
   if (c.vazav[roz::kRefinement] < 0) return kNegativeSteps;
@@ -119,6 +117,21 @@ int32_t refine(Solver<I>& solver) {
 }
 
 }  // namespace
+
+template <class T, class I>
+int32_t solve_inside(Solver<I>& solver, Operation operation, int part, const Matrix<T>& x) {
+  const bool found = x.data || !solver.everybody().first();
+  const int32_t error = check(solver, part, x.columns, found);
+  if (error != roz::kDone) return error;
+  const Solve how{solver.context.matrix_index, operation, part, true, true};
+  return solve<T, I>(solver, how, x, x);
+}
+
+#define INSTANTIATE(p, T)                                                            \
+  template int32_t solve_inside(Solver<int32_t>&, Operation, int, const Matrix<T>&); \
+  template int32_t solve_inside(Solver<int64_t>&, Operation, int, const Matrix<T>&);
+DOD_FOR_EACH_TYPE(INSTANTIATE)
+
 }  // namespace dod::cpds
 
 #define EXPORT(p, I, Context, kind, T, R)                                                         \
@@ -126,7 +139,8 @@ int32_t refine(Solver<I>& solver) {
     return dod::cpds::run_step<T, I>(c, [](auto& s) { return dod::cpds::reorder<T>(s, false); }); \
   }                                                                                               \
   int32_t dod_cpds_##p##slv_omp_driver_##kind(Context* c) {                                       \
-    return dod::cpds::run_step<T, I>(c, [](auto& s) { return dod::cpds::solve_inside<T>(s); });   \
+    return dod::cpds::run_step<T, I>(c,                                                           \
+                                     [](auto& s) { return dod::cpds::solve_in_context<T>(s); });  \
   }                                                                                               \
   int32_t dod_cpds_##p##slv_omp_driver_nrhs_##kind(Context* c) {                                  \
     return dod_cpds_##p##slv_omp_driver_##kind(c);                                                \

@@ -110,7 +110,8 @@ template <class I>
 struct Factor {
   Buffer<char> l, u;    // of the subtrees, unless they lie in a file
   Buffer<char> fronts;  // as front_columns.hpp shows them; for LU, U's rows behind them
-  Buffer<char> ipiv;    // of the subtrees, then for each row of the fronts
+  Buffer<char> ipiv;    // of the subtrees, then for each row of the fronts; positive definite
+                        // matrices have 0, and 1 where they turned out not to be that
   std::unique_ptr<FactorFiles> files;
   int64_t bytes = 0;  // of what depends on the files
   bool complete = false;
@@ -337,6 +338,11 @@ struct Solve {
 };
 template <class T, class I>
 int32_t solve(Solver<I>& solver, const Solve& how, const Matrix<const T>& b, const Matrix<T>& x);
+
+// solve_steps.cpp: Solves with the context's factor in place, or takes one step of that. x is in
+// the order of the factor. It is an error if there is none.
+template <class T, class I>
+int32_t solve_inside(Solver<I>& solver, Operation operation, int part, const Matrix<T>& x);
 
 // refine.cpp: The whole solve with the context's factor, as its settings ask for it, or only the
 // refinement of solutions that x has already. It returns an error rather than a wrong solution.

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <cstdio>
+#include <cstring>
 #include <optional>
 
 #include "core/blas/openblas.hpp"
@@ -30,7 +31,8 @@ class FirstError {
 // Tells the progress callback how far all threads have come and, if asked, the user.
 class Progress {
  public:
-  Progress(int64_t total, bool prints) : total_(std::max<int64_t>(total, 1)), prints_(prints) {
+  Progress(int64_t total, bool prints, const char* stage)
+      : total_(std::max<int64_t>(total, 1)), prints_(prints), stage_(stage) {
     if (prints_) print();
   }
 
@@ -38,9 +40,9 @@ class Progress {
 
   // False when the callback asks to stop. For one thread only.
   bool report() {
-    constexpr char kStage[] = "Zazive: factorization phase";
     const int64_t thread = 0, percent = done_.load(std::memory_order_relaxed) * 100 / total_;
-    const bool goes_on = dod_serv_progress(&thread, &percent, kStage, sizeof kStage) == 0;
+    const bool goes_on =
+        dod_serv_progress(&thread, &percent, stage_, int32_t(std::strlen(stage_) + 1)) == 0;
     if (percent > percent_) {
       percent_ = percent;
       if (prints_) print();
@@ -65,6 +67,7 @@ class Progress {
 
   const int64_t total_;
   const bool prints_;
+  const char* const stage_;
   int64_t percent_ = 0;
   std::atomic<int64_t> done_{0};
 };
@@ -336,7 +339,7 @@ FactorizationResult factorize(const FactorizationTask<T, I>& task) {
   };
   int64_t total = task.total;
   for (int64_t s = 0; s < f.nsuper && task.total == 0; ++s) total += work_of(s);
-  Progress progress(total, task.prints_progress && !task.trailing);
+  Progress progress(total, task.prints_progress && !task.trailing, task.stage);
   FirstError error;
   Pivots all;
   int32_t adding = 0;

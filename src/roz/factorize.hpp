@@ -26,6 +26,7 @@ struct FactorizationTask {
   bool trailing = false;
 
   bool prints_progress = false;
+  const char* stage = "Zazive: factorization phase";  // for the progress callback
   int64_t total = 0;  // what stands for 100 %: rows times columns of all panels, in blocks; 0: that
 
   // The supernodes to factorize have a 1 here; the others are as an earlier call has left them.

@@ -8,6 +8,7 @@
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/roz/arguments.hpp"
 #include "tests/roz/solver.hpp"
 
 namespace {
@@ -48,19 +49,6 @@ std::vector<T> permuted(Solver<T, I>& solver, int setting, std::vector<T> from, 
   if (!back) c.rhs = to.data();
   permute(c, to.data(), back);
   return to;
-}
-
-// An argument's place in the list, from 1. All others are null.
-struct Argument {
-  int place;
-  const void* value;
-};
-template <class... Types>
-void call(void (*function)(Types...), const std::vector<Argument>& arguments) {
-  void* all[sizeof...(Types)] = {};
-  for (const Argument& one : arguments) all[one.place - 1] = const_cast<void*>(one.value);
-  [&]<size_t... k>(std::index_sequence<k...>) { function(static_cast<Types>(all[k])...); }
-  (std::index_sequence_for<Types...>());
 }
 
 // Where the lists differ.
