@@ -1,12 +1,27 @@
 // What a distributed analysis finds, against the plain definitions.
-#include <dod/cpds.h>
+#include <dlfcn.h>
+#include <dod/core/serv.h>
 
 #include <algorithm>
+#include <atomic>
 #include <set>
 
-#include "tests/cpds/processes.hpp"
+#include "tests/cpds/solver.hpp"
 #include "tests/kit/threaded.hpp"
-#include "tests/roz/matrix.hpp"
+
+namespace {
+
+std::atomic<int> allocations_for_metis{0};
+
+}  // namespace
+
+// The dynamic linker prefers this to the core library's. Only METIS wants no alignment.
+extern "C" DOD_EXPORT void* dod_serv_allocate(uint64_t bytes, int32_t alignment) {
+  static const auto real =
+      reinterpret_cast<decltype(&dod_serv_allocate)>(dlsym(RTLD_NEXT, "dod_serv_allocate"));
+  allocations_for_metis += alignment == 0;
+  return real(bytes, alignment);
+}
 
 namespace {
 
@@ -19,7 +34,6 @@ struct Steps;
   template <>                                                                 \
   struct Steps<I> {                                                           \
     using Context = Context_;                                                 \
-    static constexpr auto zazive = dod_cpds_##p##zazive;                      \
     static constexpr auto graph = dod_cpds_##p##create_pattern_for_metis_omp; \
     static constexpr auto order = dod_cpds_##p##my_metis_omp;                 \
     static constexpr auto tree = dod_cpds_##p##parent_omp;                    \
@@ -32,38 +46,25 @@ DEFINE(, int64_t, zazive_omp_ctx)
 DEFINE(lp64_, int32_t, zazive_omp_ctx_lp64)
 #undef DEFINE
 
+// The rows in another order, from which the analysis brings them back.
 template <class I>
-struct Analysis {
-  using Context = typename Steps<I>::Context;
-
-  void* handle[64] = {};
-  const SparseMatrix<double, I>& m;
-  const I mtype;
-
-  Analysis(const SparseMatrix<double, I>& m, I mtype) : m(m), mtype(mtype) {
-    EXPECT_EQ(phase(11), 0);
+SparseMatrix<double, I> rotated(const SparseMatrix<double, I>& m) {
+  SparseMatrix<double, I> result{m.n, m.shape, {1}, {}, {}};
+  for (int64_t i = 0; i < m.n; ++i) {
+    const int64_t from = (i + 7) % m.n, begin = m.ia[from] - 1, end = m.ia[from + 1] - 1;
+    result.ja.insert(result.ja.end(), m.ja.begin() + begin, m.ja.begin() + end);
+    result.a.insert(result.a.end(), m.a.begin() + begin, m.a.begin() + end);
+    result.ia.push_back(I(result.ja.size()) + 1);
   }
-  ~Analysis() { phase(-1); }
-
-  int phase(I phase) {
-    I vazav[64] = {}, one = 1, none = 0, n = I(m.n), error = -77;
-    vazav[12] = -1;
-    const int32_t comm = MPI_Comm_c2f(MPI_COMM_WORLD);
-    const bool has = process() == 0;
-    Steps<I>::zazive(handle, &one, &one, &mtype, &phase, &n, nullptr, has ? m.ia.data() : nullptr,
-                     has ? m.ja.data() : nullptr, nullptr, &one, vazav, &none, nullptr, nullptr,
-                     &error, &comm);
-    return int(error);
-  }
-  Context* context() { return static_cast<Context*>(handle[1]); }
-};
+  return result;
+}
 
 template <class I>
-void expect_plain_definitions(const SparseMatrix<double, I>& m, I mtype) {
+void expect_plain_definitions(const SparseMatrix<double, I>& m, int mtype) {
   using S = Steps<I>;
-  Analysis<I> analysis(m, mtype);
-  auto* const c = analysis.context();
-  ASSERT_NE(c, nullptr);
+  Solver<double, I> solver(mtype);
+  ASSERT_EQ(solver.phase(11, m.shape == m.kWhole ? rotated(m) : m), 0);
+  auto* const c = static_cast<typename S::Context*>(solver.handle[1]);
   EXPECT_EQ(S::tree(c), -1);  // the steps before it are missing
   const int64_t n = m.n, me = process(), processes = process_count();
 
@@ -161,6 +162,29 @@ TEST_F(DistributedAnalysisTest, AgreesWithPlainDefinitions) {
   expect_plain_definitions<int32_t>(laplacian<double, int32_t>(40, 2), -2);
   expect_plain_definitions<int64_t>(dominant<double>(300, SparseMatrix<double>::kWhole), 11);
   expect_plain_definitions<int64_t>(laplacian<double>(1, 1), 2);
+}
+
+// The processes find the order that one of them would.
+TEST_F(DistributedAnalysisTest, SharesTheOrdering) {
+  const auto m = laplacian<double>(24, 3);
+  const auto entries = [&](int32_t comm) {
+    Solver<double> solver;
+    solver.comm = comm;
+    EXPECT_EQ(solver.phase(11, m), 0);
+    auto* const c = static_cast<zazive_omp_ctx*>(solver.handle[1]);
+    std::vector<int64_t> sizes(2 * process_count());
+    for (const int error :
+         {dod_cpds_create_pattern_for_metis_omp(c), dod_cpds_my_metis_omp(c, sizes.data()),
+          dod_cpds_parent_omp(c), dod_cpds_nnz_count_omp(c)}) {
+      EXPECT_EQ(error, 0);
+    }
+    return std::accumulate(c->col_count, c->col_count + m.n, int64_t(0));
+  };
+  allocations_for_metis = 0;
+  const int64_t alone = entries(-1);
+  const int for_all = allocations_for_metis.exchange(0);
+  EXPECT_EQ(entries(Solver<double>().comm), alone);
+  EXPECT_GT(allocations_for_metis, for_all / (2 * process_count()));
 }
 
 }  // namespace
