@@ -87,7 +87,8 @@ int32_t create(const roz::Call<I>& call, int32_t handle, Communicator& all,
 template <class T, class I>
 class SolveArrays {
  public:
-  SolveArrays(const roz::Call<I>& call, const Solver<I>& solver)
+  // A solve that `may_fail` leaves the right-hand sides as they are then.
+  SolveArrays(const roz::Call<I>& call, const Solver<I>& solver, bool may_fail)
       : marked_(solver.marked), n_(call.n), count_(call.n * call.nrhs) {
     const I part = call.vazav[roz::kPartial];
     const bool in_place = call.vazav[roz::kInPlace] == 1, first = solver.everybody().first();
@@ -95,6 +96,7 @@ class SolveArrays {
     wanted_ = static_cast<T*>(in_place ? call.b : call.x);
     takes_marked_ = first && (part == 1 || part == 2);
     gives_marked_ = first && (part == 1 || part == 3);
+    gives_later_ = gives_marked_ || (first && in_place && may_fail);
   }
 
   int32_t provide(Solver<I>& solver) {
@@ -105,7 +107,7 @@ class SolveArrays {
     });
     if (error != roz::kDone) return error;
     return cpds::provide(solver,
-                         {{&b_, takes_marked_ ? bytes : 0}, {&x_, gives_marked_ ? bytes : 0}});
+                         {{&b_, takes_marked_ ? bytes : 0}, {&x_, gives_later_ ? bytes : 0}});
   }
 
   Matrix<const T> b(int64_t nrhs) const {
@@ -116,11 +118,11 @@ class SolveArrays {
     return {takes_marked_ ? copy : given_, n_, nrhs, n_};
   }
   Matrix<T> x(int64_t nrhs) const {
-    return {gives_marked_ ? reinterpret_cast<T*>(x_.get()) : wanted_, n_, nrhs, n_};
+    return {gives_later_ ? reinterpret_cast<T*>(x_.get()) : wanted_, n_, nrhs, n_};
   }
   void give(const Matrix<T>& x) const {
-    for (int64_t k = 0; k < count_ && gives_marked_; ++k) {
-      if (marked_[k % n_]) wanted_[k] = x.data[k];
+    for (int64_t k = 0; k < count_ && gives_later_; ++k) {
+      if (!gives_marked_ || marked_[k % n_]) wanted_[k] = x.data[k];
     }
   }
 
@@ -129,8 +131,9 @@ class SolveArrays {
   const int64_t n_, count_;
   const T* given_;
   T* wanted_;
-  // Whether only the marked rows of the right-hand sides count, or those of the solution.
-  bool takes_marked_, gives_marked_;
+  // Whether only the marked rows of the right-hand sides count, or those of the solution; and
+  // whether this comes to where it belongs in the end.
+  bool takes_marked_, gives_marked_, gives_later_;
   Buffer<char> b_, x_;
 };
 
@@ -147,14 +150,15 @@ int32_t factorize_and_solve(const roz::Phases& phases, const roz::Call<I>& call,
   }
   if (!phases.solves() || call.nrhs == 0) return roz::kDone;
   const int64_t kept = solver.context.bytes_now;
-  SolveArrays<T, I> arrays(call, solver);
+  const bool looks =
+      phases.part == 0 && (call.vazav[roz::kRefinement] != 0 || call.vazav[roz::kResidual] < 0 ||
+                           solver.type->factorization != roz::Factorization::kCholesky);
+  SolveArrays<T, I> arrays(call, solver, looks);
   int32_t error = arrays.provide(solver);
   if (error != roz::kDone) return error;
   const Matrix<const T> b = arrays.b(call.nrhs);
   const Matrix<T> x = arrays.x(call.nrhs);
-  const bool looks = call.vazav[roz::kRefinement] != 0 || call.vazav[roz::kResidual] < 0 ||
-                     solver.type->factorization != roz::Factorization::kCholesky;
-  error = phases.part == 0 && looks
+  error = looks
               ? solve_wholly<T>(solver, b, x)
               : solve<T>(solver, {call.mnum - 1, roz::operation_of(call.vazav), phases.part}, b, x);
   if (error == roz::kDone) arrays.give(x);

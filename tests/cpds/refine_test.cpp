@@ -41,6 +41,17 @@ TEST_F(DistributedRefinementTest, SolvesHardMatricesOrReports) {
   }
 }
 
+TEST_F(DistributedRefinementTest, KeepsRightHandSidesOfASingularMatrix) {
+  const auto m = matrix_of<double>(singular(false), -2);
+  Solver<double> solver(-2);
+  ASSERT_EQ(solver.phase(12, m), 0);
+  solver.vazav[5] = 1;
+  const auto b = random_vector<double>(2 * m.n);
+  auto sides = b;
+  EXPECT_EQ(solver.call(33, m, 2, sides.data(), nullptr), -3);
+  EXPECT_EQ(sides, b);
+}
+
 // A solve needs no values: the factorization has kept them, wherever they came from.
 TEST_F(DistributedRefinementTest, RefinesAsItIsTold) {
   const auto m = laplacian<double>(12, 3);
