@@ -1,6 +1,7 @@
-// Sweeps of symmetric Gauss-Seidel for a handle. Written out, the two steps of a sweep come to
-//   x = x0 + (D + U)^-1 D (D + L)^-1 (b - A x0),
-// one product and two solves, all of which run on all threads once the handle is analysed.
+// Sweeps of symmetric Gauss-Seidel for a handle. What the second step of a sweep subtracts,
+// L x1, is known from the first, so that it comes to
+//   x = (D + U)^-1 (U x0 + D x1),
+// with half a product and two solves, all of which run on all threads once the handle is analysed.
 #include <dod/sparse_smooth.h>
 
 #include <array>
@@ -10,13 +11,13 @@
 #include "src/sparse/prepare.hpp"
 #include "src/sparse/product.hpp"
 #include "src/sparse/solve.hpp"
-#include "src/spblas/threads.hpp"
+#include "src/spblas/solve_columns.hpp"
 
 namespace dod::sparse {
 namespace {
 
-// A vector for the length of a sweep; to touch fresh memory takes longer than to scale it.
-constinit PanelMemory residual_memory(1, 128 << 20);
+// Vectors for the length of a sweep; to touch fresh memory takes longer than to scale it.
+constinit PanelMemory sweep_memory(1, 256 << 20);
 
 // What a solve is told.
 struct Triangle {
@@ -26,7 +27,7 @@ struct Triangle {
 
 // D + L and D + U as triangles of the stored matrix.
 std::array<Triangle, 2> triangles_of(const sparse_descr& descr) {
-  const uint32_t diag = descr.diag == 51 ? 51 : 50;
+  const uint32_t diag = descr.type != 20 && descr.diag == 51 ? 51 : 50;
   const Triangle lower{10, {23, 40, diag}}, upper{10, {23, 41, diag}};
   if (!is_symmetric(descr) || descr.fill == 42) return {lower, upper};
   const int32_t mirrored = descr.type == 21 ? 11 : 12;
@@ -40,6 +41,20 @@ Status solve(const Matrix<T, I>& a, const Triangle& triangle, const T* b, T* x) 
                      {x, 1, false, a.rows, 1});
 }
 
+// y = alpha U x for the U of D + U.
+template <class T, class I>
+Status multiply_upper(const Matrix<T, I>& a, const Triangle& upper, T alpha, const T* x, T* y) {
+  const Dense<T> all{y, 1, false, a.rows, 1};
+  if (alpha == T{}) return clear(all), kDone;
+  Use use = solve_use<T>(a.format, upper.operation, upper.descr);
+  const auto multiply_together = [&](const Schedule<T, I>& schedule, int threads) {
+    schedule.multiply(alpha, x, y, threads);
+  };
+  if (run_scheduled(a, use, all, multiply_together)) return kDone;
+  use.variant.diagonal = '_';
+  return multiply<T, I>(a, use, alpha, {x, 1, false, a.rows, 1}, T(0), all);
+}
+
 template <class T, class I>
 Status sweep(const Matrix<T, I>& a, const sparse_descr& descr, T alpha, const T* b, T* x) {
   if (descr.type > 22) {
@@ -47,29 +62,24 @@ Status sweep(const Matrix<T, I>& a, const sparse_descr& descr, T alpha, const T*
     return solve(a, {10, {descr.type, descr.fill == 40 ? 40u : 41u, descr.diag}}, b, x);
   }
   const auto [lower, upper] = triangles_of(descr);
+  const T* diagonal = nullptr;  // ones
   if (lower.descr.diag == 50) {
     if (const Status status = check_diagonal(a, {})) return status;
+    diagonal = diagonal_of(a)->values.get();
   }
-  const Panels<T> room(residual_memory, a.rows);
-  T* const r = room.get();
-  if (!r) return kNoMemory;
+  const Panels<T> room(sweep_memory, 2 * a.rows);
+  T *const above = room.get(), *const x1 = above + a.rows;
+  if (!above) return kNoMemory;
   const auto for_rows = [&](const auto& work) {
     split(a.rows, threads_for_entries(double(a.rows)), [&](Slice mine) {
       for (int64_t i = mine.start; i < mine.start + mine.length; ++i) work(i);
     });
   };
-  for_rows([&](int64_t i) { r[i] = b[i]; });
-  if (alpha != T{}) {
-    if (const Status status = mv<T, I>(10, -alpha, a, descr, x, T(1), r)) return status;
-  }
-  if (const Status status = solve(a, lower, r, r)) return status;
-  if (lower.descr.diag == 50) {
-    const T* const diagonal = diagonal_of(a)->values.get();
-    for_rows([&](int64_t i) { r[i] = times(diagonal[i], r[i]); });
-  }
-  if (const Status status = solve(a, upper, r, r)) return status;
-  for_rows([&](int64_t i) { x[i] = alpha == T{} ? r[i] : times(alpha, x[i]) + r[i]; });
-  return kDone;
+  if (const Status status = multiply_upper(a, upper, alpha, x, above)) return status;
+  for_rows([&](int64_t i) { x1[i] = b[i] - above[i]; });
+  if (const Status status = solve(a, lower, x1, x1)) return status;
+  for_rows([&](int64_t i) { x1[i] = above[i] + (diagonal ? times(diagonal[i], x1[i]) : x1[i]); });
+  return solve(a, upper, x1, x);
 }
 
 // Also sets y to A x unless it is null.

@@ -5,12 +5,17 @@
 #include <dod/sparse_smooth.h>
 
 #include "src/sparse/prepare.hpp"
-#include "src/sparse/schedule.hpp"
-#include "src/sparse/solve.hpp"
 #include "src/spblas/threads.hpp"
 
 namespace dod::sparse {
 namespace {
+
+// D, which counts in place of what a CSR or BSR matrix has on its diagonal, and E, which stands for
+// its inverse: an element for each row, or a block by rows for each row of blocks.
+template <class T>
+struct GivenDiagonal {
+  const T *values, *inverses;
+};
 
 // The rows of a matrix one by one, with the size of its blocks, or 0 for any.
 template <class T, class I, int64_t kSize>
@@ -76,32 +81,6 @@ void with_lines(const Matrix<T, I>& a, const Work& work) {
   work(Lines<T, I, 0>(a));
 }
 
-// A triangle with ones on its diagonal, as prepare_correction announces its solves.
-constexpr sparse_descr strict(uint32_t fill) { return {25, fill, 51}; }
-
-// v := E (v - L v) or the same with U, v being sums(row) at first, on all threads. False where
-// natural order is as good, or without memory.
-template <class T, class I, class Sums>
-bool solve_together(const Matrix<T, I>& a, uint32_t fill, const T* inverses, T* v,
-                    const Sums& sums) {
-  const Use use = solve_use<T>(a.format, 10, strict(fill));
-  const auto* const schedule = a.derived.template find<Schedule<T, I>>(use);
-  if (!schedule || !schedule->is_worthwhile()) return false;
-  const int64_t order = a.rows * a.block_size;
-  const Dense<T> all{v, 1, false, order, 1};
-  const int threads = threads_for_entries(double(a.entries()) * double(a.elements()));
-  if (!shares_rows(threads, all)) return false;
-  split(a.rows, threads, [&](Slice mine) {
-    for (int64_t row = mine.start; row < mine.start + mine.length; ++row) sums(row);
-  });
-  try {
-    schedule->solve(T(1), {v, 1, false, order, 1}, all, threads, inverses);
-  } catch (const std::bad_alloc&) {
-    return false;
-  }
-  return true;
-}
-
 template <class T>
 void add(int64_t n, const T* from, T* to) {
   split(n, threads_for_entries(double(n)), [=](Slice mine) {
@@ -125,8 +104,7 @@ void correct_with_upper(const Matrix<T, I>& a, const T* inverses, T* x, T* t, T*
   });
 }
 
-}  // namespace
-
+// Adds t = E (b - A x - L t) to x, with D in place of what A has on its diagonal.
 template <class T, class I>
 void correct_with_lower(const Matrix<T, I>& a, const GivenDiagonal<T>& d, const T* b, T* x, T* t) {
   with_lines(a, [&](const auto& lines) {
@@ -145,19 +123,22 @@ void correct_with_lower(const Matrix<T, I>& a, const GivenDiagonal<T>& d, const 
   });
 }
 
+// False where the diagonal has a zero.
 template <class T>
-bool invert(int64_t n, T factor, const T* diagonal, T* inverses) {
+bool invert(int64_t n, const T* diagonal, T* inverses) {
   std::atomic<bool> has_zero = false;
   split(n, threads_for_entries(double(n)), [&](Slice mine) {
     bool found = false;
     for (int64_t i = mine.start; i < mine.start + mine.length; ++i) {
       found |= diagonal[i] == T{};
-      inverses[i] = factor / diagonal[i];
+      inverses[i] = T(1) / diagonal[i];
     }
     if (found) has_zero = true;
   });
   return !has_zero;
 }
+
+}  // namespace
 
 template <class T, class I>
 Status prepare_correction(const Matrix<T, I>& a, uint32_t fill, int64_t hint_count,
@@ -189,13 +170,13 @@ Status lu_smoother(const Matrix<T, I>& a, const T* diagonal, const T* inverses, 
   if (a.columns < a.rows) return kInvalid;
   if (a.rows == 0) return kDone;
 
-  const int64_t size = correction_size(a);
+  const int64_t size = (a.rows + 1) * a.block_size;  // of a correction, with room at its end
   const bool by_elements = a.block_size == 1;
   const Panels<T> room(correction_memory, (by_elements ? 3 : 2) * size);
   T* const t = room.get();
   if (!t) return kNoMemory;
   if (by_elements) {
-    if (!invert(a.rows, T(1), diagonal, t + 2 * size)) return kInvalid;
+    if (!invert(a.rows, diagonal, t + 2 * size)) return kInvalid;
     inverses = t + 2 * size;
   }
   correct_with_lower(a, {diagonal, inverses}, b, x, t);
@@ -205,14 +186,10 @@ Status lu_smoother(const Matrix<T, I>& a, const T* diagonal, const T* inverses, 
 
 }  // namespace
 
-#define INSTANTIATE(w, I, p, T)                                                                \
-  template void correct_with_lower(const Matrix<T, I>&, const GivenDiagonal<T>&, const T*, T*, \
-                                   T*);                                                        \
-  template Status prepare_correction<T, I>(const Matrix<T, I>&, uint32_t, int64_t, bool);      \
+#define INSTANTIATE(w, I, p, T)                                                           \
+  template Status prepare_correction<T, I>(const Matrix<T, I>&, uint32_t, int64_t, bool); \
   template Status prepare_lu_smoother<T, I>(const Matrix<T, I>&, const sparse_hint&, bool);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
-#define INSTANTIATE_INVERT(p, T) template bool invert(int64_t, T, const T*, T*);
-DOD_FOR_EACH_TYPE(INSTANTIATE_INVERT)
 
 }  // namespace dod::sparse
 

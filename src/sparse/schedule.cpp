@@ -3,6 +3,8 @@
 
 #include <dod/sparse_solve.h>
 
+#include <cmath>
+
 #include "src/sparse/convert.hpp"
 #include "src/sparse/diagonal.hpp"
 #include "src/sparse/prepare.hpp"
@@ -19,6 +21,12 @@ std::optional<Schedule<T, I>> schedule_for(const Matrix<T, I>& lines, const Use&
   const bool is_identity = variant.diagonal == 'u' && (use.whole_diagonal || lines.block_size == 1);
   const Buffer<T> inverses = is_identity ? nullptr : inverse_diagonal(lines, use);
   if (!is_identity && !inverses) return std::nullopt;
+  // Of tiny elements there is no inverse to multiply by, but natural order can divide by them.
+  const auto is_finite = [](T inverse) {
+    return std::isfinite(std::real(inverse)) && std::isfinite(std::imag(inverse));
+  };
+  const int64_t count = is_identity ? 0 : lines.rows * lines.block_size * lines.block_size;
+  if (!std::all_of(inverses.get(), inverses.get() + count, is_finite)) return Schedule<T, I>();
   const bool turned = !gathers(variant), lower = variant.triangle == 'l';
   const bool conjugated = variant.operation == 'c' || variant.operation == 's';
   const auto across = turned ? transpose(lines) : std::nullopt;
@@ -34,7 +42,6 @@ Status prepare_solve(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_
   const sparse_descr& descr = hint.descr;
   if (descr.type == 20 || descr.fill == 42 || !a.has_values()) return kUnsupported;
   if (a.rows != a.columns) return kInvalid;
-  if (a.rows == 0) return kDone;
   const Matrix<T, I>* const lines = a.format == Format::kCoo ? csr_copy(a) : &a;
   if (!lines) return kNoMemory;
   const Use use = solve_use<T>(lines->format, hint.operation, descr);

@@ -114,8 +114,30 @@ class Schedule {
     if (is_worthwhile()) pack(a, levels, places, for_columns, Conjugation<T>(conjugated), inverses);
   }
 
+  // For solves that are better done in natural order.
+  Schedule() = default;
+
   // Else natural order on one thread is as good, and nothing is kept here.
   bool is_worthwhile() const { return steps_ > 0; }
+
+  // y = alpha (M - D) x for a vector and blocks of one element: what M has beside its diagonal.
+  // Each thread takes the rows that it solves, of which its cache has the elements.
+  void multiply(T alpha, const T* x, T* y, int threads) const {
+    run_parts(shares_, threads, [&](int64_t share) {
+      // What is written to y could be these members, for all the compiler knows.
+      const I *const rows = rows_.data(), *const ends = entry_end_.data(),
+                     *const columns = columns_.data();
+      const T* const values = values_.data();
+      const int64_t end = part_end_[(share + 1) * steps_];
+      for (int64_t place = part_end_[share * steps_]; place < end; ++place) {
+        T sum{};
+        for (int64_t entry = ends[place]; entry < ends[place + 1]; ++entry) {
+          sum -= times(values[entry], x[columns[entry]]);
+        }
+        y[rows[place]] = times(alpha, sum);
+      }
+    });
+  }
 
   // Y = alpha M^-1 X for a few columns, on any number of threads. Both lie alike, and X may be Y.
   // A call may bring inverses of its own, in the order of the rows. Throws without memory, before
@@ -372,8 +394,8 @@ class Schedule {
     }
   }
 
-  int shares_;
-  int64_t size_, steps_ = 0;
+  int shares_ = 0;
+  int64_t size_ = 1, steps_ = 0;
   std::vector<int64_t> part_end_, wait_end_;  // each from 0 on
   std::vector<I> rows_, entry_end_, columns_;
   std::vector<T> values_, inverses_;  // blocks by rows; the values as they are added

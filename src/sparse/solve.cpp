@@ -5,9 +5,9 @@
 
 #include "src/sparse/convert.hpp"
 #include "src/sparse/diagonal.hpp"
-#include "src/sparse/schedule.hpp"
 #include "src/spblas/bsr_solve.hpp"
 #include "src/spblas/csr_solve.hpp"
+#include "src/spblas/solve_columns.hpp"
 
 namespace dod::sparse {
 
@@ -28,15 +28,11 @@ Status solve(const Matrix<T, I>& a, int32_t operation, const sparse_descr& descr
   const Matrix<T, I>* const lines = a.format == Format::kCoo ? csr_copy(a) : &a;
   if (!lines) return kNoMemory;
 
-  const auto* const schedule = lines->derived.template find<Schedule<T, I>>(use);
-  if (schedule && schedule->is_worthwhile()) {
-    const double work = double(lines->entries()) * double(lines->elements()) + double(y.rows);
-    const int threads = threads_for_entries(work * double(y.columns));
-    if (shares_rows(threads, y)) {
-      schedule->solve(alpha, x, y, threads);
-      return kDone;
-    }
-  }
+  if (alpha == T{}) return clear(y), kDone;
+  const auto solve_together = [&](const Schedule<T, I>& schedule, int threads) {
+    schedule.solve(alpha, x, y, threads);
+  };
+  if (run_scheduled(*lines, use, y, solve_together)) return kDone;
   if (a.format != Format::kBsr) {
     dod::solve<T, I>(use.variant, lines->csr(), alpha, x, y);
     return kDone;

@@ -1,6 +1,7 @@
 // Solves with a handle, and what analyses leave for them.
 #pragma once
 
+#include "src/sparse/schedule.hpp"
 #include "src/sparse/use.hpp"
 #include "src/spblas/partial_sums.hpp"
 
@@ -26,6 +27,18 @@ bool shares_rows(int threads, const Dense<T>& y) {
   constexpr int kFewThreads = 2;
   const int64_t blocks = (y.columns + column_block(y) - 1) / column_block(y);
   return threads > kFewThreads && 2 * blocks <= threads;
+}
+
+// Calls run(schedule, threads) if a schedule is kept for solves of this use and pays for Y.
+template <class T, class I, class Run>
+bool run_scheduled(const Matrix<T, I>& lines, const Use& use, const Dense<T>& y, const Run& run) {
+  const auto* const schedule = lines.derived.template find<Schedule<T, I>>(use);
+  if (!schedule || !schedule->is_worthwhile()) return false;
+  const double work = double(lines.entries()) * double(lines.elements()) + double(y.rows);
+  const int threads = threads_for_entries(work * double(y.columns));
+  if (!shares_rows(threads, y)) return false;
+  run(*schedule, threads);
+  return true;
 }
 
 // Says that a symmetric matrix was analysed for solves with the triangle that its descriptor names.

@@ -1,6 +1,7 @@
-// Forward sweeps of successive over-relaxation for a handle. A sweep is the first half of an LU
-// smoother's step with omega / D for the inverse of D.
+// Forward sweeps of successive over-relaxation for a handle.
 #include <dod/sparse_smooth.h>
+
+#include <cmath>
 
 #include "src/sparse/diagonal.hpp"
 #include "src/sparse/lu_smoother.hpp"
@@ -16,6 +17,59 @@ bool has_unit_diagonal(const sparse_descr& descr) {
   return descr.type == 21 && descr.fill == 42 && descr.diag == 51;
 }
 
+// One sweep in place, in which D is what a diagonal gives and x has been scaled.
+template <class T, class I>
+struct Sweep {
+  Csr<T, I> a;
+  const T* diagonal;  // null: ones
+  T omega;
+  const T* b;
+  T* x;
+
+  T own(int64_t row) const { return diagonal ? diagonal[row] : T(1); }
+  // What stays of an element; where that is nothing, it may be NaN.
+  T kept(int64_t row, T factor) const { return omega == T(1) ? T{} : times(factor, x[row]); }
+
+  void in_natural_order() const {
+    for (int64_t row = 0; row < a.rows; ++row) {
+      const Divisor<T> pivot(own(row));
+      const T old = kept(row, T(1) - omega);
+      // Only the sum of what has just been made waits for it.
+      T above = b[row], below{};
+      for (int64_t entry = a.begin(row); entry < a.end(row); ++entry) {
+        const int64_t column = a.column(entry);
+        if (column > row) {
+          above -= times(a.val[entry], x[column]);
+        } else if (column < row) {
+          below += times(a.val[entry], x[column]);
+        }
+      }
+      x[row] = old + times(omega, pivot(above - below));
+    }
+  }
+
+  // The same as (D / omega + L) x = b - U x0 + (1 / omega - 1) D x0, on all threads. False where
+  // that doesn't serve. room is for two vectors.
+  bool together(const Matrix<T, I>& matrix, T* room) const {
+    T *const made = room, *const inverses = room + a.rows;
+    std::atomic<bool> is_finite = omega != T{};
+    const auto start = [&](int64_t row) {
+      inverses[row] = omega / own(row);
+      if (!std::isfinite(std::abs(inverses[row]))) is_finite = false;
+      T sum = b[row] + times(own(row), kept(row, T(1) / omega - T(1)));
+      for (int64_t entry = a.begin(row); entry < a.end(row); ++entry) {
+        const int64_t column = a.column(entry);
+        if (column > row) sum -= times(a.val[entry], x[column]);
+      }
+      made[row] = sum;
+    };
+    if (!solve_together(matrix, 40, inverses, made, start) || !is_finite) return false;
+    split(a.rows, threads_for_entries(double(a.rows)),
+          [&](Slice mine) { std::copy_n(mine.of(made, 1), mine.length, mine.of(x, 1)); });
+    return true;
+  }
+};
+
 template <class T, class I>
 Status sorv(const Matrix<T, I>& a, const sparse_descr& descr, T omega, T alpha, T* x, const T* b) {
   if (a.format != Format::kCsr) return kUnsupported;
@@ -24,22 +78,17 @@ Status sorv(const Matrix<T, I>& a, const sparse_descr& descr, T omega, T alpha, 
   if (a.columns < a.rows) return kInvalid;
   if (a.rows == 0) return kDone;
 
-  const int64_t size = correction_size(a);
-  const Panels<T> room(correction_memory, 3 * size);
-  if (!room.get()) return kNoMemory;
-  T *const t = room.get(), *const inverses = t + size;
-  const T* diagonal = inverses + size;
+  const T* diagonal = nullptr;
   if (descr.type == 20) {
     if (const Status status = check_diagonal(a, {})) return status;
     diagonal = diagonal_of(a)->values.get();
-  } else {
-    std::fill_n(inverses + size, a.rows, T(1));
   }
-  invert(a.rows, omega, diagonal, inverses);
+  const Panels<T> room(correction_memory, 2 * a.rows);
   split(a.columns, threads_for_entries(double(a.columns)), [&](Slice mine) {
     scale_rows<T>({x, 1, false, a.columns, 1}, mine, alpha);
   });
-  correct_with_lower(a, {diagonal, inverses}, b, x, t);
+  const Sweep<T, I> sweep{a.csr(), diagonal, omega, b, x};
+  if (!room.get() || !sweep.together(a, room.get())) sweep.in_natural_order();
   return kDone;
 }
 

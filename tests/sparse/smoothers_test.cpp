@@ -83,7 +83,8 @@ struct Plain {
     for (const auto& e : a.entries) rows[e.row].push_back(e);
   }
 
-  // x[row] = (1 - omega) x[row] + omega (b - the others) / the diagonal.
+  // x[row] = (1 - omega) x[row] + omega (b - the others) / the diagonal. With omega 1 the old
+  // element may be NaN.
   void relax(int64_t row, Wide<T> omega, const std::vector<T>& b, std::vector<Wide<T>>& x) const {
     Wide<T> left = b[row], diagonal{};
     for (const auto& e : rows[row]) {
@@ -93,7 +94,7 @@ struct Plain {
         left -= e.value * x[e.column];
       }
     }
-    x[row] = (Wide<T>(1) - omega) * x[row] + omega * left / diagonal;
+    x[row] = omega * left / diagonal + (omega == Wide<T>(1) ? 0 : (Wide<T>(1) - omega) * x[row]);
   }
 };
 
@@ -133,8 +134,11 @@ TYPED_TEST(SmootherTest, SweepsWithGaussSeidel) {
   using T = typename TypeParam::T;
   using I = typename TypeParam::I;
   const auto stored = layered<T>(6000);
-  const auto b = random_vector<T>(stored.rows, 2), x = random_vector<T>(stored.rows, 3);
+  const auto b = random_vector<T>(stored.rows, 2);
+  auto x = random_vector<T>(stored.rows, 3);
+  x[0] = T(NAN);  // overwritten before anything reads it
   for (const sparse_descr& descr : {sparse_descr{20, 0, 0},
+                                    {20, 40, 51},
                                     {21, 40, 50},
                                     {21, 41, 50},
                                     {21, 42, 50},
@@ -238,10 +242,10 @@ TEST(GaussSeidelTest, SolvesOnAllThreadsOnceAnalysed) {
 TYPED_TEST(SmootherTest, RelaxesRowByRow) {
   using T = typename TypeParam::T;
   using I = typename TypeParam::I;
-  const T omega(1.25);
   for (const int64_t more_columns : {0, 40}) {
     const auto stored = layered<T>(6000, 1, more_columns);
-    const auto b = random_vector<T>(stored.rows, 2), x = random_vector<T>(stored.columns, 3);
+    const auto b = random_vector<T>(stored.rows, 2);
+    auto x = random_vector<T>(stored.columns, 3);
     for (const sparse_descr& descr : {sparse_descr{20, 0, 0}, {21, 42, 51}}) {
       auto a = operand(stored, 10, {20, 0, 0});
       for (auto& e : a.entries) {
@@ -249,6 +253,8 @@ TYPED_TEST(SmootherTest, RelaxesRowByRow) {
       }
       const Plain<T> plain(a);
       for (const T alpha : {T(1), T(0.5), T(0)}) {
+        const T omega(alpha == T(1) ? 1 : 1.25);
+        x[0] = T(omega == T(1) ? NAN : 1);  // then overwritten before anything reads it
         auto relaxed = scaled(alpha, x);
         for (int64_t row = 0; row < a.rows; ++row) plain.relax(row, omega, b, relaxed);
         const auto expected = narrowed<T>(relaxed);
@@ -270,6 +276,15 @@ TYPED_TEST(SmootherTest, RelaxesRowByRow) {
       }
     }
   }
+}
+
+// The inverse of the diagonal is infinite, the quotient is not.
+TEST(RelaxationTest, DividesByTinyElements) {
+  const double tiny = std::numeric_limits<double>::min() / 64, b = 8 * tiny;
+  const Stored<double, int32_t> a(Triplets<double>{1, 1, {{0, 0, tiny}}}, 'r', 0);
+  double x = 0;
+  ASSERT_EQ(dod_sparse_d_sorv_i4(110, {20, 0, 0}, a, 1.0, 1.0, &x, &b), 0);
+  EXPECT_EQ(x, 8);
 }
 
 // The definition word for word, with blocks of any size. D and E have nothing to do with each other

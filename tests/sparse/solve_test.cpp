@@ -117,6 +117,28 @@ TYPED_TEST(SparseSolveTest, SolvesOnAnyNumberOfThreadsOnceAnalysed) {
   }
 }
 
+// The inverse of such an element is infinite, the quotient is not.
+TYPED_TEST(SparseSolveTest, DividesByTinyElementsOnceAnalysed) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  auto stored = layered<T>(8000);
+  auto x = random_vector<T>(8000, 3);
+  const int64_t tiny = 100;
+  for (auto& e : stored.entries) {
+    if (e.row == tiny && e.column == tiny) e.value = std::numeric_limits<Real<T>>::min() / 64;
+  }
+  x[tiny] = 64;
+  const sparse_descr lower{23, 40, 50};
+  std::vector<T> y = plain_product(operand(stored, 10, lower), 1, T(1), x, T(), x);
+  const Stored<T, I> a(stored, 'r', 0);
+  dod_serv_set_dynamic(0);
+  dod_serv_set_num_threads(8);
+  ASSERT_EQ(Analysis<I>::set_sv(a, 10, lower, 100), 0);
+  ASSERT_EQ(ForAll<I>::optimize(a), 0);
+  ASSERT_EQ((Routines<T, I>::trsv(10, T(1), a, lower, y.data(), y.data())), 0);
+  EXPECT_LT(max_difference(y, x), 100 * tolerance<T>(8000));
+}
+
 // A chain has nothing to share out.
 TEST(SparseScheduleTest, ServesWhereThreadsCanShareTheWork) {
   dod_serv_set_dynamic(0);
@@ -245,6 +267,13 @@ TYPED_TEST(SparseSolveTest, RefusesWhatItCannotSolve) {
   EXPECT_EQ(analyse(regular, 'r', {23, 42, 50}), 6);
   EXPECT_EQ(analyse(regular, 'c', {23, 40, 50}), 6);
   EXPECT_EQ(analyse(zero, 'r', {23, 40, 50}), 3);
+  sparse_handle* made = nullptr;
+  ASSERT_EQ((Create<T, I>::csr(&made, 0, 0, 0, nullptr, nullptr, nullptr, nullptr)), 0);
+  const OwnedHandle<I> empty(made);
+  const sparse_hint hint{10, {21, 40, 50}, 100, 102, 1};
+  EXPECT_EQ(Analysis<I>::one(made, &hint, nullptr), 0);
+  EXPECT_EQ((Routines<T, I>::trsv(10, T(1), made, hint.descr, x.data(), y.data())), 0);
+
   EXPECT_EQ(run(missing, 10, {23, 40, 51}), 0);
   EXPECT_EQ(y, (std::vector<T>{T(1), T(0)}));
 }
