@@ -175,13 +175,20 @@ class Lanczos {
     for (int64_t i = 0; i < width; ++i) {
       const int64_t before = std::min(i, next_width_);
       const Dense<T> x = columns(size_ + i, 1), v = columns(size_, before);
-      coefficients_.resize(std::max<int64_t>(before, 1));
+      coefficients_.resize(size_ + before);
+      const T whole = EigenRoutines<T>::norm(n_, x.data);
       for (int pass = 0; pass < 2 && before > 0; ++pass) {
         remove(v, x, {coefficients_.data(), before, 1, before});
         for (int64_t j = 0; j < before; ++j) r(j, i) += coefficients_[j];
       }
       if (i >= next_width_) continue;
-      const T norm = EigenRoutines<T>::norm(n_, x.data);
+      T norm = EigenRoutines<T>::norm(n_, x.data);
+      // Where little is left, what rounding errors had left of the basis is no longer little.
+      if (norm < T(0.1) * whole) {
+        remove(columns(0, size_ + before), x,
+               {coefficients_.data(), size_ + before, 1, size_ + before});
+        norm = EigenRoutines<T>::norm(n_, x.data);
+      }
       if (norm > 100 * kRounding * sizes_[i]) {
         r(i, i) = norm;
         scale(x.data, 1 / norm);

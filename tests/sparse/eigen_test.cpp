@@ -211,14 +211,17 @@ TYPED_TEST(SparseEigenTest, FindsEveryEigenvalueAsOftenAsItOccurs) {
         lower(triangle(a, true), 'r', 1), upper(triangle(a, false), 'r', 0, 2);
     for (const bool largest : {false, true}) {
       const char* const which = largest ? "L" : "S";
-      // The second method counts them besides.
-      const struct { I count, method; } cases[] = {{1, 0}, {20, 0}, {20, 2}, {45, 2}};
+      // The second method counts them besides, and with a large basis vectors come in blocks.
+      const struct {
+        I count, method, basis;
+      } cases[] = {{1, 0, 0}, {20, 0, 0}, {45, 2, 0}, {30, 0, 300}};
       for (const auto& c : cases) {
         const I count = c.count, method = c.method;
-        SCOPED_TRACE(testing::Message()
-                     << problem.name << ' ' << which << ' ' << count << ' ' << method);
+        SCOPED_TRACE(testing::Message() << problem.name << ' ' << which << ' ' << count << ' '
+                                        << method << ' ' << c.basis);
         Result<T, I> result(a.rows, count);
         result.params[2] = method;
+        result.params[3] = c.basis;
         const auto check = [&](int32_t status) {
           ASSERT_EQ(status, 0);
           EXPECT_EQ(result.params[4], method == 0 ? 10000 : 60);
@@ -308,7 +311,7 @@ TYPED_TEST(SparseEigenTest, TellsHowItEnded) {
   } cases[] = {{"converges", {0, 4, 0, 0, 0, 0, 1, 0, 0}, 0, 10000, true},
                {"without vectors", {0, 4, 1, 0, 500, 0, 0, 0, 0}, 0, 500, false},
                {"without a cycle", {0, 4, 0, 0, -1, 0, 1, 0, 0}, -1, -1, true},
-      {"without restarts", {0, 4, 0, 22, 1, 0, 1, 0, 0}, -1, 1, true},
+               {"without restarts", {0, 4, 0, 22, 1, 0, 1, 0, 0}, -1, 1, true},
                {"with a small basis", {0, 4, 0, 3, 0, 0, 1, 0, 0}, 0, 10000, true},
                {"beyond rounding", {0, 30, 0, 0, 0, 0, 1, 0, 0}, -4, 10000, true},
                {"beyond rounding, checked", {0, 30, 0, 0, 0, 0, 0, 1, 1}, -4, 10000, false},
