@@ -11,6 +11,12 @@
 
 namespace dod::roz {
 
+// What they throw, with the size that was wanted.
+struct OutOfMemory : std::bad_alloc {
+  explicit OutOfMemory(int64_t bytes) : bytes(bytes) {}
+  int64_t bytes;
+};
+
 template <class T>
 struct LibraryMemory {
   using value_type = T;
@@ -21,7 +27,7 @@ struct LibraryMemory {
 
   T* allocate(size_t count) {
     void* const block = dod_serv_allocate(count * sizeof(T), 128);
-    return block ? static_cast<T*>(block) : throw std::bad_alloc();
+    return block ? static_cast<T*>(block) : throw OutOfMemory(int64_t(count * sizeof(T)));
   }
   void deallocate(T* block, size_t) { dod_serv_deallocate(block); }
 

@@ -200,12 +200,13 @@ int32_t eliminate(roz::Pattern<I> a, roz::Graph<I> graph, const Wishes<I>& wishe
 
 // Gives each process its range of an array, and everybody the last range. They also get `more`
 // elements of what follows.
-template <class T>
-int32_t deal(const Communicator& all, const Array<int64_t>& first, int64_t more,
-             const Array<T>& whole, Array<T>& own, Array<T>& shared) {
+template <class I, class T>
+int32_t deal(Solver<I>& solver, const Array<int64_t>& first, int64_t more, const Array<T>& whole,
+             Array<T>& own, Array<T>& shared) {
+  const Communicator& all = solver.everybody();
   const auto length = [&](int range) { return first[range + 1] - first[range] + more; };
   Array<Message> messages;
-  const int32_t error = together(all, [&] {
+  const int32_t error = together(solver, [&] {
     own.resize(length(all.rank()));
     shared.resize(length(all.size()));
     messages.resize(all.first() ? all.size() : 2);
@@ -229,13 +230,13 @@ int32_t deal(const Communicator& all, const Array<int64_t>& first, int64_t more,
 }
 
 template <class I>
-int32_t deal_columns(const Communicator& all, Elimination<I>& e, bool has_mates, Portion<I>& own,
+int32_t deal_columns(Solver<I>& solver, Elimination<I>& e, bool has_mates, Portion<I>& own,
                      Portion<I>& shared) {
   const Bounds& bounds = e.bounds;
-  int32_t error = share(all, e.bounds.column, e.bounds.supernode, e.bounds.entry, e.groups);
+  int32_t error = share(solver, e.bounds.column, e.bounds.supernode, e.bounds.entry, e.groups);
   const auto give = [&](const Array<int64_t>& first, int64_t more, auto part) {
     if (error == roz::kDone)
-      error = deal(all, first, more, e.columns.*part, own.*part, shared.*part);
+      error = deal(solver, first, more, e.columns.*part, own.*part, shared.*part);
   };
   give(bounds.supernode, 1, &Portion<I>::supernode);
   if (has_mates) give(bounds.column, 0, &Portion<I>::mate);
@@ -252,7 +253,7 @@ int32_t analyse(const roz::Call<I>& call, Solver<I>& solver) {
   const Communicator& all = solver.everybody();
   Wishes<I> wishes;
   roz::Graph<I> graph;
-  int32_t error = together(all, [&]() -> int32_t {
+  int32_t error = together(solver, [&]() -> int32_t {
     if (!all.first()) return roz::kDone;
     if (const int32_t error = take_pattern(call, solver.type->triangle, solver)) return error;
     solver.columns = columns_of(solver.pattern());
@@ -261,11 +262,11 @@ int32_t analyse(const roz::Call<I>& call, Solver<I>& solver) {
     return roz::kDone;
   });
   Array<I> perm;
-  if (error == roz::kDone) error = order_rows(all, graph, perm);
+  if (error == roz::kDone) error = order_rows(solver, graph, perm);
   if (error != roz::kDone) return error;
 
   Elimination<I> whole;
-  error = together(all, [&] {
+  error = together(solver, [&] {
     if (!all.first()) return int32_t(roz::kDone);
     return eliminate(solver.pattern(), std::move(graph), wishes, std::move(perm), all.size(),
                      whole);
@@ -274,27 +275,27 @@ int32_t analyse(const roz::Call<I>& call, Solver<I>& solver) {
   char has[] = {!wishes.mate.empty(), !wishes.marks.empty()};
   all.broadcast(has, 2);
   Portion<I> own, shared;
-  error = deal_columns(all, whole, has[0], own, shared);
+  error = deal_columns(solver, whole, has[0], own, shared);
   if (error != roz::kDone) return error;
 
   std::optional<Planner<I>> planner;
   Array<I> borders;
-  error = together(all, [&] {
+  error = together(solver, [&] {
     planner.emplace(solver, whole.bounds, std::move(own), std::move(shared), whole.groups,
                     solver.plan);
     planner->take_subtrees(borders);
     return roz::kDone;
   });
   Shares<I> from_all;
-  if (error == roz::kDone) error = gather_shares(all, borders, from_all);
-  if (error == roz::kDone) error = share(all, from_all.index);
+  if (error == roz::kDone) error = gather_shares(solver, borders, from_all);
+  if (error == roz::kDone) error = share(solver, from_all.index);
   if (error != roz::kDone) return error;
-  error = together(all, [&] {
+  error = together(solver, [&] {
     planner->take_fronts(from_all.index, has[1]);
     return roz::kDone;
   });
-  if (error == roz::kDone) error = gather_shares(all, planner->rows, solver.plan.rows);
-  if (error == roz::kDone) error = gather_shares(all, planner->values, solver.plan.values);
+  if (error == roz::kDone) error = gather_shares(solver, planner->rows, solver.plan.rows);
+  if (error == roz::kDone) error = gather_shares(solver, planner->values, solver.plan.values);
   if (error != roz::kDone || !all.first()) return error;
   for (I& row : solver.plan.rows.index) row = whole.order.rows[row];
   for (I& value : solver.plan.values.index) value = whole.number[value];

@@ -7,20 +7,19 @@ namespace {
 
 // Process 0 finds some arrays, and everybody gets them.
 template <class I, class Find, class... Arrays>
-int32_t find_for_all(const Solver<I> &solver, const Find &find, Arrays &...arrays) {
-  const Communicator &all = solver.everybody();
+int32_t find_for_all(Solver<I>& solver, const Find& find, Arrays&... arrays) {
+  const Communicator& all = solver.everybody();
   const int32_t error =
-      together(all, [&] { return all.first() ? int32_t(find()) : int32_t(roz::kDone); });
-  return error == roz::kDone ? share(all, arrays...) : error;
+      together(solver, [&] { return all.first() ? int32_t(find()) : int32_t(roz::kDone); });
+  return error == roz::kDone ? share(solver, arrays...) : error;
 }
 
-// The matrix on process 0, whose rows stand where they are eliminated with
-// their columns.
+// The matrix on process 0, whose rows stand where the analysis has moved them.
 template <class I>
 struct MovedPattern : roz::Pattern<I> {
   Array<I> places;
 
-  explicit MovedPattern(const Solver<I> &solver) : roz::Pattern<I>(solver.pattern()) {
+  explicit MovedPattern(const Solver<I>& solver) : roz::Pattern<I>(solver.pattern()) {
     if (solver.row_of.empty()) return;
     places = roz::inverse(solver.row_of);
     this->moved = places.data();
@@ -30,11 +29,11 @@ struct MovedPattern : roz::Pattern<I> {
 // ---- The steps
 
 template <class I>
-int32_t show_graph(Solver<I> &solver) {
-  const Communicator &all = solver.everybody();
-  roz::Context<I> &c = solver.context;
-  Shown<I> &shown = solver.shown;
-  roz::Graph<I> &graph = shown.graph;
+int32_t show_graph(Solver<I>& solver) {
+  const Communicator& all = solver.everybody();
+  roz::Context<I>& c = solver.context;
+  Shown<I>& shown = solver.shown;
+  roz::Graph<I>& graph = shown.graph;
   int32_t error = find_for_all(
       solver,
       [&] {
@@ -54,7 +53,7 @@ int32_t show_graph(Solver<I> &solver) {
       },
       graph.start, graph.neighbour, shown.whole_start);
   if (error != roz::kDone) return error;
-  error = together(all, [&] {
+  error = together(solver, [&] {
     shown.start.assign(graph.start.begin(), graph.start.end());
     shown.first_row.clear();
     for (int64_t p = 0; p <= all.size(); ++p) {
@@ -62,7 +61,7 @@ int32_t show_graph(Solver<I> &solver) {
     }
     const I first = shown.first_row[all.rank()], end = shown.first_row[all.rank() + 1];
     shown.own_start.assign(shown.start.begin() + first, shown.start.begin() + end + 1);
-    for (I &start : shown.own_start) start -= shown.start[first];
+    for (I& start : shown.own_start) start -= shown.start[first];
     return roz::kDone;
   });
   if (error != roz::kDone) return error;
@@ -85,17 +84,17 @@ Array<Group> sharing_groups(int processes) {
       if (part.size > 1) groups.push_back(part);
     }
   }
-  std::sort(groups.begin(), groups.end(), [](const Group &a, const Group &b) {
+  std::sort(groups.begin(), groups.end(), [](const Group& a, const Group& b) {
     return a.size != b.size ? a.size < b.size : a.first < b.first;
   });
   return groups;
 }
 
 template <class I>
-int32_t show_order(Solver<I> &solver, I *sizes) {
-  const Communicator &all = solver.everybody();
-  roz::Context<I> &c = solver.context;
-  Shown<I> &shown = solver.shown;
+int32_t show_order(Solver<I>& solver, I* sizes) {
+  const Communicator& all = solver.everybody();
+  roz::Context<I>& c = solver.context;
+  Shown<I>& shown = solver.shown;
   Array<int64_t> first;
   int32_t error = find_for_all(
       solver,
@@ -106,12 +105,12 @@ int32_t show_order(Solver<I> &solver, I *sizes) {
       },
       shown.order, first);
   if (error != roz::kDone) return error;
-  error = together(all, [&] {
+  error = together(solver, [&] {
     const Array<Group> groups = sharing_groups(all.size());
     std::fill_n(sizes, 2 * all.size(), I(0));
     sizes[all.rank()] = I(solver.plan.columns);
-    for (const Front<I> &front : solver.plan.fronts) {
-      const Team &team = solver.teams[front.team];
+    for (const Front<I>& front : solver.plan.fronts) {
+      const Team& team = solver.teams[front.team];
       const auto group = std::find(groups.begin(), groups.end(), team.group);
       if (team.all.first()) sizes[all.size() + (group - groups.begin())] += I(front.tiling.own);
     }
@@ -133,9 +132,9 @@ int32_t show_order(Solver<I> &solver, I *sizes) {
 }
 
 template <class I>
-int32_t show_tree(Solver<I> &solver) {
-  return together(solver.everybody(), [&] {
-    Shown<I> &shown = solver.shown;
+int32_t show_tree(Solver<I>& solver) {
+  return together(solver, [&] {
+    Shown<I>& shown = solver.shown;
     shown.parent = elimination_tree(shown.graph, shown.order, shown.place);
     solver.context.parent = shown.parent.data();
     return roz::kDone;
@@ -143,9 +142,9 @@ int32_t show_tree(Solver<I> &solver) {
 }
 
 template <class I>
-int32_t show_counts(Solver<I> &solver) {
-  return together(solver.everybody(), [&] {
-    Shown<I> &shown = solver.shown;
+int32_t show_counts(Solver<I>& solver) {
+  return together(solver, [&] {
+    Shown<I>& shown = solver.shown;
     Array<I> in_row(shown.order.size());
     shown.count.assign(shown.order.size(), I(0));
     count_entries(shown.graph, 0, shown.order.data(), shown.place.data(), shown.parent.data(),
@@ -157,9 +156,9 @@ int32_t show_counts(Solver<I> &solver) {
 
 // This process's rows and then those that are shared, with all their columns.
 template <class I>
-int32_t show_rows(Solver<I> &solver) {
-  const Communicator &all = solver.everybody();
-  Shown<I> &shown = solver.shown;
+int32_t show_rows(Solver<I>& solver) {
+  const Communicator& all = solver.everybody();
+  Shown<I>& shown = solver.shown;
   Array<I> columns;
   int32_t error = find_for_all(
       solver,
@@ -171,10 +170,10 @@ int32_t show_rows(Solver<I> &solver) {
             columns.insert(columns.end(), a.ja + a.begin(row), a.ja + a.end(row));
             continue;
           }
-          const I *const neighbours = shown.graph.neighbour.data();
+          const I* const neighbours = shown.graph.neighbour.data();
           const I *const begin = neighbours + shown.graph.start[place],
                          *const end = neighbours + shown.graph.start[place + 1];
-          const I *const after = std::lower_bound(begin, end, place);
+          const I* const after = std::lower_bound(begin, end, place);
           columns.insert(columns.end(), begin, after);
           columns.push_back(place);
           columns.insert(columns.end(), after, end);
@@ -183,9 +182,9 @@ int32_t show_rows(Solver<I> &solver) {
       },
       columns);
   if (error != roz::kDone) return error;
-  return together(all, [&] {
+  return together(solver, [&] {
     shown.rows.clear();
-    const I *from = columns.data();
+    const I* from = columns.data();
     for (size_t k = 0; k < shown.order.size(); ++k) {
       const I row = shown.order[k], length = shown.whole_start[row + 1] - shown.whole_start[row];
       const auto within = [&](int range) {
@@ -202,10 +201,10 @@ int32_t show_rows(Solver<I> &solver) {
 }
 
 template <class I>
-int32_t show_structure(Solver<I> &solver) {
-  return together(solver.everybody(), [&] {
-    Shown<I> &shown = solver.shown;
-    roz::Context<I> &c = solver.context;
+int32_t show_structure(Solver<I>& solver) {
+  return together(solver, [&] {
+    Shown<I>& shown = solver.shown;
+    roz::Context<I>& c = solver.context;
     const int64_t n = c.order;
     Array<I> begin;
     for (int64_t j = 0; j < n; ++j) {
@@ -214,7 +213,7 @@ int32_t show_structure(Solver<I> &solver) {
       if (!goes_on) begin.push_back(I(j));
     }
     begin.push_back(I(n));
-    roz::Structure<I> &f = shown.structure = {};
+    roz::Structure<I>& f = shown.structure = {};
     f.n = n;
     f.perm = shown.order;
     f.iperm = shown.place;
@@ -236,9 +235,9 @@ int32_t show_structure(Solver<I> &solver) {
 }
 
 template <class I>
-int32_t show_updates(Solver<I> &solver) {
-  return together(solver.everybody(), [&] {
-    roz::Structure<I> &f = solver.shown.structure;
+int32_t show_updates(Solver<I>& solver) {
+  return together(solver, [&] {
+    roz::Structure<I>& f = solver.shown.structure;
     find_updates(f);
     solver.context.nmod = f.nupd.data();
     return roz::kDone;
@@ -247,8 +246,8 @@ int32_t show_updates(Solver<I> &solver) {
 
 // Runs a step if those before it have left what it needs.
 template <class I, class Step>
-int32_t run(roz::Context<I> *c, std::initializer_list<I * roz::Context<I>::*> needed,
-            const Step &step) {
+int32_t run(roz::Context<I>* c, std::initializer_list<I * roz::Context<I>::*> needed,
+            const Step& step) {
   if (!c || !c->solver) return roz::kBadInput;
   for (const auto array : needed) {
     if (!(c->*array)) return roz::kBadInput;
@@ -260,30 +259,30 @@ int32_t run(roz::Context<I> *c, std::initializer_list<I * roz::Context<I>::*> ne
 }  // namespace dod::cpds
 
 #define EXPORT(p, I, Context)                                                                  \
-  int32_t dod_cpds_##p##create_pattern_for_metis_omp(Context *c) {                             \
-    return dod::cpds::run<I>(c, {}, [](auto &s) { return dod::cpds::show_graph(s); });         \
+  int32_t dod_cpds_##p##create_pattern_for_metis_omp(Context* c) {                             \
+    return dod::cpds::run<I>(c, {}, [](auto& s) { return dod::cpds::show_graph(s); });         \
   }                                                                                            \
-  int32_t dod_cpds_##p##my_metis_omp(Context *c, I *sizes) {                                   \
-    return dod::cpds::run<I>(c, {}, [=](auto &s) { return dod::cpds::show_order(s, sizes); }); \
+  int32_t dod_cpds_##p##my_metis_omp(Context* c, I* sizes) {                                   \
+    return dod::cpds::run<I>(c, {}, [=](auto& s) { return dod::cpds::show_order(s, sizes); }); \
   }                                                                                            \
-  int32_t dod_cpds_##p##parent_omp(Context *c) {                                               \
+  int32_t dod_cpds_##p##parent_omp(Context* c) {                                               \
     return dod::cpds::run<I>(c, {&Context::xadj, &Context::perm},                              \
-                             [](auto &s) { return dod::cpds::show_tree(s); });                 \
+                             [](auto& s) { return dod::cpds::show_tree(s); });                 \
   }                                                                                            \
-  int32_t dod_cpds_##p##nnz_count_omp(Context *c) {                                            \
+  int32_t dod_cpds_##p##nnz_count_omp(Context* c) {                                            \
     return dod::cpds::run<I>(c, {&Context::parent},                                            \
-                             [](auto &s) { return dod::cpds::show_counts(s); });               \
+                             [](auto& s) { return dod::cpds::show_counts(s); });               \
   }                                                                                            \
-  int32_t dod_cpds_##p##create_full_ja_omp(Context *c) {                                       \
+  int32_t dod_cpds_##p##create_full_ja_omp(Context* c) {                                       \
     return dod::cpds::run<I>(c, {&Context::xadj, &Context::perm},                              \
-                             [](auto &s) { return dod::cpds::show_rows(s); });                 \
+                             [](auto& s) { return dod::cpds::show_rows(s); });                 \
   }                                                                                            \
-  int32_t dod_cpds_##p##symfct_omp(Context *c) {                                               \
+  int32_t dod_cpds_##p##symfct_omp(Context* c) {                                               \
     return dod::cpds::run<I>(c, {&Context::col_count},                                         \
-                             [](auto &s) { return dod::cpds::show_structure(s); });            \
+                             [](auto& s) { return dod::cpds::show_structure(s); });            \
   }                                                                                            \
-  int32_t dod_cpds_##p##nmod_omp(Context *c) {                                                 \
+  int32_t dod_cpds_##p##nmod_omp(Context* c) {                                                 \
     return dod::cpds::run<I>(c, {&Context::row_index},                                         \
-                             [](auto &s) { return dod::cpds::show_updates(s); });              \
+                             [](auto& s) { return dod::cpds::show_updates(s); });              \
   }
 DOD_ROZ_FOR_EACH_COPY(EXPORT)

@@ -11,11 +11,15 @@
 namespace dod::cpds {
 namespace {
 
+template <class I>
 class SharedDissection {
  public:
   // Process 0 has the whole.
-  SharedDissection(const Communicator& all, roz::Part whole)
-      : all_(all), part_(std::move(whole)), group_{0, all.size()} {}
+  SharedDissection(Solver<I>& solver, roz::Part whole)
+      : solver_(solver),
+        all_(solver.everybody()),
+        part_(std::move(whole)),
+        group_{0, all_.size()} {}
 
   int32_t run() {
     int32_t error = roz::kDone;
@@ -23,7 +27,7 @@ class SharedDissection {
       if (error == roz::kDone) error = halve();
     }
     if (error != roz::kDone) return error;
-    return together(all_, [&] {
+    return together(solver_, [&] {
       const roz::DissectionOptions usual;
       lengths_.assign(all_.size() * kMostPieces, 0);
       Array<idx_t> own;
@@ -43,7 +47,7 @@ class SharedDissection {
   template <class Vertex>
   int32_t collect(const Vertex& vertex) {
     Shares<idx_t> shares;
-    const int32_t error = gather_shares(all_, order_, shares);
+    const int32_t error = gather_shares(solver_, order_, shares);
     if (error != roz::kDone) return error;
     all_.sum(lengths_.data(), int64_t(lengths_.size()));
     if (all_.first()) visit({0, all_.size()}, shares, vertex);
@@ -60,7 +64,7 @@ class SharedDissection {
     const bool gives = shares && all_.rank() == group_.first;
     const bool takes = shares && all_.rank() == second.first;
     roz::Part other;
-    int32_t error = together(all_, [&]() -> int32_t {
+    int32_t error = together(solver_, [&]() -> int32_t {
       if (!gives) return roz::kDone;
       roz::Part own;
       const int32_t error = cut_part(part_, own, other);
@@ -80,7 +84,7 @@ class SharedDissection {
     };
     std::span<int64_t> all_sizes(sizes);
     exchange(&all_sizes);
-    error = together(all_, [&] {
+    error = together(solver_, [&] {
       if (!takes) return roz::kDone;
       part_.start.resize(sizes[0]);
       part_.neighbour.resize(sizes[1]);
@@ -112,6 +116,7 @@ class SharedDissection {
     return piece + 1;
   }
 
+  Solver<I>& solver_;
   const Communicator& all_;
   roz::Part part_;
   Group group_;
@@ -124,10 +129,11 @@ class SharedDissection {
 }  // namespace
 
 template <class I>
-int32_t order_rows(const Communicator& all, const roz::Graph<I>& graph, Array<I>& perm) {
+int32_t order_rows(Solver<I>& solver, const roz::Graph<I>& graph, Array<I>& perm) {
+  const Communicator& all = solver.everybody();
   std::optional<roz::Condensed<I>> condensed;
   roz::Part whole;
-  int32_t error = together(all, [&] {
+  int32_t error = together(solver, [&] {
     if (!all.first()) return roz::kDone;
     perm.clear();
     perm.reserve(graph.size());
@@ -136,7 +142,7 @@ int32_t order_rows(const Communicator& all, const roz::Graph<I>& graph, Array<I>
     return condensed->possible() ? roz::kDone : roz::kNotOrdered;
   });
   if (error != roz::kDone) return error;
-  SharedDissection dissection(all, std::move(whole));
+  SharedDissection<I> dissection(solver, std::move(whole));
   error = dissection.run();
   if (error == roz::kDone) {
     error = dissection.collect([&](idx_t vertex) { condensed->expand(vertex, perm); });
@@ -145,8 +151,7 @@ int32_t order_rows(const Communicator& all, const roz::Graph<I>& graph, Array<I>
   return error;
 }
 
-#define INSTANTIATE(p, I) \
-  template int32_t order_rows(const Communicator&, const roz::Graph<I>&, Array<I>&);
+#define INSTANTIATE(p, I) template int32_t order_rows(Solver<I>&, const roz::Graph<I>&, Array<I>&);
 DOD_ROZ_FOR_EACH_WIDTH(INSTANTIATE)
 
 }  // namespace dod::cpds

@@ -199,54 +199,6 @@ int32_t together(const Communicator& all, const Step& step) {
   return all.least(error);
 }
 
-// Gives everybody what process 0 has in some arrays.
-template <class... Arrays>
-int32_t share(const Communicator& all, Arrays&... arrays) {
-  int64_t size[] = {int64_t(arrays.size())...};
-  all.broadcast(size, sizeof...(arrays));
-  const int32_t error = together(all, [&] {
-    const int64_t* next = size;
-    (arrays.resize(*next++), ...);
-    return roz::kDone;
-  });
-  if (error == roz::kDone) (all.broadcast(arrays.data(), int64_t(arrays.size())), ...);
-  return error;
-}
-
-// Tells process 0 which elements every process has.
-template <class I>
-int32_t gather_shares(const Communicator& all, Array<I>& own, Shares<I>& shares) {
-  shares.own = int64_t(own.size());
-  int32_t error = together(all, [&] {
-    shares.start.assign(all.size() + 1, 0);
-    shares.messages.resize(all.size());
-    return roz::kDone;
-  });
-  if (error != roz::kDone) return error;
-  shares.start[all.rank() + 1] = shares.own;
-  all.sum(shares.start.data(), all.size() + 1);
-  std::partial_sum(shares.start.begin(), shares.start.end(), shares.start.begin());
-  error = together(all, [&] {
-    if (all.first()) shares.index.resize(shares.start.back());
-    return roz::kDone;
-  });
-  if (error != roz::kDone) return error;
-  if (!all.first()) {
-    Message message = sent_to(0, own.data(), shares.own);
-    all.start(&message, 1);
-    all.finish(&message, 1);
-    return error;
-  }
-  std::copy(own.begin(), own.end(), shares.index.begin());
-  for (int p = 1; p < all.size(); ++p) {
-    shares.messages[p] = received_from(p, shares.index.data() + shares.start[p],
-                                       shares.start[p + 1] - shares.start[p]);
-  }
-  all.start(shares.messages.data() + 1, all.size() - 1);
-  all.finish(shares.messages.data() + 1, all.size() - 1);
-  return error;
-}
-
 // Says which processes could not have memory, and what they have.
 template <class I>
 int32_t report_memory(Solver<I>& solver, int64_t bytes, bool failed) {
@@ -271,6 +223,73 @@ int32_t report_memory(Solver<I>& solver, int64_t bytes, bool failed) {
         p, double(of[1]) * 0x1p-30, static_cast<long long>(of[1]), double(of[2]) * 0x1p-30);
   }
   return somebody ? roz::kNoMemory : roz::kDone;
+}
+
+// The same as above, and says who had no memory; how much was wanted, METIS keeps to itself.
+template <class I, class Step>
+int32_t together(Solver<I>& solver, const Step& step) {
+  int64_t wanted = 0;
+  int32_t own = roz::kNoMemory;
+  const int32_t error = together(solver.everybody(), [&] {
+    try {
+      return own = step();
+    } catch (const roz::OutOfMemory& short_of) {
+      wanted = short_of.bytes;
+      throw;
+    }
+  });
+  if (error == roz::kNoMemory) report_memory(solver, wanted, own == roz::kNoMemory);
+  return error;
+}
+
+// Gives everybody what process 0 has in some arrays.
+template <class I, class... Arrays>
+int32_t share(Solver<I>& solver, Arrays&... arrays) {
+  const Communicator& all = solver.everybody();
+  int64_t size[] = {int64_t(arrays.size())...};
+  all.broadcast(size, sizeof...(arrays));
+  const int32_t error = together(solver, [&] {
+    const int64_t* next = size;
+    (arrays.resize(*next++), ...);
+    return roz::kDone;
+  });
+  if (error == roz::kDone) (all.broadcast(arrays.data(), int64_t(arrays.size())), ...);
+  return error;
+}
+
+// Tells process 0 which elements every process has.
+template <class I, class J>
+int32_t gather_shares(Solver<I>& solver, Array<J>& own, Shares<J>& shares) {
+  const Communicator& all = solver.everybody();
+  shares.own = int64_t(own.size());
+  int32_t error = together(solver, [&] {
+    shares.start.assign(all.size() + 1, 0);
+    shares.messages.resize(all.size());
+    return roz::kDone;
+  });
+  if (error != roz::kDone) return error;
+  shares.start[all.rank() + 1] = shares.own;
+  all.sum(shares.start.data(), all.size() + 1);
+  std::partial_sum(shares.start.begin(), shares.start.end(), shares.start.begin());
+  error = together(solver, [&] {
+    if (all.first()) shares.index.resize(shares.start.back());
+    return roz::kDone;
+  });
+  if (error != roz::kDone) return error;
+  if (!all.first()) {
+    Message message = sent_to(0, own.data(), shares.own);
+    all.start(&message, 1);
+    all.finish(&message, 1);
+    return error;
+  }
+  std::copy(own.begin(), own.end(), shares.index.begin());
+  for (int p = 1; p < all.size(); ++p) {
+    shares.messages[p] = received_from(p, shares.index.data() + shares.start[p],
+                                       shares.start[p + 1] - shares.start[p]);
+  }
+  all.start(shares.messages.data() + 1, all.size() - 1);
+  all.finish(shares.messages.data() + 1, all.size() - 1);
+  return error;
 }
 
 // A buffer that needs so many bytes, unless it has them already.
@@ -314,7 +333,7 @@ inline int thread_count(Cost cost) { return cost.portions() < 2 ? 1 : thread_cou
 
 // order.cpp: Leaves on process 0 the order in which the rows of its graph are eliminated.
 template <class I>
-int32_t order_rows(const Communicator& all, const roz::Graph<I>& graph, Array<I>& perm);
+int32_t order_rows(Solver<I>& solver, const roz::Graph<I>& graph, Array<I>& perm);
 
 // analysis.cpp: Fills a new solver, which has its processes already.
 template <class I>

@@ -452,18 +452,22 @@ TEST_F(DistributedSolverTest, TellsWhoseMemoryIsShort) {
   const auto m = laplacian<double>(16, 3);
   const int last = process_count() - 1;
   Solver<double> solver;
-  ASSERT_EQ(solver.phase(11, m), 0);
   solver.msglvl = 1;
-  testing::internal::CaptureStdout();
-  {
-    const FailingAllocation allocation(process() == last ? 1 : 0);
-    EXPECT_EQ(solver.phase(22, m), -2);
-  }
-  const std::string said = testing::internal::GetCapturedStdout();
-  char begin[64];
-  std::snprintf(begin, sizeof begin, "RANK #%3d failed to allocate 0.0", last);
-  EXPECT_EQ(said.find(begin), process() == 0 ? 0 : std::string::npos) << said;
-  EXPECT_EQ(std::count(said.begin(), said.end(), '\n'), process() == 0) << said;
+  const auto fail = [&](int phase, int allocation) {
+    testing::internal::CaptureStdout();
+    {
+      const FailingAllocation failing(process() == last ? allocation : 0);
+      EXPECT_EQ(solver.phase(phase, m), -2);
+    }
+    const std::string said = testing::internal::GetCapturedStdout();
+    char begin[64];
+    std::snprintf(begin, sizeof begin, "RANK #%3d failed to allocate 0.0", last);
+    EXPECT_EQ(said.find(begin), process() == 0 ? 0 : std::string::npos) << said;
+    EXPECT_EQ(std::count(said.begin(), said.end(), '\n'), process() == 0) << said;
+  };
+  fail(11, 20);  // the solver itself has been made then
+  ASSERT_EQ(solver.phase(11, m), 0);
+  fail(22, 1);
 }
 
 // The steps of a factorization, with other values than the analysis has seen.
