@@ -17,6 +17,7 @@ T* as_values(const Buffer<char>& buffer) {
 struct Room {
   Buffer<char> values, dealt;  // of the matrix; those of all processes on process 0
   Buffer<char> borders;        // the Schur complements of subtrees that lie in a file
+  Buffer<char> outcomes;       // the pivots of each supernode of the subtrees
   Buffer<char> work;
 };
 
@@ -35,31 +36,29 @@ class Factorizer {
         subtrees_(plan_.own.supernodes(as_values<T>(factor.l), as_values<T>(factor.u),
                                        factor.pivots())) {}
 
-  // Both return the worst error of all processes, and add their pivots. The first one leaves the
+  // Both return the worst error of all processes, and report their pivots. The first one leaves the
   // Schur complement of marked rows to the second one if it is told to.
-  int32_t run(Real<T> least_pivot, bool stops_at_schur, roz::Pivots& pivots) const {
+  int32_t run(Real<T> least_pivot, bool stops_at_schur, PivotReport& report) const {
     Supernodes borders = subtrees_;
-    roz::Pivots own;
     std::fill_n(factor_.pivots(), plan_.own.n + plan_.front_rows, I(0));
-    int32_t error = factorize_subtrees(least_pivot, borders, own);
+    int32_t error = factorize_subtrees(least_pivot, borders, report);
     const int64_t count = int64_t(plan_.fronts.size());
     for (int64_t k = 0; k < count; ++k) {
       with_front(k, borders, [&](const FrontFactorizer<T, I>& front) { front.assemble(); });
       if (stops_at_schur && k == plan_.schur) break;
-      error = std::min(error, finish(k, least_pivot, own));
+      error = std::min(error, finish(k, least_pivot, report));
     }
-    return agree(error, own, pivots);
+    return agree(error, report);
   }
-  int32_t factorize_schur(Real<T> least_pivot, roz::Pivots& pivots) const {
-    roz::Pivots own;
-    const int32_t error = finish(plan_.schur, least_pivot, own);
-    return agree(error, own, pivots);
+  int32_t factorize_schur(Real<T> least_pivot, PivotReport& report) const {
+    const int32_t error = finish(plan_.schur, least_pivot, report);
+    return agree(error, report);
   }
 
  private:
   using Supernodes = roz::Supernodes<T, I>;
 
-  int32_t factorize_subtrees(Real<T> least_pivot, Supernodes& borders, roz::Pivots& pivots) const {
+  int32_t factorize_subtrees(Real<T> least_pivot, Supernodes& borders, PivotReport& report) const {
     if (plan_.own.n == 0) return roz::kDone;
     roz::FactorizationTask<T, I> task{};
     task.kind = kind_;
@@ -74,8 +73,13 @@ class Factorizer {
     task.stage = "Zazive for Clusters: factorization phase";
     const Range schur{plan_.supernodes, plan_.own.nsuper - plan_.supernodes};
     if (schur.length > 0) task.schur = schur.start;
+    roz::Pivots* const outcomes = reinterpret_cast<roz::Pivots*>(room_.outcomes.get());
+    std::fill_n(outcomes, plan_.own.nsuper, roz::Pivots());
+    task.outcomes = outcomes;
     const roz::FactorizationResult result = roz::factorize(task);
-    pivots += result.pivots;
+    for (int64_t s = 0; s < plan_.supernodes; ++s) {
+      report.add(outcomes[s], subtrees_.row_count(s) > subtrees_.columns(s).length);
+    }
     if (result.error > 0) {
       factor_.pivots()[result.error - 1] = 1;
       return roz::kNotDefinite;
@@ -104,9 +108,9 @@ class Factorizer {
   }
 
   // Factorizes a front that has been assembled.
-  int32_t finish(int64_t k, Real<T> least_pivot, roz::Pivots& pivots) const {
+  int32_t finish(int64_t k, Real<T> least_pivot, PivotReport& report) const {
     const int32_t error = with_front(k, subtrees_, [&](const FrontFactorizer<T, I>& front) {
-      return front.factorize(least_pivot, pivots);
+      return front.factorize(least_pivot, report);
     });
     for (int side = 0; side < solver_.triangles(); ++side) {
       if (!columns_.write(plan_.fronts[k], side)) return roz::kNotStored;
@@ -114,11 +118,9 @@ class Factorizer {
     return error;
   }
 
-  int32_t agree(int32_t error, const roz::Pivots& own, roz::Pivots& pivots) const {
+  int32_t agree(int32_t error, PivotReport& report) const {
     const Communicator& all = solver_.everybody();
-    int64_t counts[] = {own.replaced, own.positive, own.negative};
-    all.sum(counts, 3);
-    pivots.replaced += counts[0], pivots.positive += counts[1], pivots.negative += counts[2];
+    report.gather(all);
     return all.least(error);
   }
 
@@ -289,6 +291,7 @@ int32_t make_room(Solver<I>& solver, const Factor<I>& factor, Room& room) {
                  {{&room.values, plan.values.own * size},
                   {&room.dealt, dealt * size},
                   {&room.borders, borders},
+                  {&room.outcomes, plan.own.nsuper * int64_t(sizeof(roz::Pivots))},
                   {&room.work, FrontMemory<T, I>::work_values(plan, solver.triangles()) * size}});
 }
 
@@ -342,20 +345,25 @@ int32_t factorize(Solver<I>& solver) {
   const Factorizer<T, I> factorizer(solver, factor, room, c.vazav[roz::kPivoting]);
   constexpr Real<T> epsilon = std::numeric_limits<Real<T>>::epsilon();
   Real<T> least_pivot = 100 * epsilon * largest;
-  roz::Pivots pivots;
-  error = factorizer.run(least_pivot, factor.schur != 0, pivots);
-  if (error == roz::kDone && pivots.replaced > 0) {
+  PivotReport report;
+  error = factorizer.run(least_pivot, factor.schur != 0, report);
+  roz::Pivots pivots = report.pivots;
+  if (error == roz::kDone) error = postpone<T>(solver, report, pivots);
+  if (error == roz::kDone && pivots.replaced > 0 && !factor.on_first) {
     // Where pivots vanish, others are nearly rounding errors. Larger substitutes are errors of a
     // kind that refinement takes away.
     least_pivot = std::sqrt(epsilon) * largest;
-    pivots = {};
-    error = factorizer.run(least_pivot, factor.schur != 0, pivots);
+    report = {};
+    error = factorizer.run(least_pivot, factor.schur != 0, report);
+    pivots = report.pivots;
   }
   if (error == roz::kDone && factor.schur != 0) {
     error = give_schur(solver, factor, static_cast<T*>(c.x));
     if (error == roz::kDone && factor.schur == 2) {
       least_pivot = 100 * epsilon * find_largest<T>(solver, factor);
-      error = factorizer.factorize_schur(least_pivot, pivots);
+      report = {};
+      error = factorizer.factorize_schur(least_pivot, report);
+      pivots += report.pivots;
     }
   }
   c.bytes_now = kept;

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/roz/panel_factor.hpp"
-#include "src/cpds/solver.hpp"
+#include "src/cpds/postponed.hpp"
 #include "src/service/team.hpp"
 
 namespace dod::cpds {
@@ -89,7 +89,7 @@ class FrontFactorizer {
 
   // Eliminates the own columns, a tile at a time. Returns an error of this process; the others go
   // on with what they get.
-  int32_t factorize(Real<T> least_pivot, roz::Pivots& pivots) const {
+  int32_t factorize(Real<T> least_pivot, PivotReport& report) const {
     int32_t error = roz::kDone;
     for (int64_t k = 0; k < tiling_.own_count(); ++k) {
       const int64_t width = tiling_[k].length;
@@ -97,7 +97,9 @@ class FrontFactorizer {
       const Matrix<T> diagonal{memory_.work + 2 * kTile, width, width, width};
       if (held_.has_column(k)) {
         if (held_.has_row(k)) {
+          roz::Pivots pivots;
           const int64_t info = factor_diagonal(k, least_pivot, pivots);
+          report.add(pivots, k + 1 < tiling_.count());
           if (info != 0) error = info > 0 ? roz::kNotDefinite : roz::kNotSolved;
           if (info > 0) pivots_of(k)[info - 1] = 1;
           copy(held_.column(factor(0), k).rows_of({0, width}), diagonal);

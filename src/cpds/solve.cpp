@@ -6,6 +6,7 @@
 #include "src/roz/solve.hpp"
 
 #include "src/cpds/front_columns.hpp"
+#include "src/cpds/postponed.hpp"
 #include "src/service/team.hpp"
 
 namespace dod::cpds {
@@ -417,12 +418,20 @@ struct ScaledSides : Sides<const T, I> {
   }
 };
 
+template <class From, class To>
+void copy_all(int64_t rows, const From& from, const To& to) {
+  for (int64_t j = 0; j < from.columns; ++j) {
+    for (int64_t i = 0; i < rows; ++i) to(i, j) = from(i, j);
+  }
+}
+
 }  // namespace
 
 template <class T, class I>
 int32_t solve(Solver<I>& solver, const Solve& how, const Matrix<const T>& b, const Matrix<T>& x) {
   const Communicator& all = solver.everybody();
   const Plan<I>& plan = solver.plan;
+  const Factor<I>& factor = solver.factors[how.matrix];
   const int64_t together = std::min(b.columns, kTogether), size = together * int64_t(sizeof(T));
   const int64_t kept = solver.context.bytes_now;
   Buffer<char> places, room, dealt, work;
@@ -434,7 +443,7 @@ int32_t solve(Solver<I>& solver, const Solve& how, const Matrix<const T>& b, con
   if (error != roz::kDone) return error;
   // The right-hand sides belong to the matrix's rows and the solution to its columns; with the
   // transposed matrix it is the other way round.
-  const roz::Scaling& scaling = solver.factors[how.matrix].scaling;
+  const roz::Scaling& scaling = factor.scaling;
   const int32_t *before = scaling.of_rows(), *after = scaling.of_columns();
   const I *from = solver.row_of.empty() ? nullptr : solver.row_of.data(), *to = nullptr;
   if (how.operation != Operation::kPlain) std::swap(before, after), std::swap(from, to);
@@ -453,11 +462,20 @@ int32_t solve(Solver<I>& solver, const Solve& how, const Matrix<const T>& b, con
   T *const whole = reinterpret_cast<T*>(room.get()), *const own = reinterpret_cast<T*>(dealt.get());
   for (int64_t start = 0; start < b.columns; start += together) {
     const Range some{start, std::min(together, b.columns - start)};
-    const Vectors<T> vectors(plan, some.length, reinterpret_cast<T*>(work.get()));
-    plan.rows.deal(all, ScaledSides<T, I>{{b.columns_of(some), from}, before}, whole, own);
-    error = std::min(error, solve_together(how, solver, vectors, own));
+    const ScaledSides<T, I> given{{b.columns_of(some), from}, before};
     const Matrix<T> solution = x.columns_of(some);
-    plan.rows.collect(all, own, whole, Sides<T, I>{solution, to});
+    const Sides<T, I> taken{solution, to};
+    if (!factor.on_first) {
+      const Vectors<T> vectors(plan, some.length, reinterpret_cast<T*>(work.get()));
+      plan.rows.deal(all, given, whole, own);
+      error = std::min(error, solve_together(how, solver, vectors, own));
+      plan.rows.collect(all, own, whole, taken);
+    } else if (all.first()) {
+      const Matrix<T> both{whole, b.rows, some.length, b.rows};
+      copy_all(b.rows, given, both);
+      error = std::min(error, solve_postponed(factor, how.operation, how.part, both));
+      copy_all(b.rows, both, taken);
+    }
     if (!all.first() || !after) continue;
     for (int64_t j = 0; j < solution.columns; ++j) {
       for (int64_t i = 0; i < solution.rows; ++i) {

@@ -123,6 +123,10 @@ struct Factor {
   roz::Scaling scaling;
   double largest = 0;
 
+  // Whether all solves go to process 0, which has another factor for them: postponed.hpp says why.
+  bool on_first = false;
+  std::unique_ptr<roz::Solver<I>> postponed;
+
   I* pivots() const { return reinterpret_cast<I*>(ipiv.get()); }
 };
 

@@ -127,21 +127,15 @@ class Values {
 // have nowhere to go.
 template <class T, class I>
 Array<char> find_repeated(const Supernodes<T, I>& f, const Array<Pivots>& outcomes,
-                          const Array<I>& supernode_of, double largest) {
-  constexpr double kSmall = 0.01;
-  // Among 35,000 random matrices, the least growth that spoiled a factor was 2e7.
-  const double limit =
-      largest * std::pow(double(std::numeric_limits<Real<T>>::epsilon()), -0.4);  // 2e6 times
+                          const Array<I>& supernode_of, Real<T> largest) {
   const auto is_root = [&](int64_t s) { return f.row_count(s) == f.columns(s).length; };
-  const auto spoils = [&](const Pivots& pivots) {
-    return pivots.largest > limit || pivots.replaced > 0;
-  };
+  const auto spoils = [&](const Pivots& pivots) { return have_spoiled(pivots, largest); };
   const bool blocks = f.bs > 1 || f.xblk;  // which stay where they are
   if (blocks || std::none_of(outcomes.begin(), outcomes.end(), spoils)) return {};
   Array<char> repeated(f.nsuper, 0);
   bool can_wait = false;
   for (int64_t s = 0; s < f.nsuper; ++s) {
-    const bool small = outcomes[s].smallest < kSmall * largest;
+    const bool small = should_wait(outcomes[s].smallest, double(largest));
     repeated[s] |= small;
     if (is_root(s)) continue;
     can_wait |= small;
@@ -469,8 +463,7 @@ template <class T, class I>
 int64_t postpone(const FactorizationTask<T, I>& task, const Array<Pivots>& outcomes,
                  const Pattern<I>& pattern, const Layout<I>& layout, Real<T> largest,
                  PostponedFactor<I>& result) try {
-  const Array<char> repeated =
-      find_repeated(task.factor, outcomes, layout.supernode_of, double(largest));
+  const Array<char> repeated = find_repeated(task.factor, outcomes, layout.supernode_of, largest);
   if (repeated.empty()) return 0;
   Repetition<T, I> repetition(task, outcomes, repeated, double(largest));
   repetition.run();

@@ -18,6 +18,17 @@ struct PostponedFactor {
   Pivots pivots;  // of all supernodes
 };
 
+// Whether pivots say that refinement could fail: some had to be replaced, or have grown too far
+// from the largest value of the matrix.
+template <class R>
+bool have_spoiled(const Pivots& pivots, R largest) {
+  // Among 35,000 random matrices, the least growth that spoiled a factor was 2e7.
+  const double growth = std::pow(double(std::numeric_limits<R>::epsilon()), -0.4);  // 2e6
+  return pivots.replaced > 0 || pivots.largest > growth * double(largest);
+}
+// Whether such a factor should have left a pivot for later.
+inline bool should_wait(double pivot, double largest) { return pivot < 0.01 * largest; }
+
 // Looks at what became of each supernode's pivots in a task that has run. If values have grown too
 // far, it spoils the task's factor and makes another one; otherwise the result stays empty. The
 // layout is that of the task's factor for this pattern, and `largest` the largest value. Returns 0,

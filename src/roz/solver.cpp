@@ -186,6 +186,8 @@ int32_t order_rows(const Call<I>& call, Solver<I>& solver) {
   return kDone;
 }
 
+}  // namespace
+
 template <class I>
 int32_t analyse(const Call<I>& call, std::unique_ptr<Solver<I>>& result) {
   auto solver = std::make_unique<Solver<I>>();
@@ -208,6 +210,8 @@ int32_t analyse(const Call<I>& call, std::unique_ptr<Solver<I>>& result) {
   result = std::move(solver);
   return kDone;
 }
+
+namespace {
 
 // Makes room for the current factor, in memory or in a file, which later factorizations use again.
 template <class I>
@@ -327,8 +331,9 @@ int32_t solve(const Call<I>& call, int part, const Solver<I>& solver) {
   return error;
 }
 
-#define INSTANTIATE(p, I)                                             \
-  template int32_t factorize(const Call<I>& call, Solver<I>& solver); \
+#define INSTANTIATE(p, I)                                                            \
+  template int32_t analyse(const Call<I>& call, std::unique_ptr<Solver<I>>& result); \
+  template int32_t factorize(const Call<I>& call, Solver<I>& solver);                \
   template int32_t solve(const Call<I>& call, int part, const Solver<I>& solver);
 DOD_ROZ_FOR_EACH_WIDTH(INSTANTIATE)
 

@@ -59,9 +59,11 @@ class ThreadLimit {
   const int before_;
 };
 
-// The phases on a solver that has been analysed for this type of matrix and so many rows. They
-// return an error of context.hpp, throw std::bad_alloc, and are compiled in solver.cpp for both
-// widths of integers.
+// The phases return an error of context.hpp, throw std::bad_alloc, and are compiled in solver.cpp
+// for both widths of integers. The first one makes the solver; the others need one that has been
+// analysed for this type of matrix and so many rows.
+template <class I>
+int32_t analyse(const Call<I>& call, std::unique_ptr<Solver<I>>& result);
 template <class I>
 int32_t factorize(const Call<I>& call, Solver<I>& solver);
 // `part` is 0 for the whole solve, or one step of it: 1 forward, 2 diagonal, 3 backward.

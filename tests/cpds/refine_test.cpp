@@ -12,8 +12,7 @@ using namespace test;
 
 class DistributedRefinementTest : public TeamTest<2> {};
 
-// With all settings at 0, no wrong solution comes without an error. Only lattices have rows that a
-// distributed factorization can't eliminate well.
+// With all settings at 0, no wrong solution comes without an error, and all that can be solved are.
 TEST_F(DistributedRefinementTest, SolvesHardMatricesOrReports) {
   const auto check = []<class T>(int mtype, const HardCase& one, const SparseMatrix<T>& m) {
     if (m.n == 0) return;
@@ -23,14 +22,17 @@ TEST_F(DistributedRefinementTest, SolvesHardMatricesOrReports) {
     auto sides = b, x = b;
     int error = solver.phase(12, m);
     if (one.solvable) EXPECT_EQ(error, 0);
+    if (one.negative >= 0 && mtype < 0) {
+      EXPECT_EQ(solver.vazav[22], one.negative);
+      EXPECT_EQ(solver.vazav[21], m.n - one.negative);
+    }
     for (int operation = 0; operation < 3 && error == 0; ++operation) {
       solver.vazav[11] = operation;
       error = solver.call(33, m, 2, sides.data(), x.data());
       EXPECT_EQ(from_all(error), std::vector<int>(process_count(), error));
       if (error == 0 && process() == 0) expect_solved(operated(m, operation), x, b);
     }
-    const bool lattice = std::string(one.name).find("lattice") != std::string::npos;
-    if (!lattice) EXPECT_EQ(error == 0, one.solvable) << error;
+    EXPECT_EQ(error == 0, one.solvable) << error;
   };
   for (const HardCase& one : kHardCases) {
     const HardMatrix hard = one.make(0x1p-52);
@@ -39,6 +41,39 @@ TEST_F(DistributedRefinementTest, SolvesHardMatricesOrReports) {
     check(-4, one, matrix_of<std::complex<double>>(hard, -4));
     check(13, one, matrix_of<std::complex<double>>(hard, 13));
   }
+}
+
+// Rows without a good pivot are process 0's alone. Without memory for that, nothing wrong comes
+// out.
+TEST_F(DistributedRefinementTest, PostponesRowsIfThereIsMemory) {
+  const auto hard = matrix_of<double>(lattice(20, 21, -1, 0), 11),
+             easy = matrix_of<double>(lattice(20, 21, -1, 5), 11);
+  const auto b = random_vector<double>(hard.n);
+  Solver<double> solver(11);
+  ASSERT_EQ(solver.phase(11, hard), 0);
+  int unsolved = 0;
+  for (int turn = 1, again = 1; again; turn += 1 + turn / 3) {
+    int error, failed;
+    {
+      const FailingAllocation allocation(process() == 0 ? turn : 0);
+      error = solver.phase(22, hard);
+      failed = allocation.failed();
+    }
+    EXPECT_EQ(from_all(error), std::vector<int>(process_count(), error)) << turn;
+    again = from_all(failed)[0];
+    if (error != 0) {
+      EXPECT_EQ(error, -2);
+      continue;
+    }
+    auto sides = b, x = b;
+    error = solver.call(33, hard, 1, sides.data(), x.data());
+    EXPECT_TRUE(error == 0 || (again && error == -3)) << error;
+    if (error == 0 && process() == 0) expect_solved(hard, x, b);
+    unsolved += error == -3;
+  }
+  EXPECT_GT(unsolved, 0);
+  expect_solution(solver, 23, easy, 2);
+  expect_solution(solver, 23, hard, 2);
 }
 
 TEST_F(DistributedRefinementTest, KeepsRightHandSidesOfASingularMatrix) {
@@ -206,6 +241,8 @@ TEST_F(DistributedRefinementTest, TakesTheStepsOfASolve) {
   check(-2, matrix_of<float, int32_t>(badly_scaled(1e3, true), -2));
   check(11, matrix_of<double, int32_t>(badly_scaled(1e6, false), 11));
   check(-4, stokes<std::complex<double>>(20));
+  check(11, matrix_of<double>(lattice(20, 21, -1, 0), 11));  // whose rows move and wait
+  check(-2, matrix_of<double, int32_t>(lattice(20, 21, -1, 0), -2));
   check(13, matrix_of<std::complex<float>>(wind(1, 3, 0), 13));
 
   Solver<double> solver;
