@@ -3,6 +3,7 @@
 
 #include "core/blas/operations.hpp"
 #include "core/lapack/kernels.hpp"
+#include "core/service/share.hpp"
 
 namespace dod {
 
@@ -43,5 +44,19 @@ class Cholesky {
   Triangle triangle_;
   Matrix<T> a_;
 };
+
+// Factors the columns by halves, down to blocks that factor_block(columns) factors: it returns 0,
+// or what ends the factorization.
+template <class T, class FactorBlock>
+int64_t factor_by_halves(const Cholesky<T>& cholesky, Range columns, int64_t most,
+                         const FactorBlock& factor_block) {
+  if (columns.length <= most) return factor_block(columns);
+  const Range left{columns.start, (columns.length / 2 + 15) / 16 * 16};
+  const Range right{left.end(), columns.length - left.length};
+  if (const int64_t info = factor_by_halves(cholesky, left, most, factor_block)) return info;
+  cholesky.solve(right, left);
+  cholesky.update(right, right, left);
+  return factor_by_halves(cholesky, right, most, factor_block);
+}
 
 }  // namespace dod

@@ -1,5 +1,6 @@
 // Cholesky factorization on one thread. OpenBLAS does small blocks; the rest are products, in which
 // our kernels are up to twice as fast as its own.
+#include <cmath>
 #include <cstddef>
 
 #include "core/lapack/cholesky.hpp"
@@ -9,17 +10,13 @@ namespace {
 
 constexpr int64_t kBlock = 64;
 
-// factor_block(place, n) returns the first minor that fails, or 0.
-template <class T, class FactorBlock>
-int64_t factor(const Cholesky<T>& cholesky, Range columns, FactorBlock factor_block) {
-  if (columns.length <= kBlock) return factor_block(columns.start, columns.length);
-  const Range left{columns.start, (columns.length / 2 + 15) / 16 * 16};
-  const Range right{left.end(), columns.length - left.length};
-  if (const int64_t failed = factor(cholesky, left, factor_block)) return failed;
-  cholesky.solve(right, left);
-  cholesky.update(right, right, left);
-  const int64_t failed = factor(cholesky, right, factor_block);
-  return failed ? left.length + failed : 0;
+// OpenBLAS takes a pivot that isn't a number for a good one, which spoils all that follow.
+template <class T>
+int64_t first_failure(const Matrix<T>& factor, int64_t info) {
+  for (int64_t j = 0; info == 0 && j < factor.columns; ++j) {
+    if (std::isnan(std::real(factor(j, j)))) return j + 1;
+  }
+  return info;
 }
 
 }  // namespace
@@ -30,13 +27,20 @@ int64_t factor(const Cholesky<T>& cholesky, Range columns, FactorBlock factor_bl
   extern "C" void p##potrf_(const char*, const int64_t*, T*, const int64_t*, int64_t*, size_t); \
   void dod_lapack_x##p##potrf(const char* uplo, const int64_t* n, T* a, const int64_t* lda,     \
                               int64_t* info) {                                                  \
+    const auto factor = [=](const dod::Matrix<T>& block) {                                      \
+      p##potrf_(uplo, &block.columns, block.data, lda, info, 1);                                \
+      return dod::first_failure(block, *info);                                                  \
+    };                                                                                          \
+    const dod::Matrix<T> matrix{a, *n, *n, *lda};                                               \
     const bool known = dod::is_letter(*uplo, 'U') || dod::is_letter(*uplo, 'L');                \
-    if (!known || *n <= dod::kBlock || *lda < *n) return p##potrf_(uplo, n, a, lda, info, 1);   \
-    const dod::Cholesky<T> cholesky(dod::triangle_of(*uplo), {a, *n, *n, *lda});                \
-    *info = dod::factor(cholesky, {0, *n}, [=](int64_t start, int64_t count) {                  \
-      int64_t failed = 0;                                                                       \
-      p##potrf_(uplo, &count, a + start * (*lda + 1), lda, &failed, 1);                         \
-      return failed;                                                                            \
+    if (!known || *n <= dod::kBlock || *lda < *n) {                                             \
+      *info = factor(matrix);                                                                   \
+      return;                                                                                   \
+    }                                                                                           \
+    const dod::Cholesky<T> cholesky(dod::triangle_of(*uplo), matrix);                           \
+    *info = dod::factor_by_halves(cholesky, {0, *n}, dod::kBlock, [=](dod::Range columns) {     \
+      const int64_t failed = factor(matrix.block(columns, columns));                            \
+      return failed ? columns.start + failed : 0;                                               \
     });                                                                                         \
   }
 DOD_FOR_EACH_TYPE(EXPORT)

@@ -55,10 +55,15 @@ int64_t potrf(const RoutineName& name, Triangle triangle, const Matrix<T>& a) {
     return n > kTiny && stop(0, n) ? kStopped : info;
   }
   const int threads = threads_for({.multiplications = double(n) * n * n / 6});
-  if (threads == 1) return factor(triangle, a);
-  Tiles tiles(n, n, Tiles::width_for(n, threads, tuning(2, name, n, n), tuning(1, name, n, n)));
-  if (!tiles) return factor(triangle, a);
-  return factor_by_tiles(triangle, a, tiles, threads, stop);
+  const int64_t widest = tuning(1, name, n, n);
+  if (threads > 1) {
+    Tiles tiles(n, n, Tiles::width_for(n, threads, tuning(2, name, n, n), widest));
+    if (tiles) return factor_by_tiles(triangle, a, tiles, threads, stop);
+  }
+  return factor_by_halves(Cholesky<T>(triangle, a), {0, n}, widest, [&](Range columns) {
+    const int64_t failed = factor(triangle, a.block(columns, columns));
+    return failed ? columns.start + failed : stop(0, columns.end()) ? kStopped : 0;
+  });
 }
 
 #define INSTANTIATE(p, T) template int64_t potrf(const RoutineName&, Triangle, const Matrix<T>&);

@@ -112,12 +112,18 @@ TYPED_TEST(CholeskyTest, FactorsMultiplyBack) {
 }
 
 TYPED_TEST(CholeskyTest, FindsTheFirstMinorThatFails) {
+  const auto nan = std::numeric_limits<Real<TypeParam>>::quiet_NaN();
   for (char uplo : {'U', 'L'}) {
     for (auto [n, failing] :
-         {std::pair<int64_t, int64_t>{10, 7}, {600, 0}, {600, 70}, {600, 597}}) {
-      Definite<TypeParam> matrix(uplo, n);
-      for (int64_t i : {failing, n - 1}) matrix.at(i, i) = TypeParam(-1);
-      EXPECT_EQ(matrix.factor(), failing + 1) << uplo << n;
+         {std::pair<int64_t, int64_t>{1, 0}, {10, 7}, {600, 0}, {600, 70}, {600, 597}}) {
+      for (const TypeParam wrong : {TypeParam(-1), TypeParam(nan)}) {
+        for (const int threads : {1, 8}) {
+          dod_serv_set_num_threads(threads);
+          Definite<TypeParam> matrix(uplo, n);
+          for (int64_t i : {failing, n - 1}) matrix.at(i, i) = wrong;
+          EXPECT_EQ(matrix.factor(), failing + 1) << uplo << n << wrong << " on " << threads;
+        }
+      }
     }
   }
 }
@@ -136,7 +142,7 @@ TYPED_TEST(CholeskyTest, WorksInsideAParallelRegionAndWithoutMemory) {
   FailingAllocation failing(1, true);
   factors[3].factor();
   EXPECT_TRUE(failing.failed());
-  EXPECT_EQ(kernel_calls(Routines<TypeParam>::kernel).count, 1);
+  EXPECT_EQ(kernel_calls(Routines<TypeParam>::solve).threads, 1);
   for (const auto& factor : factors) EXPECT_LT(residual(matrix, factor), 1);
 }
 
@@ -150,18 +156,20 @@ int32_t progress(const int64_t*, const int64_t* step, const char* stage, int32_t
 }
 
 TEST(CholeskyProgressTest, ReportsAndStops) {
-  dod_serv_set_num_threads(4);
   dod_serv_set_progress(progress);
-  for (int64_t n : {16, 17, 700}) {
-    for (int64_t stop : {n + 1, int64_t{1}}) {
-      reports = last_step = 0;
-      stop_at = stop;
-      const bool stops = n > 16 && stop <= n;
-      EXPECT_EQ(Definite<double>('U', n).factor(), stops ? -1002 : 0) << n;
-      if (stops) {
-        EXPECT_EQ(reports, 1);
-      } else {
-        EXPECT_EQ(last_step, n > 16 ? n : 0);
+  for (int threads : {1, 4}) {
+    dod_serv_set_num_threads(threads);
+    for (int64_t n : {16, 17, 700}) {
+      for (int64_t stop : {n + 1, int64_t{1}}) {
+        reports = last_step = 0;
+        stop_at = stop;
+        const bool stops = n > 16 && stop <= n;
+        EXPECT_EQ(Definite<double>('U', n).factor(), stops ? -1002 : 0) << n << " on " << threads;
+        if (stops) {
+          EXPECT_EQ(reports, 1);
+        } else {
+          EXPECT_EQ(last_step, n > 16 ? n : 0) << " on " << threads;
+        }
       }
     }
   }
