@@ -300,9 +300,9 @@ int32_t progress(const int64_t*, const int64_t* step, const char* stage, int32_t
 }
 
 TEST(BandProgressTest, ReportsAndStops) {
-  dod_serv_set_num_threads(4);
   dod_serv_set_progress(progress);
-  for (int64_t kl : {5, 100}) {
+  for (auto [threads, kl] : {std::pair<int, int64_t>{4, 5}, {4, 100}, {1, 100}}) {
+    dod_serv_set_num_threads(threads);
     const int64_t n = 300, ku = kl, ldab = 3 * kl + 1;
     Band<double> a(n, n, kl, ku);
     std::vector<int64_t> pivots(n);
@@ -314,10 +314,12 @@ TEST(BandProgressTest, ReportsAndStops) {
       dod_lapack_dgbtrf(&n, &n, &kl, &ku, ab.data(), &ldab, pivots.data(), &info);
       EXPECT_EQ(info, stop > n ? 0 : -1002);
       ASSERT_FALSE(progress_steps.empty());
-      if (stop > n)
+      if (stop > n) {
         EXPECT_EQ(progress_steps.back(), n);
-      else
+        if (kl == 100) EXPECT_GT(progress_steps.size(), 1u) << "on " << threads;
+      } else {
         EXPECT_EQ(progress_steps.size(), 1u);
+      }
     }
   }
   dod_serv_set_progress(nullptr);
