@@ -6,6 +6,7 @@
 #include <cstddef>
 
 #include "core/lapack/deflate.hpp"
+#include "core/lapack/kernels.hpp"
 #include "core/service/buffer.hpp"
 #include "core/service/letter.hpp"
 
@@ -23,6 +24,15 @@ bool with_workspace(Run run) {
   return work != nullptr;
 }
 
+// The newer routines begin with the identity at the wrong time, one of them also where a product
+// with the caller's matrix is wanted. So it is set here, and they get the letter of the product.
+template <class T>
+char begin(char letter, int64_t n, T* x, int64_t ldx) {
+  if (!dod::is_letter(letter, 'I')) return letter;
+  dod::Lapack<T>::laset('A', n, n, T{}, T(1), x, ldx);
+  return 'V';
+}
+
 }  // namespace
 
 #define EXPORT(p, T)                                                                               \
@@ -37,12 +47,17 @@ bool with_workspace(Run run) {
                               const int64_t* ilo, const int64_t* ihi, T* a, const int64_t* lda,    \
                               T* b, const int64_t* ldb, T* q, const int64_t* ldq, T* z,            \
                               const int64_t* ldz, int64_t* info) {                                 \
-    const auto reduce = [=](T* work, int64_t length) {                                             \
-      p##gghd3_(compq, compz, n, ilo, ihi, a, lda, b, ldb, q, ldq, z, ldz, work, &length, info, 1, \
+    const auto reduce = [=](char to_q, char to_z, T* work, int64_t length) {                       \
+      p##gghd3_(&to_q, &to_z, n, ilo, ihi, a, lda, b, ldb, q, ldq, z, ldz, work, &length, info, 1, \
                 1);                                                                                \
     };                                                                                             \
-    if (with_workspace<T>(reduce)) return;                                                         \
-    p##gghrd_(compq, compz, n, ilo, ihi, a, lda, b, ldb, q, ldq, z, ldz, info, 1, 1);              \
+    T wanted{};                                                                                    \
+    reduce(*compq, *compz, &wanted, -1);                                                           \
+    if (*info) return;                                                                             \
+    const char to_q = begin(*compq, *n, q, *ldq), to_z = begin(*compz, *n, z, *ldz);               \
+    const auto run = [=](T* work, int64_t length) { reduce(to_q, to_z, work, length); };           \
+    if (with_workspace<T>(run)) return;                                                            \
+    p##gghrd_(&to_q, &to_z, n, ilo, ihi, a, lda, b, ldb, q, ldq, z, ldz, info, 1, 1);              \
   }
 DOD_FOR_EACH_COMPLEX(EXPORT)
 #undef EXPORT
@@ -70,14 +85,10 @@ DOD_FOR_EACH_COMPLEX(EXPORT)
     if (*lwork < std::max<int64_t>(1, *n)) return known(lwork);                                    \
     known(&query);                                                                                 \
     if (*info) return;                                                                             \
-    /* It would begin with the identity a second time, when all is done. */                        \
-    const auto begin = [=](char letter, T* x, const int64_t* ldx) {                                \
-      const T zero{}, one(1);                                                                      \
-      if (!dod::is_letter(letter, 'I')) return letter;                                             \
-      dod_lapack_x##p##laset("A", n, n, &zero, &one, x, ldx);                                      \
-      return 'V';                                                                                  \
-    };                                                                                             \
-    const char to_q = begin(*compq, q, ldq), to_z = begin(*compz, z, ldz);                         \
+    const char to_q = begin(*compq, *n, q, *ldq), to_z = begin(*compz, *n, z, *ldz);               \
+    /* Shifts that it couldn't find it reads as they are. */                                       \
+    std::fill_n(alpha, *n, T{});                                                                   \
+    std::fill_n(beta, *n, T{});                                                                    \
     const auto iterate = [=, &depth](T* own, int64_t length) {                                     \
       p##laqz0_(job, &to_q, &to_z, n, ilo, ihi, h, ldh, t, ldt, alpha, beta, q, ldq, z, ldz, own,  \
                 &length, rwork, &depth, info, 1, 1, 1);                                            \
@@ -100,6 +111,7 @@ EXPORT(z, dod_complex_double, double)
     const dod::Buffer<T> values = dod::allocate<T>(2 * n);                                        \
     const dod::Buffer<R> real = dod::allocate<R>(n);                                              \
     if (!values || !real) return -1;                                                              \
+    std::fill_n(values.get(), 2 * n, T{});                                                        \
     int64_t shifts = 0, deflated = 0, info = 0;                                                   \
     const auto deflate = [&, h = h, t = t, q = q, z = z](T* work, int64_t length) {               \
       p##laqz2_(&no, &no, &no, &n, &first, &n, &order, h.data, &h.ld, t.data, &t.ld, nullptr,     \

@@ -7,6 +7,7 @@
 
 #include "core/blas/operations.hpp"
 #include "tests/kit/data.hpp"
+#include "tests/kit/guarded.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/reports.hpp"
@@ -41,12 +42,20 @@ struct Square {
   Matrix<T> view() { return {a.data(), n, n, ld}; }
 };
 
+// Q S Z^H.
+template <class T>
+Square<T> product(Square<T> q, Square<T> s, Square<T> z) {
+  Square<T> qs{s.n}, result{s.n};
+  OneThread::gemm(T(1), dod::Operand<T>(q.view()), s.view(), T(0), qs.view());
+  OneThread::gemm(T(1), dod::Operand<T>(qs.view()), dod::conjugated(z.view()), T(0), result.view());
+  return result;
+}
+
 // The largest element of X - Q S Z^H; infinite when one isn't a number.
 template <class T>
-double residual(Square<T> x, Square<T> q, Square<T> s, Square<T> z) {
-  Square<T> qs{x.n};
-  OneThread::gemm(T(1), dod::Operand<T>(q.view()), s.view(), T(0), qs.view());
-  OneThread::gemm(T(-1), dod::Operand<T>(qs.view()), dod::conjugated(z.view()), T(1), x.view());
+double residual(Square<T> x, const Square<T>& q, const Square<T>& s, const Square<T>& z) {
+  const Square<T> other = product(q, s, z);
+  for (size_t i = 0; i < x.a.size(); ++i) x.a[i] -= other.a[i];
   double largest = 0;
   for (const T& element : x.a) {
     if (std::isnan(std::abs(element))) return std::numeric_limits<double>::infinity();
@@ -88,7 +97,7 @@ struct Pair {
     return info;
   }
 
-  std::vector<T> alpha = std::vector<T>(n), beta = alpha;
+  Guarded<T> alpha = Guarded<T>(n), beta = alpha;
 
   int64_t iterate(char job = 'S', char compq = 'V', char compz = 'V') {
     std::vector<T> work(n);
@@ -178,6 +187,33 @@ TYPED_TEST(PairsTest, BecomeTrianglesWhateverAllocationFails) {
   expect_without_memory(small, 1, [&] { return small.reduce(); });
   ASSERT_EQ(pair.reduce(), 0);
   expect_without_memory(pair, 0, [&] { return pair.iterate(); });
+}
+
+// Where the caller has a Q or Z already it is multiplied.
+TYPED_TEST(PairsTest, ContinueGivenTransformations) {
+  using T = TypeParam;
+  for (const int64_t n : {12, 60, 200}) {
+    const Square<T> one = identity<T>(n);
+    Square<T> mirror = one;  // I - 2 v v^T / v^T v for a v of ones
+    for (int64_t j = 0; j < n; ++j) {
+      for (int64_t i = 0; i < n; ++i) mirror(i, j) -= T(2 / Real<T>(n));
+    }
+    for (const std::string letters : {"IV", "VI", "VV"}) {
+      for (const bool memory : {true, false}) {
+        Pair<T> pair(n);
+        const Square<T> q = letters[0] == 'V' ? mirror : one, z = letters[1] == 'V' ? mirror : one;
+        pair.q = q;
+        pair.z = z;
+        {
+          const FailingAllocation failing(memory ? 0 : 1);
+          ASSERT_EQ(pair.reduce(letters[0], letters[1]), 0);
+        }
+        pair.a = product(q, pair.a, z);
+        pair.b = product(q, pair.b, z);
+        EXPECT_LE(pair.error(1), allowed<T>(n)) << n << letters << " memory " << memory;
+      }
+    }
+  }
 }
 
 // Q and Z that begin with the identity are those of the iteration alone, and without them the
