@@ -15,15 +15,15 @@ namespace {
 // elements, the scalar factors of the stacked triangles and those of all steps, for each block as
 // many as the longest may need.
 struct TallShape {
-  static constexpr int64_t kHead = 5;
+  static constexpr int64_t kHead = 5, kMark = 2, kHighest = 10000;
 
   int64_t rows, columns, height, blocks;
 
   static TallShape choose(int64_t rows, int64_t columns, int64_t element_size) {
     // Below so many rows for a column blocks don't pay for the triangles that they leave.
-    constexpr int64_t kTall = 8, kCache = 1 << 20, kHighest = 10000;
+    constexpr int64_t kTall = 8, kCache = 1 << 20;
     const int64_t n = std::max<int64_t>(1, columns);
-    if (rows < kTall * n) return {rows, columns, rows + columns + 1, 1};
+    if (rows < kTall * n) return {rows, columns, 2 * (rows + columns) + 1, 1};
     const int threads =
         threads_for({.multiplications = double(rows) * double(columns) * double(columns)});
     return {rows, columns, std::max(kTall * n, std::min(kHighest, kCache / (element_size * n))),
@@ -38,6 +38,22 @@ struct TallShape {
   int64_t steps(int64_t j) const {
     return 1 + (std::max<int64_t>(0, block(j).length - height) + step_rows() - 1) / step_rows();
   }
+  // What the head of t says of a Q of so many rows; no blocks if getsqr didn't leave it, or had too
+  // little room for the rest.
+  template <class T>
+  static TallShape read(int64_t rows, const T* t, int64_t tsize) {
+    if (tsize < kHead) return {};
+    const auto head = [&](int index) { return double(std::real(t[index])); };
+    const double columns = head(2), height = head(3), blocks = head(4), most = double(rows);
+    if (head(1) == kMark && columns >= 0 && columns <= most && height > columns &&
+        height <= 4 * most + kHighest && blocks >= 1 && blocks <= most + 1 &&
+        blocks * columns <= most) {
+      const TallShape shape{rows, int64_t(columns), int64_t(height), int64_t(blocks)};
+      if (as_work_size<T>(shape.length()) == t[0] && shape.length() <= tsize) return shape;
+    }
+    return {};
+  }
+
   // The rows that a step takes from the matrix.
   Range step(int64_t j, int64_t index) const {
     const Range all = block(j);
@@ -147,8 +163,8 @@ int64_t getsqr(const RoutineName& name, const Matrix<T>& a, T* t, int64_t tsize,
   const TallShape shape = TallShape::choose(a.rows, a.columns, sizeof(T));
   const TallQr<T> qr(shape, a, t);
   const int64_t room = std::max<int64_t>(1, qr.room());
-  const T head[] = {as_work_size<T>(shape.length()), T(2), T(Real<T>(shape.columns)),
-                    T(Real<T>(shape.height)), T(Real<T>(shape.blocks))};
+  const T head[] = {as_work_size<T>(shape.length()), T(Real<T>(TallShape::kMark)),
+                    T(Real<T>(shape.columns)), T(Real<T>(shape.height)), T(Real<T>(shape.blocks))};
   std::copy_n(head, TallShape::kHead, t);
   *work = as_work_size<T>(room);
   if (tsize == -1 || lwork == -1) return 0;
@@ -278,14 +294,15 @@ class TallProduct {
 
 template <class T>
 int64_t gemtsqr(const RoutineName& name, char side, char trans, int64_t k, const T* a, int64_t lda,
-                const T* t, const Matrix<T>& c, T* work, int64_t lwork) {
+                const T* t, int64_t tsize, const Matrix<T>& c, T* work, int64_t lwork) {
   const int64_t order = is_letter(side, 'L') ? c.rows : c.columns;
-  const auto head = [&](int index) { return int64_t(std::real(t[index])); };
-  const TallShape shape{order, head(2), head(3), head(4)};
+  const TallShape shape = TallShape::read(order, t, tsize);
   const int64_t info = check_arguments(name, {{1, is_one_of("LR", side)},
                                               {2, is_one_of(kParts<T> == 2 ? "NC" : "NT", trans)},
                                               {3, c.rows >= 0},
                                               {4, c.columns >= 0},
+                                              {9, tsize >= TallShape::kHead},
+                                              {8, shape.blocks > 0},
                                               {5, 0 <= k && k <= shape.columns},
                                               {7, lda >= std::max<int64_t>(1, order)},
                                               {11, c.ld >= std::max<int64_t>(1, c.rows)}});
@@ -318,9 +335,9 @@ int64_t gemtsqr(const RoutineName& name, char side, char trans, int64_t k, const
   }                                                                                                \
   void dod_lapack_##p##gemtsqr(const char* side, const char* trans, const int64_t* m,              \
                                const int64_t* n, const int64_t* k, const T* a, const int64_t* lda, \
-                               const T* t, const int64_t*, T* c, const int64_t* ldc, T* work,      \
-                               const int64_t* lwork, int64_t* info) {                              \
-    *info = dod::gemtsqr<T>(#p "gemtsqr", *side, *trans, *k, a, *lda, t, {c, *m, *n, *ldc}, work,  \
-                            *lwork);                                                               \
+                               const T* t, const int64_t* tsize, T* c, const int64_t* ldc,         \
+                               T* work, const int64_t* lwork, int64_t* info) {                     \
+    *info = dod::gemtsqr<T>(#p "gemtsqr", *side, *trans, *k, a, *lda, t, *tsize,                   \
+                            {c, *m, *n, *ldc}, work, *lwork);                                      \
   }
 DOD_FOR_EACH_TYPE(EXPORT)

@@ -264,9 +264,10 @@ struct Tall {
     const bool to_triangle = (side == 'L') == (trans != 'N');
     auto c = matrix(side, !to_triangle);
     const int64_t rows = side == 'L' ? m : n, columns = side == 'L' ? n : m, one = 1;
+    const int64_t tsize = t.size();
     int64_t info = -77;
     Routines<T>::multiply_tall(&side, &trans, &rows, &columns, &n, after.data(), &lda, t.data(),
-                               &one, c.data(), &rows, work.data(), &one, &info);
+                               &tsize, c.data(), &rows, work.data(), &one, &info);
     return info ? double(-info) * 1e9
                 : max_difference(c, matrix(side, to_triangle)) / tolerance<T>(m * n);
   }
@@ -376,14 +377,35 @@ TEST(QArgumentsTest, AreChecked) {
                       &c.ldc, &work, &c.lwork, &info);
     EXPECT_EQ(info, c.info);
   }
-  // Letters that the product with a tall Q doesn't know are reported, too.
-  const double t[] = {20, 2, 3, 100, 1};
-  const int64_t three = 3, ten = 10;
-  for (auto [letters, expected] : {std::pair<const char*, int64_t>{"XN", -1}, {"LC", -2}}) {
-    int64_t info = -77;
-    dod_lapack_dgemtsqr(letters, letters + 1, &ten, &three, &three, nullptr, &ten, t, &ten, nullptr,
-                        &ten, nullptr, &ten, &info);
-    EXPECT_EQ(info, expected);
+  // So are letters that the product with a tall Q doesn't know, and factors of another routine.
+  const int64_t three = 3, ten = 10, length = 100;
+  double a[30] = {}, t[length], work[1000];
+  const int64_t room = 1000;
+  int64_t info = -77;
+  dod_lapack_dgetsqr(&ten, &three, a, &ten, t, &length, work, &room, &info);
+  ASSERT_EQ(info, 0);
+  struct TallCase {
+    const char* letters;
+    int64_t tsize, changed;
+    double value;
+    int64_t info;
+  };
+  for (const TallCase& c : {TallCase{"XN", length, 0, t[0], -1},
+                            {"LC", length, 0, t[0], -2},
+                            {"LN", 4, 0, t[0], -9},
+                            {"LN", int64_t(t[0]) - 1, 0, t[0], -8},
+                            {"LN", length, 0, t[0] + 1, -8},
+                            {"LN", length, 1, 64, -8},
+                            {"LN", length, 2, std::nan(""), -8},
+                            {"LN", length, 2, 11, -8},
+                            {"LN", length, 3, 0, -8},
+                            {"LN", length, 4, 0, -8},
+                            {"LN", length, 4, 1e300, -8}}) {
+    std::vector<double> changed(t, t + length);
+    changed[c.changed] = c.value;
+    dod_lapack_dgemtsqr(c.letters, c.letters + 1, &ten, &three, &three, a, &ten, changed.data(),
+                        &c.tsize, a, &ten, work, &room, &info);
+    EXPECT_EQ(info, c.info) << c.letters << ", t of " << c.tsize << ", " << c.value;
   }
 }
 
