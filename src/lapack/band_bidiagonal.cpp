@@ -42,10 +42,11 @@ class BidiagonalSweeps {
   // What lies outside the band gets the fill, and keeps reflectors.
   void clear_outside(int64_t ku) const {
     const bool all = keep_q_ || keep_p_;
+    const int64_t reach = 2 * stride();  // a diagonal alone also gets its neighbour
     for (int64_t j = 0; j < a_.columns; ++j) {
-      const int64_t top = all ? 0 : std::max<int64_t>(0, j - 2 * width_);
+      const int64_t top = all ? 0 : std::max<int64_t>(0, j - reach);
       const int64_t above = std::min(a_.rows, j - ku), below = j + kl_ + 1;
-      const int64_t bottom = all ? a_.rows : std::min(a_.rows, j + 2 * width_ + 1);
+      const int64_t bottom = all ? a_.rows : std::min(a_.rows, j + reach + 1);
       if (above > top) std::fill(a_.at(top, j), a_.at(above, j), T{});
       if (bottom > below) std::fill(a_.at(below, j), a_.at(bottom, j), T{});
     }

@@ -202,6 +202,9 @@ void block_rfg(bool upper, int64_t n, int64_t nb, T* a, int64_t lda, const Matri
   T* const end = a + 2 * nb + 1 + (n - 1) * lda;
   if (upper) std::reverse(a, end);
   const Band<T> band(a, n, nb, lda);
+  if (nb == 1 && band.sweeps() == 0) {  // all reflectors are of one real element
+    for (int64_t j = 0; j < unused.start; ++j) *v.at(0, j) = T(1), tau[j] = T{};
+  }
   for (int64_t sweep = 0; sweep < std::min(nb, band.sweeps()); ++sweep) {
     for (int64_t k = 0; k < band.steps(sweep); ++k) {
       band.step(sweep, k, work, [&](Range rows, const Reflector<T>& h) {

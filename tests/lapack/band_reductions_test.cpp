@@ -5,6 +5,7 @@
 
 #include "core/lapack/reflect.hpp"
 #include "tests/kit/data.hpp"
+#include "tests/kit/guarded.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
@@ -224,7 +225,7 @@ struct Shape {
   int64_t m, n, kl, ku;
 };
 
-// Of Q^H A P = B, of C = Q^H C, and of how unitary both are.
+// Of Q^H A P = B, also when only B is wanted, of C = Q^H C, and of how unitary both are.
 template <class T>
 double bidiagonal_error(Shape s, int64_t orient, bool least_work = false) {
   const int64_t lda = s.m + 1, ncc = 3;
@@ -237,18 +238,24 @@ double bidiagonal_error(Shape s, int64_t orient, bool least_work = false) {
       a(i, j) = stored[i + j * lda];
     }
   }
-  std::vector<T> work(1);
+  std::vector<T> work(1), stored_again = stored;
   int64_t lwork = -1, info = -77;
-  const auto call = [&] {
-    Routines<T>::bidiagonal("B", &orient, &s.m, &s.n, &ncc, &s.kl, &s.ku, stored.data(), &lda,
-                            q.a.data(), &s.m, pt.a.data(), &s.n, c.a.data(), &s.m, work.data(),
-                            &lwork, &info);
+  const auto call = [&](const char* vect, int64_t columns, std::vector<T>& band,
+                        std::vector<T>& b) {
+    Routines<T>::bidiagonal(vect, &orient, &s.m, &s.n, &columns, &s.kl, &s.ku, band.data(), &lda,
+                            q.a.data(), &s.m, pt.a.data(), &s.n, c.a.data(), &s.m, b.data(), &lwork,
+                            &info);
   };
-  call();
+  call("B", ncc, stored, work);
   lwork = least_work ? 2 * (s.kl + s.ku + std::max(s.m, s.n)) : int64_t(std::real(work[0]));
   work.resize(lwork);
-  call();
+  std::vector<T> alone(lwork);
+  call("B", ncc, stored, work);
   if (info != 0) return kFailed;
+  call("N", 0, stored_again, alone);
+  if (info != 0) return kFailed;
+  work.resize(2 * s.n - 1);
+  alone.resize(2 * s.n - 1);
   Dense<T> b{s.m, s.n};
   for (int64_t j = 0; j < s.n; ++j) {
     if (std::imag(work[j]) != 0 || (j >= s.m && work[j] != T{})) return kFailed;
@@ -258,7 +265,7 @@ double bidiagonal_error(Shape s, int64_t orient, bool least_work = false) {
   if (orient <= 0) q = adjoint(q), pt = adjoint(pt);
   return std::max({difference(adjoint(q) * q, identity<T>(s.m)),
                    difference(pt * adjoint(pt), identity<T>(s.n)), difference(q * b * pt, a),
-                   difference(adjoint(q) * given, c)});
+                   difference(adjoint(q) * given, c), max_difference(work, alone)});
 }
 
 TYPED_TEST(BandReductionsTest, BidiagonalFormIsEquivalent) {
@@ -415,7 +422,8 @@ void expect_similar(const Routine& routine, char uplo, int64_t n, int64_t nb) {
   const bool upper = uplo == 'U';
   const int64_t lda = 2 * nb + 2, ldv = nb + 1, lwork = nb;
   const HermitianBand<T> band('L', n, nb);
-  std::vector<T> a(lda * n), v(ldv * n), tau(n), work(nb);
+  std::vector<T> a(lda * n), work(nb);
+  Guarded<T> v(ldv * n), tau(n);
   const auto element = [&](int64_t i, int64_t j) -> T& {  // of the stored triangle
     return a[(upper ? 2 * nb : 0) + i - j + j * lda];
   };
@@ -453,7 +461,7 @@ void expect_similar(const Routine& routine, char uplo, int64_t n, int64_t nb) {
 }
 
 TEST(FirstSweepsTest, AreASimilarity) {
-  const int64_t sizes[][2] = {{2, 1}, {3, 2}, {4, 6}, {30, 4}, {33, 4}};
+  const int64_t sizes[][2] = {{2, 1}, {6, 1}, {3, 2}, {4, 6}, {30, 4}, {33, 4}};
   for (const auto [n, nb] : sizes) {
     for (const char uplo : {'U', 'L'}) {
       expect_similar<double>(dod_lapack_dsytrd_sb2st_block_rfg, uplo, n, nb);
