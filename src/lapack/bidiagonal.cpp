@@ -188,13 +188,13 @@ int64_t gebrd(const Matrix<T>& a, Real<T>* d, Real<T>* e, Reflectors<T> tau, T* 
   void dod_lapack_##p##gebrd(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, R* d, \
                              R* e, T* tauq, T* taup, T* work, const int64_t* lwork,              \
                              int64_t* info) {                                                    \
-    *info = dod::check_arguments(                                                                \
-        #p "gebrd", {{1, *m >= 0},                                                               \
-                     {2, *n >= 0},                                                               \
-                     {4, *lda >= std::max<int64_t>(1, *m)},                                      \
-                     {10, *lwork >= std::max<int64_t>({1, *m, *n}) || *lwork == -1}});           \
-    if (*info) return;                                                                           \
     const bool empty = *m == 0 || *n == 0;                                                       \
+    const int64_t least = empty ? 1 : std::max(*m, *n);                                          \
+    *info = dod::check_arguments(#p "gebrd", {{1, *m >= 0},                                      \
+                                              {2, *n >= 0},                                      \
+                                              {4, *lda >= std::max<int64_t>(1, *m)},             \
+                                              {10, *lwork >= least || *lwork == -1}});           \
+    if (*info) return;                                                                           \
     const T size = dod::as_work_size<T>(empty ? 1 : (*m + *n) * dod::kPanel);                    \
     if (*lwork != -1 && !empty) {                                                                \
       *info = dod::gebrd<T>({a, *m, *n, *lda}, d, e, {tauq, taup}, work, *lwork);                \

@@ -144,6 +144,13 @@ int threads_for_column(int64_t n) {
   return threads_for({.bytes = double(n) * double(n) / 2 * sizeof(T)});
 }
 
+// Whether one thread alone reduces a matrix of that order.
+template <class T>
+bool is_small(int64_t n) {
+  constexpr int64_t kLast = 128;
+  return n <= kLast || threads_for_column<T>(n) == 1;
+}
+
 template <class T>
 void latrd(Triangle uplo, const Matrix<T>& a, Real<T>* e, T* tau, const Matrix<T>& w) {
   if (w.empty()) return;
@@ -155,11 +162,10 @@ void latrd(Triangle uplo, const Matrix<T>& a, Real<T>* e, T* tau, const Matrix<T
 // work has room for kPanel columns.
 template <class T>
 void hetrd(Triangle uplo, const Matrix<T>& a, Real<T>* d, Real<T>* e, T* tau, T* work) {
-  constexpr int64_t kLast = 128;  // an order that one thread reduces faster
   const bool lower = uplo == Triangle::kLower;
   const int64_t n = a.rows;
   Range open{0, n};
-  while (open.length > kLast && threads_for_column<T>(open.length) > 1) {
+  while (!is_small<T>(open.length)) {
     const int64_t order = open.length, left = order - kPanel;
     const Matrix<T> block = a.block(open, open), w{work, order, kPanel, n};
     latrd(uplo, block, e + open.start, tau + open.start, w);
@@ -209,7 +215,8 @@ int64_t hptrd(const PackedTriangle<T>& a, Real<T>* d, Real<T>* e, T* tau) {
 }  // namespace
 }  // namespace dod
 
-// Whatever is not U means the lower triangle in full storage.
+// In full storage whatever is not U means the lower triangle of a large matrix. With small ones it
+// is a mistake, as it is for LAPACK.
 #define EXPORT(p, T, R, sy, sp)                                                                    \
   void dod_lapack_##p##latrd(const char* uplo, const int64_t* n, const int64_t* nb, T* a,          \
                              const int64_t* lda, R* e, T* tau, T* w, const int64_t* ldw) {         \
@@ -218,9 +225,11 @@ int64_t hptrd(const PackedTriangle<T>& a, Real<T>* d, Real<T>* e, T* tau) {
   }                                                                                                \
   void dod_lapack_##p##sy##trd(const char* uplo, const int64_t* n, T* a, const int64_t* lda, R* d, \
                                R* e, T* tau, T* work, const int64_t* lwork, int64_t* info) {       \
-    *info = dod::check_arguments(                                                                  \
-        #p #sy "trd",                                                                              \
-        {{2, *n >= 0}, {4, *lda >= std::max<int64_t>(1, *n)}, {9, *lwork >= 1 || *lwork == -1}});  \
+    *info = dod::check_arguments(#p #sy "trd",                                                     \
+                                 {{1, dod::is_one_of("UL", *uplo) || !dod::is_small<T>(*n)},       \
+                                  {2, *n >= 0},                                                    \
+                                  {4, *lda >= std::max<int64_t>(1, *n)},                           \
+                                  {9, *lwork >= 1 || *lwork == -1}});                              \
     if (*info) return;                                                                             \
     const T size = dod::as_work_size<T>(std::max<int64_t>(1, *n * dod::kPanel));                   \
     if (*lwork != -1 && *n > 0) {                                                                  \

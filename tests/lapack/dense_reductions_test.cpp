@@ -6,6 +6,7 @@
 #include "tests/kit/data.hpp"
 #include "tests/kit/guarded.hpp"
 #include "tests/kit/memory.hpp"
+#include "tests/kit/reports.hpp"
 #include "tests/kit/threaded.hpp"
 #include "tests/kit/types.hpp"
 
@@ -199,8 +200,26 @@ TYPED_TEST(DenseReductionsTest, TridiagonalFormIsSimilar) {
   }
 }
 
+// Only large matrices take any other letter for the lower triangle.
+TYPED_TEST(DenseReductionsTest, TridiagonalFormOfSmallMatricesNeedsALetter) {
+  const std::string name = std::is_same_v<TypeParam, float>                 ? "SSYTRD"
+                           : std::is_same_v<TypeParam, double>              ? "DSYTRD"
+                           : std::is_same_v<TypeParam, std::complex<float>> ? "CHETRD"
+                                                                            : "ZHETRD";
+  const int64_t n = 3, lwork = 100;
+  std::vector<TypeParam> a(n * n), tau(n), work(lwork);
+  std::vector<Real<TypeParam>> d(n), e(n);
+  int64_t info = -77;
+  reports.clear();
+  Routines<TypeParam>::full("X", &n, a.data(), &n, d.data(), e.data(), tau.data(), work.data(),
+                            &lwork, &info);
+  EXPECT_EQ(info, -1);
+  EXPECT_EQ(reports, std::vector{name + " 1"});
+}
+
 TYPED_TEST(DenseReductionsTest, BidiagonalFormIsEquivalent) {
-  const int64_t shapes[][2] = {{1, 1}, {1, 5}, {5, 1}, {33, 32}, {170, 170}, {230, 90}, {90, 230}};
+  const int64_t shapes[][2] = {{0, 30},  {1, 1},     {1, 5},    {5, 1},
+                               {33, 32}, {170, 170}, {230, 90}, {90, 230}};
   for (const int threads : {1, 3, 8}) {
     dod_serv_set_num_threads(threads);
     for (const auto [m, n] : shapes) {
