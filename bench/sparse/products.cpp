@@ -59,11 +59,26 @@ std::vector<bench::Subject> triple_products(Make make) {
   return all;
 }
 
+// Each pixel of a picture with those above and below it, at a distance that hashes badly.
+bench::Matrix pixel_columns(int64_t entries) {
+  constexpr int64_t kWidth = 987, kHalf = 30;
+  bench::Matrix a;
+  const int64_t rows = (entries / (2 * kHalf + 1) / kWidth + 1) * kWidth;
+  for (int64_t row = 0; row < rows; ++row) {
+    for (int64_t column = row - kHalf * kWidth; column <= row + kHalf * kWidth; column += kWidth) {
+      if (column >= 0 && column < rows) a.add(column, 1);
+    }
+    a.end_row();
+  }
+  return a;
+}
+
 const std::vector<int64_t> sizes = {10'000, 1'000'000, 10'000'000};
 const bench::Comparison comparisons[] = {
     {"square_poisson", sizes, squares(bench::poisson)},
     {"square_banded", sizes, squares(bench::banded)},
     {"square_random", sizes, squares(bench::random_rows)},
+    {"square_pixel_columns", sizes, squares(pixel_columns)},
     {"triple_product_poisson", sizes, triple_products(bench::poisson)}};
 
 }  // namespace

@@ -100,10 +100,13 @@ void merge_row(const Csr<T, I>& a, const Csr<T, I>& b, int64_t row, Pass pass,
   constexpr int64_t kNone = std::numeric_limits<int64_t>::max();
   int64_t i = a.begin(row), j = b.begin(row);
   const int64_t i_end = a.end(row), j_end = b.end(row);
-  int64_t next = pass == Pass::kFill ? c.pntr[row] - c.base : 0;
+  const bool fills = pass == Pass::kFill;
+  int64_t next = fills ? c.pntr[row] - c.base : 0;
+  const int64_t end = fills ? c.pntr[row + 1] - c.base : kNone;
   while (i < i_end || j < j_end) {
+    if (next == end) return c.fill_ends(row, -1);
     const int64_t left = i < i_end ? a.column(i) : kNone, right = j < j_end ? b.column(j) : kNone;
-    if (pass == Pass::kFill) {
+    if (fills) {
       c.indx[next] = I(std::min(left, right) + c.base);
       if (left <= right) values.set(next, left_term(i));
       if (left == right) values.add(next, right_term(j));
@@ -113,7 +116,8 @@ void merge_row(const Csr<T, I>& a, const Csr<T, I>& b, int64_t row, Pass pass,
     j += right <= left;
     ++next;
   }
-  if (pass == Pass::kCount) c.pntr[row + 1] = I(next);
+  if (!fills) return void(c.pntr[row + 1] = I(next));
+  c.fill_ends(row, next);
 }
 
 // The terms are those of an entry of A and of B.

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cstdint>
 #include <limits>
@@ -18,6 +19,13 @@ struct CsrResult {
   I *indx, *pntr;
   bool sorted;       // whether the columns of each row are to ascend
   int64_t base = 1;  // what positions and columns count from
+  // Gets the number of a row, from 1, whose entries are not as many as pntr says. No more than that
+  // are written.
+  std::atomic<int64_t>* misfit = nullptr;
+
+  void fill_ends(int64_t row, int64_t next) const {
+    if (misfit && next != pntr[row + 1] - base) misfit->store(row + 1, std::memory_order_relaxed);
+  }
 };
 
 // A CSR matrix as the kernels take it.
@@ -50,8 +58,12 @@ class ColumnTable {
 
   // The mark of a column: less than the row's least where the row meets it for the first time.
   I& mark(int64_t column, I least) const {
-    uint64_t place = uint64_t(column) * factor_ >> shift_;
-    for (; places_[place].mark >= least; place = (place + 1) & uint64_t(size_ - 1)) {
+    const uint64_t product = uint64_t(column) * factor_;
+    // Of columns that follow each other at one distance, most meet nobody at their places. But at
+    // some distances they all share a few, and have to leave these by ways of their own.
+    const uint64_t step = product >> 32 | 1;
+    uint64_t place = product >> shift_;
+    for (; places_[place].mark >= least; place = (place + step) & uint64_t(size_ - 1)) {
       if (places_[place].column == I(column)) return places_[place].mark;
     }
     places_[place].column = I(column);

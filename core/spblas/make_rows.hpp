@@ -106,10 +106,11 @@ void fill_rows(const Range& rows, const CsrResult<T, I> c, const ColumnTable<I> 
                ForTerms for_terms, const Values values) {
   for (int64_t row = rows.start; row < rows.end(); ++row) {
     // Marks are positions, counted from 1; those from earlier rows are lower.
-    const I first = I(c.pntr[row] - c.base + 1);
+    const I first = I(c.pntr[row] - c.base + 1), end = I(c.pntr[row + 1] - c.base + 1);
     I next = first;
+    bool is_full = false;
     if constexpr (!kFinds) {
-      for (const I end = I(c.pntr[row + 1] - c.base + 1); next < end; ++next) {
+      for (; next < end; ++next) {
         table.mark(c.indx[next - 1] - c.base, first) = next;
       }
       values.clear(first - 1, next - first);
@@ -118,12 +119,15 @@ void fill_rows(const Range& rows, const CsrResult<T, I> c, const ColumnTable<I> 
       I& mark = table.mark(column, first);
       if (mark >= first) {
         values.add(mark - 1, term);
+      } else if (kFinds && next == end) {
+        is_full = true;
       } else if constexpr (kFinds) {
         values.set(next - 1, term);
         c.indx[next - 1] = I(column + c.base);
         mark = next++;
       }
     });
+    if (kFinds) c.fill_ends(row, is_full ? -1 : next - 1);
     if constexpr (kFinds && requires { values.val; }) {
       if (c.sorted) {
         sort_entries(&c.indx[first - 1], values.val + (first - 1) * values.elements, next - first,

@@ -30,7 +30,7 @@ constexpr Stage stage_of(int32_t code) {
 
 template <class T, class I>
 Status syrk_arrays(int32_t stage, const Bsr<T, I>& left, const Bsr<T, I>& right, int64_t base,
-                   T*& val, I*& indx, I*& pntr) {
+                   T** val, I** indx, I** pntr) {
   if (left.blocks.rows < 0 || right.blocks.rows < 0 || left.size < 1) return kInvalid;
   return make_arrays(stage_of(stage), base, val, indx, pntr,
                      [&](Wanted wanted, CsrResult<T, I>& c, Arrays<T, I>& own) {
@@ -50,11 +50,12 @@ Status syrkd(int32_t operation, const Matrix<T, I>& a, T alpha, T beta, T* c, bo
   const Dense<T> result{c, ldc, by_rows, order, order};
   const Upper<I> upper{nullptr, ascends(right)};
   const double work = (sampled_work(left, right) + double(order) * double(order)) / 2;
-  for_rows(left, threads_for_entries(work), [&] {
+  const auto start = [&] {
     return [&](Range rows) {
       core::csr_multiply_dense_upper(left, right, upper, rows, alpha, beta, result);
     };
-  });
+  };
+  for_rows(left, threads_for_entries(work), start, rows_together(result));
   return kDone;
 }
 
@@ -83,7 +84,7 @@ Status syrkd(int32_t operation, const Matrix<T, I>& a, T alpha, T beta, T* c, bo
                                at_ends, block_size, by_columns);                                   \
     return guarded([&] {                                                                           \
       return syrk_arrays(stage, operation == 10 ? a : turned, operation == 10 ? turned : a,        \
-                         c_base != 0, *c_values, *c_columns, *c_starts);                           \
+                         c_base != 0, c_values, c_columns, c_starts);                              \
     });                                                                                            \
   }                                                                                                \
   int32_t dod_sparse_##p##_syrkd_##w(int32_t operation, const sparse_handle* a, T alpha, T beta,   \

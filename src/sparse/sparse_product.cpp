@@ -44,7 +44,7 @@ Status multiply(int32_t operation, const Matrix<T, I>& a, const Matrix<T, I>& b,
 
 template <class T, class I>
 Status multiply_arrays(int32_t stage, const Bsr<T, I>& a, const Bsr<T, I>& b, int64_t columns,
-                       int64_t base, T*& val, I*& indx, I*& pntr) {
+                       int64_t base, T** val, I** indx, I** pntr) {
   if (stage < 90 || stage > 94 || a.blocks.rows < 0 || columns < 0 || a.size < 1) return kInvalid;
   return make_arrays(kStages[stage - 90], base, val, indx, pntr,
                      [&](Wanted wanted, CsrResult<T, I>& c, Arrays<T, I>& own) {
@@ -75,7 +75,7 @@ Status multiply_arrays(int32_t stage, const Bsr<T, I>& a, const Bsr<T, I>& b, in
     const auto b = factor(0, columns, b_base, b_values, b_columns, b_starts, b_ends, block_size,   \
                           b_by_columns);                                                           \
     return guarded([&] {                                                                           \
-      return multiply_arrays(stage, a, b, columns, c_base, *c_values, *c_columns, *c_starts);      \
+      return multiply_arrays(stage, a, b, columns, c_base, c_values, c_columns, c_starts);         \
     });                                                                                            \
   }
 DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT)

@@ -42,23 +42,28 @@ constexpr Stage kStages[] = {{true, Wanted::kValues},
                              {false, Wanted::kPattern}};
 
 // make(wanted, c, own) does what complete() does. The arrays that the caller gives stay its own,
-// whatever happens, and after a failure it has no others.
+// whatever happens, and after a failure it has no others. It need not ask for those that a stage
+// doesn't make. kInvalid where its row pointers are not those of the result.
 template <class T, class I, class Make>
-Status make_arrays(const Stage& stage, int64_t base, T*& val, I*& indx, I*& pntr,
+Status make_arrays(const Stage& stage, int64_t base, T** val, I** indx, I** pntr,
                    const Make& make) {
   const Wanted wanted = stage.wanted;
-  if (!stage.counts && !pntr) return kInvalid;
   const bool has_columns = wanted != Wanted::kCounts;
   const bool has_values = has_columns && wanted != Wanted::kPattern;
-  CsrResult<T, I> c{has_values ? val : nullptr, has_columns ? indx : nullptr, pntr, false, base};
+  if (!pntr || (has_columns && !indx) || (has_values && !val)) return kMissing;
+  if (!stage.counts && !*pntr) return kInvalid;
+  std::atomic<int64_t> misfit = 0;
+  CsrResult<T, I> c{
+      has_values ? *val : nullptr, has_columns ? *indx : nullptr, *pntr, false, base, &misfit};
   Arrays<T, I> own;
   if (!make(wanted, c, own)) return kNoMemory;
+  if (misfit) return kInvalid;
   own.starts.release();
   own.indices.release();
   own.values.release();
-  pntr = c.pntr;
-  indx = c.indx;
-  val = c.val;
+  *pntr = c.pntr;
+  if (indx) *indx = c.indx;
+  if (val) *val = c.val;
   return kDone;
 }
 

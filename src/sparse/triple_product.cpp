@@ -103,8 +103,8 @@ Status sypr(int32_t operation, const Matrix<T, I>& a, const Matrix<T, I>& b,
 
 template <class T, class I>
 Status sypr_arrays(int32_t code, const Bsr<T, I>& a, const Matrix<T, I>& b,
-                   const sparse_descr& descr, const Bsr<T, I>& turned, int64_t base, T*& val,
-                   I*& indx, I*& pntr) {
+                   const sparse_descr& descr, const Bsr<T, I>& turned, int64_t base, T** val,
+                   I** indx, I** pntr) {
   if (a.blocks.rows < 0 || a.blocks.columns < 0 || a.size < 1) return kInvalid;
   if (const Status failure = check(b, descr, a.size, a.blocks.columns)) return failure;
   const auto middle = both_triangles_of(b, descr);
@@ -135,12 +135,15 @@ Status syprd(int32_t operation, const Matrix<T, I>& a, const T* b, int64_t ldb, 
   const auto room = allocate<T>(threads * size);
   if (!room) return kNoMemory;
   std::atomic<int64_t> taken = 0;
-  for_rows(left, threads, [&] {
+  const Dense<T> result{c, ldc, by_rows, order, order};
+  const auto start = [&] {
     return [&, mine = &room[size * taken.fetch_add(1, std::memory_order_relaxed)]](Range rows) {
       core::csr_triple_dense(left, Dense<const T>{b, ldb, by_rows, inner, inner}, rows, alpha, beta,
-                             Dense<T>{c, ldc, by_rows, order, order}, mine);
+                             result, mine);
     };
-  });
+  };
+  // So many rows are also faster to make at once.
+  for_rows(left, threads, start, std::max(kTripleRows, rows_together(result)));
   return kDone;
 }
 
@@ -172,8 +175,8 @@ Status syprd(int32_t operation, const Matrix<T, I>& a, const T* b, int64_t ldb, 
                                at_ends, block_size, a_by_columns);                                 \
     return with_handle<T, I>(b, [&](auto& middle) {                                                \
       return sypr_arrays(stage, operation == 10 ? a : turned, middle.matrix, *b_descr,             \
-                         operation == 10 ? turned : a, c_base != 0, *c_values, *c_columns,         \
-                         *c_starts);                                                               \
+                         operation == 10 ? turned : a, c_base != 0, c_values, c_columns,           \
+                         c_starts);                                                                \
     });                                                                                            \
   }                                                                                                \
   int32_t dod_sparse_##p##_syprd_##w(int32_t operation, const sparse_handle* a, const T* b,        \

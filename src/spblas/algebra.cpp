@@ -19,11 +19,14 @@ double product_work(const Csr<T, I>& a, const Csr<T, I>& b) {
 
 // Makes C as request asks: 0 all of it, 1 the row pointers only, 2 the entries for row pointers
 // that an earlier call has made. Its rows cost about as much as those of A. Takes what run_pass
-// does. Returns 0, the number of the first row that does not fit into nzmax entries, or kNoMemory.
+// does. Returns 0, the number of the first row that does not fit into nzmax entries or of one that
+// has not as many as were counted, or kNoMemory.
 template <class T, class I, class Bound, class Kernel>
 int64_t make(int64_t request, Csr<T, I> a, int64_t columns, int threads, int64_t nzmax,
-             const CsrResult<T, I>& c, const Bound& bound, const Kernel& kernel) {
+             CsrResult<T, I> c, const Bound& bound, const Kernel& kernel) {
   const int64_t rows = a.rows;
+  std::atomic<int64_t> misfit = 0;
+  c.misfit = &misfit;
   constexpr int64_t kMost = kMostEntries<I>;
   if (request < 2) {
     if (!run_pass(Pass::kCount, a, columns, threads, c, bound, kernel)) return kNoMemory;
@@ -38,6 +41,7 @@ int64_t make(int64_t request, Csr<T, I> a, int64_t columns, int threads, int64_t
   if (request != 1 && !run_pass(Pass::kFill, a, columns, threads, c, bound, kernel)) {
     return kNoMemory;
   }
+  if (misfit) return misfit;
   return a.rows == rows ? 0 : a.rows + 1;
 }
 
@@ -126,11 +130,12 @@ void multiply_dense(char trans, int64_t m, int64_t n, int64_t k, const T* a_val,
     }
     a = transpose->matrix();
   }
-  for_rows(a, threads, [&] {
+  const auto start = [&] {
     return [&](Range rows) {
       core::bsr_multiply_dense(of_elements(a), of_elements(b), rows, T{1}, T{}, result);
     };
-  });
+  };
+  for_rows(a, threads, start, rows_together(result));
 }
 
 }  // namespace

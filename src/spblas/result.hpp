@@ -38,20 +38,27 @@ double sampled_work(const Csr<T, I>& a, const Csr<T, I>& b) {
   return samples ? sum * double(a.rows) / double(samples) : 0;
 }
 
+// Rows, of blocks of that size, in whose elements two threads that write to one column of C would
+// hold each other up: they share its cache lines.
+template <class T>
+int64_t rows_together(const Dense<T>& c, int64_t size = 1) {
+  constexpr int64_t kElements = 64 / sizeof(T);
+  return c.by_rows ? 1 : (kElements + size - 1) / size;
+}
+
 // Threads take some rows of a result at a time, always further down, until none is left: what a row
 // costs is known only when it is made. The rows cost about as much as those of A. start() gives
-// each thread its work(rows).
+// each thread its work(rows). Rows that belong together stay so, if there are enough of them.
 template <class T, class I, class Start>
-void for_rows(const Csr<T, I>& a, int threads, Start start) {
+void for_rows(const Csr<T, I>& a, int threads, Start start, int64_t together = 1) {
   constexpr int64_t kPartsForThread = 16, kRows = 64;
   const int parts = int(std::clamp<int64_t>(a.rows / kRows, threads, threads * kPartsForThread));
-  // Two threads that write to one cache line of a dense column would hold each other up.
-  constexpr int64_t kLine = 16;
+  const int64_t step = a.rows >= parts * together ? together : 1;
   const auto start_of = [&](int part) {
     if (part == parts) return a.rows;
     const int64_t row =
         a.contiguous() ? first_row(a, part, parts) : balanced_range(a.rows, part, parts).start;
-    return row / kLine * kLine;
+    return row / step * step;
   };
   run_team(threads, [&](Member member) {
     auto work = start();

@@ -22,7 +22,7 @@ void dod::dod_spblas_dbsr_multiply(const Bsr<double, int64_t>& a, const Bsr<doub
                                    const ColumnTable<int64_t>& table) {
   static const auto real = reinterpret_cast<decltype(&dod_spblas_dbsr_multiply)>(
       dlsym(RTLD_NEXT, "dod_spblas_dbsr_multiply"));
-  {
+  if (rows.length > 0) {
     std::lock_guard guard(calls_lock);
     multiplying_threads.insert(gettid());
   }
@@ -238,6 +238,16 @@ TYPED_TEST(SparseProductsTest, MultipliesInStages) {
     EXPECT_EQ(some.starts, given);
     EXPECT_EQ(some.values == nullptr, failed);
   }
+  // Row pointers of a product with fewer entries, and of one with more.
+  const Compressed<T, I> thin(random_triplets<T>(70, 4), false, 1);
+  for (const auto& [counted, made] : {std::pair{&thin, &a}, {&a, &thin}}) {
+    Arrays<T, I> changed;
+    ASSERT_EQ(changed.multiply(91, *counted, b, 70, 80), 0);
+    I* const given = changed.starts;
+    EXPECT_EQ(changed.multiply(92, *made, b, 70, 80), 3);
+    EXPECT_EQ(changed.starts, given);
+    EXPECT_EQ(changed.columns, nullptr);
+  }
   Arrays<T, I> none;
   EXPECT_EQ(none.multiply(92, a, b, 70, 80), 3);
   EXPECT_EQ(none.multiply(95, a, b, 70, 80), 3);
@@ -302,11 +312,20 @@ TYPED_TEST(SparseProductsTest, SaysWhenMemoryIsShort) {
 TEST(SparseProductTest, SharesTheRows) {
   dod_serv_set_dynamic(0);
   dod_serv_set_num_threads(4);
-  const Stored<double, int64_t> a(random_triplets<double>(5000, 5000), 'r', 0);
-  sparse_handle* c = nullptr;
-  ASSERT_EQ(dod_sparse_spmm_i8(10, a, a, &c), 0);
-  const OwnedHandle<int64_t> made(c);
-  EXPECT_GT(multiplying_threads.size(), 1);
+  const Stored<double, int64_t> b(random_triplets<double>(5000, 5000), 'r', 0);
+  for (const int64_t rows : {5000, 12}) {
+    auto stored = random_triplets<double>(rows, 5000);
+    if (rows < 5000) {  // full ones
+      stored.entries.clear();
+      for (int64_t i = 0; i < rows * 5000; ++i) stored.entries.push_back({i / 5000, i % 5000, 1.0});
+    }
+    const Stored<double, int64_t> a(stored, 'r', 0);
+    multiplying_threads.clear();
+    sparse_handle* c = nullptr;
+    ASSERT_EQ(dod_sparse_spmm_i8(10, a, b, &c), 0);
+    const OwnedHandle<int64_t> made(c);
+    EXPECT_GT(multiplying_threads.size(), 1) << rows;
+  }
 }
 
 }  // namespace

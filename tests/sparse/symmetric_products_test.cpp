@@ -215,12 +215,15 @@ struct Staged {
         inner(I(stored.columns)),
         is_triple(is_triple) {}
 
+  // To count rows it gives no place for anything else.
   int32_t make(int32_t stage) {
     const sparse_descr descr{22, 41, 50};
+    const bool counts = stage == 91;
     const auto with = [&](auto routine, auto... middle) {
       return routine(stage, 10, rows, inner, 1, a.val.data(), a.indx.data(), a.pntrb.data(),
                      a.ends(), 1, turned.val.data(), turned.indx.data(), turned.pntrb.data(),
-                     turned.ends(), middle..., 1, &values, &columns, &starts);
+                     turned.ends(), middle..., 1, counts ? nullptr : &values,
+                     counts ? nullptr : &columns, &starts);
     };
     return is_triple ? with(Routines<T, I>::sypr_arrays, &descr, b.handle.get())
                      : with(Routines<T, I>::syrk_arrays);
@@ -264,7 +267,6 @@ TYPED_TEST(SymmetricProductsTest, MultipliesInStages) {
     c.release();
 
     ASSERT_EQ(c.make(91), 0);
-    EXPECT_EQ(c.columns, nullptr);
     I* const starts = c.starts;
     ASSERT_EQ(c.make(92), 0);
     EXPECT_EQ(c.starts, starts);

@@ -12,6 +12,7 @@
 #include <map>
 #include <thread>
 
+#include "tests/kit/guarded.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
 #include "tests/spblas/matrix.hpp"
@@ -312,6 +313,34 @@ TEST(SparseProduct, NeedsNoMemoryForColumnsWithoutEntries) {
   EXPECT_EQ(product.info, 0);
   EXPECT_EQ(product.jc, (std::vector<int64_t>{width, 7, width - 1, -7}));
   EXPECT_EQ(product.c, (std::vector<double>{1, 4, 9, 77}));
+}
+
+// The row pointers of an earlier call leave less room, or more, than the rows take now.
+TEST(SparseProduct, ReportsRowsThatHaveChangedSinceTheyWereCounted) {
+  const int64_t m = 1, n = 9, request = 2, sort = 7, nzmax = 0, one_row[] = {1, 2};
+  const double factor = 1;
+  for (const int64_t entries : {2, 4}) {
+    for (const bool ascending : {false, true}) {
+      // A row of four, as a sum with nothing and as a product with 1.
+      std::vector<int64_t> columns{2, 3, 5, 9}, first{1}, pntr{1, 5}, none{1, 1};
+      if (!ascending) std::swap(columns[0], columns[3]);
+      std::vector<double> values{1, 2, 3, 4}, one{1};
+      columns.resize(entries == 2 ? 4 : 2);
+      pntr[1] = int64_t(columns.size()) + 1;
+      int64_t info = 0, counted[] = {1, entries + 1};
+      auto c = guarded(std::vector<double>(entries));
+      auto jc = guarded(std::vector<int64_t>(entries));
+      dod_spblas_dod_dcsradd("N", &request, &sort, &m, &n, values.data(), columns.data(),
+                             pntr.data(), &factor, nullptr, nullptr, none.data(), c.data(),
+                             jc.data(), counted, &nzmax, &info);
+      EXPECT_EQ(info, 1) << entries << ascending;
+      info = 0;
+      dod_spblas_dod_dcsrmultcsr("N", &request, &sort, &m, &m, &n, one.data(), first.data(),
+                                 one_row, values.data(), columns.data(), pntr.data(), c.data(),
+                                 jc.data(), counted, &nzmax, &info);
+      EXPECT_EQ(info, 1) << entries << ascending;
+    }
+  }
 }
 
 TEST(SparseProduct, TakesSeveralThreads) {
