@@ -335,6 +335,7 @@ int32_t factorize(Solver<I>& solver) {
   Room room;
   error = make_room<T>(solver, factor, room);
   if (error != roz::kDone) return error;
+  const int64_t released = c.bytes_now - kept;  // in the end
   report_use(solver);
 
   plan.values.deal(all,
@@ -366,7 +367,7 @@ int32_t factorize(Solver<I>& solver) {
       pivots += report.pivots;
     }
   }
-  c.bytes_now = kept;
+  c.bytes_now -= released;
   c.vazav[roz::kReplaced] = I(error == roz::kNotDefinite ? 1 : pivots.replaced);
   c.vazav[roz::kPositive] = I(pivots.positive);
   c.vazav[roz::kNegative] = I(pivots.negative);

@@ -72,8 +72,13 @@ TEST_F(DistributedRefinementTest, PostponesRowsIfThereIsMemory) {
     unsolved += error == -3;
   }
   EXPECT_GT(unsolved, 0);
+  const int64_t& bytes = static_cast<zazive_omp_ctx*>(solver.handle[1])->bytes_now;
   expect_solution(solver, 23, easy, 2);
+  const int64_t without = bytes;
   expect_solution(solver, 23, hard, 2);
+  EXPECT_EQ(bytes > without, process() == 0);
+  expect_solution(solver, 23, easy, 2);
+  EXPECT_EQ(bytes, without);
 }
 
 TEST_F(DistributedRefinementTest, KeepsRightHandSidesOfASingularMatrix) {
