@@ -13,6 +13,8 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <map>
 #include <memory>
 #include <numeric>
@@ -37,19 +39,22 @@ std::map<std::string, Entry>& comparisons() {
 void* subject_library = RTLD_DEFAULT;
 
 // Seconds for one run. Short runs are repeated, so that the clock and the waking of threads don't
-// count; in a long one they don't anyway.
-double measure(const std::function<void()>& run) {
+// count; in a long one they don't anyway. Processes that run together follow the clock of the
+// first.
+double measure(const Subject& subject, const std::function<void()>& run) {
   using Clock = std::chrono::steady_clock;
   constexpr double kLeastSeconds = 5e-3, kLongSeconds = 0.1;
   const auto time = [&](int64_t repeats) {
     const auto start = Clock::now();
     for (int64_t i = 0; i < repeats; ++i) run();
-    return std::chrono::duration<double>(Clock::now() - start).count();
+    double seconds = std::chrono::duration<double>(Clock::now() - start).count();
+    if (subject.share) subject.share(&seconds, sizeof seconds);
+    return seconds;
   };
   if (const double seconds = time(1); seconds >= kLongSeconds) return seconds;
   // Threads that were stopped first have to spread over the processors again.
-  constexpr auto kWarmUp = std::chrono::milliseconds(20);
-  for (const auto start = Clock::now(); Clock::now() - start < kWarmUp;) run();
+  constexpr double kWarmUp = 20e-3;
+  for (double spent = 0; spent < kWarmUp;) spent += time(1);
   for (int64_t repeats = 1;; repeats *= 4) {
     if (const double seconds = time(repeats); seconds >= kLeastSeconds) return seconds / repeats;
   }
@@ -57,6 +62,7 @@ double measure(const std::function<void()>& run) {
 
 // The subject's side of the pipes: a size comes in, the seconds of one run go out.
 void serve(const Subject& subject) {
+  prctl(PR_SET_PDEATHSIG, SIGKILL);  // also when it sleeps; mpirun's own children need it, too
   if (!subject.file.empty()) {
     // Its own dependencies first: another OpenMP runtime with the same functions is in this
     // process.
@@ -66,14 +72,21 @@ void serve(const Subject& subject) {
       return;
     }
   }
+  constexpr int64_t kEnd = -1;
+  const auto next_size = [&] {
+    int64_t size;
+    if (read(STDIN_FILENO, &size, sizeof size) != sizeof size) size = kEnd;
+    if (subject.share) subject.share(&size, sizeof size);
+    return size;
+  };
   std::function<void()> run;
-  int64_t prepared = -1;
-  for (int64_t size; read(STDIN_FILENO, &size, sizeof size) == sizeof size; prepared = size) {
+  int64_t prepared = kEnd;
+  for (int64_t size; (size = next_size()) != kEnd; prepared = size) {
     if (size != prepared) {
       run = nullptr;
       run = subject.prepare(size);
     }
-    const double seconds = measure(run);
+    const double seconds = measure(subject, run);
     if (write(STDOUT_FILENO, &seconds, sizeof seconds) != sizeof seconds) return;
   }
 }
@@ -81,7 +94,7 @@ void serve(const Subject& subject) {
 // A subject's process, seen from the program that asks.
 class Process {
  public:
-  explicit Process(const std::string& subject) {
+  Process(const std::string& subject, int processes) : together_(processes > 0) {
     int down[2], up[2];
     if (pipe2(down, O_CLOEXEC) != 0 || pipe2(up, O_CLOEXEC) != 0) std::abort();
     child_ = fork();
@@ -92,6 +105,7 @@ class Process {
       setenv(kVariable, subject.c_str(), 1);
       // The one peer that would stay on one thread unless it is told.
       setenv("BLIS_NUM_THREADS", std::to_string(std::thread::hardware_concurrency()).c_str(), 0);
+      if (together_) start_together(processes);
       execl("/proc/self/exe", subject.c_str(), nullptr);
       _exit(127);
     }
@@ -102,30 +116,57 @@ class Process {
   }
   ~Process() {
     close(to_);
-    kill(child_, answers_ ? SIGCONT : SIGKILL);
+    tell(answers_ ? SIGCONT : SIGKILL);
     close(from_);
     waitpid(child_, nullptr, 0);
   }
   Process(const Process&) = delete;
   Process& operator=(const Process&) = delete;
 
-  // Whether the process has answered every time. One that is gone or never returns from its routine,
-  // as threaded peers sometimes do, is not asked again.
+  // Whether the process has answered every time. One that is gone or never returns from its
+  // routine, as threaded peers sometimes do, is not asked again.
   bool answers() const { return answers_; }
 
   // Seconds, if the process answers.
   double run(int64_t size) {
-    constexpr int kPatience = 60000;  // in milliseconds
-    kill(child_, SIGCONT);
+    constexpr int kPatience = 120000;  // in milliseconds
+    tell(SIGCONT);
     double seconds = 0;
     pollfd answer = {from_, POLLIN, 0};
     answers_ = write(to_, &size, sizeof size) == sizeof size && poll(&answer, 1, kPatience) == 1 &&
                read(from_, &seconds, sizeof seconds) == sizeof seconds;
-    kill(child_, SIGSTOP);
+    tell(SIGSTOP);
     return seconds;
   }
 
  private:
+  // On all cores, and as root, too.
+  static void start_together(int processes) {
+    setenv("OMPI_ALLOW_RUN_AS_ROOT", "1", 1);
+    setenv("OMPI_ALLOW_RUN_AS_ROOT_CONFIRM", "1", 1);
+    char program[4096] = {};
+    if (readlink("/proc/self/exe", program, sizeof program - 1) <= 0) _exit(127);
+    execlp("mpirun", "mpirun", "--bind-to", "none", "--oversubscribe", "-n",
+           std::to_string(processes).c_str(), program, nullptr);
+    _exit(127);
+  }
+
+  // Sends a signal to the subject. Those that mpirun has started it would tell too late, and
+  // sometimes in another order; it ends when they do.
+  void tell(int signal) const {
+    if (!together_) {
+      kill(child_, signal);
+      return;
+    }
+    const std::string threads = "/proc/" + std::to_string(child_) + "/task";
+    std::error_code gone;
+    for (const auto& thread : std::filesystem::directory_iterator(threads, gone)) {
+      std::ifstream children(thread.path() / "children");
+      for (pid_t process; children >> process;) kill(process, signal);
+    }
+  }
+
+  const bool together_;
   pid_t child_;
   int to_, from_;
   bool answers_ = true;
@@ -140,15 +181,16 @@ double median(std::vector<double> values) {
 // Whether a subject has had turns enough. Those of slow ones would take minutes, and vary little.
 bool suffice(const std::vector<double>& seconds) {
   constexpr size_t kLeastTurns = 3;
-  constexpr double kMostSeconds = 0.5;
-  return seconds.size() >= kLeastTurns &&
-         std::accumulate(seconds.begin(), seconds.end(), 0.0) > kMostSeconds;
+  constexpr double kMostSeconds = 0.5, kSecondsOfOneTurn = 5;
+  const double all = std::accumulate(seconds.begin(), seconds.end(), 0.0);
+  return all > kSecondsOfOneTurn || (seconds.size() >= kLeastTurns && all > kMostSeconds);
 }
 
 void compare(benchmark::State& state, const std::string& name, const Entry& entry, int64_t size) {
   std::vector<std::unique_ptr<Process>> processes;
   for (size_t i = 0; i < entry.subjects.size(); ++i) {
-    processes.push_back(std::make_unique<Process>(name + "/" + std::to_string(i)));
+    processes.push_back(
+        std::make_unique<Process>(name + "/" + std::to_string(i), entry.subjects[i].processes));
   }
   std::vector<std::vector<double>> seconds(processes.size());
   for (auto _ : state) {

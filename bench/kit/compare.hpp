@@ -28,6 +28,11 @@ struct Subject {
   std::string file;
   // Makes a problem of the size and returns what is timed, which must bear repetition.
   std::function<std::function<void()>(int64_t size)> prepare;
+
+  // For a subject of several processes, which mpirun starts and which do all of this together: how
+  // many, and what gives all of them the bytes that the first one has.
+  int processes = 0;
+  std::function<void(void* data, int bytes)> share = nullptr;
 };
 
 // A function of the subject's library; for use in prepare.

@@ -44,6 +44,7 @@ class Ours {
   void run(Phase phase) { call(11 * phase); }
 
  protected:
+  decltype(&dod_roz_zazive) zazive_ = dod_roz_zazive;
   void* handle_[64] = {};
   int64_t vazav_[64] = {};
   int64_t sides_;
@@ -57,7 +58,6 @@ class Ours {
   }
 
  private:
-  decltype(&dod_roz_zazive) zazive_ = function<decltype(dod_roz_zazive)>("dod_roz_zazive");
   SparseMatrix m_;
   std::vector<double> b_, x_;
 };
