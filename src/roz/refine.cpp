@@ -190,6 +190,9 @@ template <class R>
 struct Quality {
   R right_side = 0, residual = 0, sum = 0;  // the largest elements of b, r and |b| + |A||x|
   R error = 0;  // the largest residual of a row over the size of what it comes from
+  // Binary digits that small parts of the solution lack, whose rows count as right. They may be
+  // lost in rounding errors of the large parts, or worth another correction.
+  int64_t missing = 0;
 
   // At most 1 if nothing but rounding is wrong, and the residual small as a whole.
   R distance() const {
@@ -201,12 +204,22 @@ struct Quality {
   bool good() const {
     return distance() <= 1 && std::numeric_limits<R>::epsilon() * sum <= right_side;
   }
+  bool complete() const { return good() && missing == 0; }
+  bool better_than(const Quality& other) const {
+    return other.good() ? good() && missing < other.missing : distance() < other.distance();
+  }
+  // Whether it is worth to go on after a correction.
+  bool gains_on(const Quality& before) const {
+    return before.good() ? good() && 4 * missing < 3 * before.missing
+                         : distance() < before.distance() / 4;
+  }
 
   void take(const Quality& other) {
     take_larger(right_side, other.right_side);
     take_larger(residual, other.residual);
     take_larger(sum, other.sum);
     take_larger(error, other.error);
+    missing += other.missing;
   }
 };
 
@@ -236,9 +249,13 @@ Array<Quality<Real<T>>> examine(const SparseOperand<T, I>& a, const Matrix<const
       take_larger(own.right_side, size_of(b(i, j)));
       take_larger(own.residual, residual);
       take_larger(own.sum, sum.size);
+      if (residual == 0) return;
       // Where a row's sum is itself only rounding, that of the whole solution counts.
-      const R scale = sum.size > kRounding * size[j] ? sum.size : sum.size + size[j];
-      if (residual != 0) take_larger(own.error, residual / scale);
+      const bool small = !(sum.size > kRounding * size[j]);
+      take_larger(own.error, residual / (small ? sum.size + size[j] : sum.size));
+      if (small && residual > kRounding * sum.size) {
+        own.missing += 1 + std::ilogb(residual / sum.size) - std::ilogb(kRounding);
+      }
     });
   });
   for (int64_t k = x.columns; k < threads * x.columns; ++k) {
@@ -378,9 +395,9 @@ class Corrections {
       const Array<Quality<R>> better = improve({0, count_});
       for (int64_t j = 0; j < count_; ++j) {
         if (stands[j]) continue;
-        const R before = qualities_[j].distance();
+        const bool goes_on = better[j].gains_on(qualities_[j]);
         accept(j, j, better[j]);
-        stands[j] = qualities_[j].good() || !(better[j].distance() < before / 4);
+        stands[j] = qualities_[j].complete() || !goes_on;
       }
     }
     return kDone;
@@ -422,7 +439,7 @@ class Corrections {
                          part(kNewR).columns_of(columns), system_.threads);
   }
   void accept(int64_t j, int64_t from, const Quality<R>& better) {
-    if (!(better.distance() < qualities_[j].distance())) return;
+    if (!better.better_than(qualities_[j])) return;
     copy_column<T>(part(kNewX), from, part(kX), j);
     copy_column<T>(part(kNewR), from, part(kR), j);
     qualities_[j] = better;
@@ -460,7 +477,7 @@ int32_t make_right(const LinearSystem<T, I>& system, const Matrix<const T>& b, c
   const auto qualities = examine<T, I>(system.a, b, x, r, system.threads);
   Array<int64_t> wrong;
   for (int64_t j = 0; j < x.columns; ++j) {
-    if (!qualities[j].good() && std::isfinite(qualities[j].right_side)) wrong.push_back(j);
+    if (!qualities[j].complete() && std::isfinite(qualities[j].right_side)) wrong.push_back(j);
   }
   if (wrong.empty()) return kDone;
 

@@ -56,6 +56,26 @@ TEST_F(HardTest, SolvesOrReports) {
       });
 }
 
+// An equation of its own has a solution beside which all others are hardly more than rounding
+// errors. They are right all the same.
+TEST_F(HardTest, SolvesForSmallPartsOfASolution) {
+  for_each_hard_matrix(
+      []<class T, class I>(int mtype, const HardCase& one, const SparseMatrix<T, I>& m) {
+        if (!one.solvable) return;
+        auto larger = m;
+        ++larger.n;
+        larger.ja.push_back(I(larger.n));
+        larger.a.push_back(1);
+        larger.ia.push_back(I(larger.ja.size() + 1));
+        std::vector<T> b = random_vector<T>(larger.n);
+        b.back() = T(0.1 / std::numeric_limits<Real<T>>::epsilon());
+        std::vector<T> x = Solver<T, I>(mtype).solve(13, larger, b);
+        x.pop_back();
+        b.pop_back();
+        expect_solved(m, x, b);
+      });
+}
+
 // Marked rows keep all others where they are, also those without a good pivot. What that spoils,
 // the whole solve mends or reports.
 TEST_F(HardTest, SolvesOrReportsWithMarkedRows) {
