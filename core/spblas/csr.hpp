@@ -27,7 +27,18 @@ struct Csr {
   int64_t diagonal_rows() const { return std::min(rows, columns); }
   // Whether each row starts where the one before it ends. A matrix without rows may have no arrays.
   bool contiguous() const { return pntrb && pntre == pntrb + 1; }
-  int64_t entries() const { return rows > 0 ? end(rows - 1) - begin(0) : 0; }
+  // An estimate where the rows don't follow each other.
+  int64_t entries() const {
+    if (rows <= 0) return 0;
+    if (contiguous()) return end(rows - 1) - begin(0);
+    const int64_t samples = std::min(rows, kSample);
+    double sum = 0;
+    for (int64_t i = 0; i < samples; ++i) {
+      const int64_t row = i * rows / samples;
+      sum += double(end(row) - begin(row));
+    }
+    return int64_t(sum / double(samples) * double(rows));
+  }
   // Whether every product has to read the matrix from memory again.
   bool outgrows_caches() const {
     constexpr int64_t kCacheBytes = 32 << 20;

@@ -14,9 +14,9 @@
    Each function returns a status: 0 done, 1 a null handle or array, 2 out of memory, 3 an invalid value,
    5 failed, 6 not supported.
 
-   The arrays are referred to, not copied. What optimize and some operations prepare copies their values,
-   so leave them unchanged from then on. Calls that only use a handle may run at the same time; those that
-   change it, announce calls or destroy it may not. */
+   The arrays are referred to, not copied. What optimize, some operations and the first call with a COO
+   handle prepare copies their values, so leave them unchanged from then on. Calls that only use a handle may
+   run at the same time; those that change it, announce calls or destroy it may not. */
 #ifndef DOD_SPARSE_HANDLE_H
 #define DOD_SPARSE_HANDLE_H
 
@@ -69,8 +69,13 @@ DOD_FOR_EACH_TYPE_AND_INDEX(DOD_DECLARE)
 #undef DOD_DECLARE
 
 /* destroy takes a null handle too. policy: 80 optimize keeps no second copy of the matrix, 81 it may.
-   The hints announce calls as sparse_hint describes them, and optimize prepares for these. A hint that
-   nothing speeds up is no error. When optimize fails, calls work all the same. */
+   The hints announce calls as sparse_hint describes them, and optimize prepares for these. One that is given
+   again replaces the earlier one. A hint that nothing speeds up is no error. When optimize fails, calls work
+   all the same.
+
+   optimize chooses how a matrix is stored for products with a vector. Three values of hint_count in set_mv_hint
+   and set_dotmv_hint choose instead: 199 slices of eight rows, 299 slices by diagonals, 399 only the arrays
+   that are there. */
 #define DOD_DECLARE(w, I)                                                                             \
   DOD_EXPORT int32_t dod_sparse_destroy_##w(sparse_handle* handle);                                   \
   DOD_EXPORT int32_t dod_sparse_set_memory_hint_##w(sparse_handle* handle, int32_t policy);           \

@@ -23,7 +23,7 @@ DOD_FOR_EACH_TYPE_AND_INDEX(DOD_DECLARE)
 #undef DOD_DECLARE
 
 /* set_sv_hint announces hint_count solves, for optimize, and set_sm_hint solves with many columns. With more
-   than three, several threads, and where a second copy of the matrix is allowed, later solves run on all
+   than thirty, several threads, and where a second copy of the matrix is allowed, later solves run on all
    threads, which many columns do without. The others do for one hint, that the handle need not have, what
    optimize does, for a CSR or a BSR matrix; request is not read. All return 3 when a stored diagonal that is
    needed has zeros, gaps or singular blocks, and 6 for fill 42. */

@@ -115,8 +115,15 @@ std::optional<Matrix<T, I>> csr_of_bsr(const Matrix<T, I>& a) {
       made.starts[row + 1] = end += I((a.ends[i] - a.starts[i]) * size);
     }
   }
+  // Two blocks in one place give rows whose columns start anew.
+  std::atomic<bool> sorted = a.sorted;
   for_rows(blocks.blocks, threads_for_entries(double(entries)), [&] {
     return [&](Range some) {
+      for (int64_t i = some.start; i < some.end() && size > 1; ++i) {
+        I *const begin = a.indices + blocks.blocks.begin(i), *const end =
+                                                                 a.indices + blocks.blocks.end(i);
+        if (std::adjacent_find(begin, end) != end) sorted = false;
+      }
       for (int64_t row = some.start * size; row < some.end() * size; ++row) {
         int64_t to = made.starts[row] - a.base;
         for_row(blocks, row, [&](int64_t column, T value) {
@@ -127,7 +134,7 @@ std::optional<Matrix<T, I>> csr_of_bsr(const Matrix<T, I>& a) {
     };
   });
   Matrix<T, I> result = owning(Format::kCsr, rows, a.columns * size, a.base, std::move(made));
-  result.sorted = a.sorted;
+  result.sorted = sorted;
   return result;
 }
 

@@ -68,9 +68,20 @@ class Derived {
     return &node->record;
   }
 
-  // For those who change the matrix; nobody else may use it meanwhile.
+  // For those who change the matrix; nobody else may use it meanwhile. Records of the types named
+  // stay: they hold nothing of it.
+  template <class... Kept>
   void clear() {
-    for (Node* node = first_.exchange(nullptr); node;) delete std::exchange(node, node->next);
+    for (Node* node = first_.exchange(nullptr); node;) {
+      Node* const next = node->next;
+      if (((node->type == &kType<Kept>) || ...)) {
+        node->next = first_;
+        first_ = node;
+      } else {
+        delete node;
+      }
+      node = next;
+    }
   }
 
  private:

@@ -2,6 +2,9 @@
 #include <dod/sparse_smooth.h>
 #include <dod/sparse_solve.h>
 
+#include <algorithm>
+#include <tuple>
+
 #include "src/sparse/prepare.hpp"
 #include "src/sparse/use.hpp"
 
@@ -13,7 +16,20 @@ Status announce(sparse_handle& handle, Hint::Call call, const sparse_hint& hint)
   if (!is_known || !is_valid(hint.descr)) return kInvalid;
   if (hint.hint_count < 0 || hint.columns < 0) return kInvalid;
   if (hint.layout != 101 && hint.layout != 102) return kInvalid;
-  handle.hints.push_back({call, hint});
+  // Said again, it counts as it is said now.
+  const auto is_same = [&](const Hint& other) {
+    const auto key = [](const sparse_hint& hint) {
+      const auto& [type, fill, diag] = hint.descr;
+      return std::tuple(hint.operation, type, fill, diag, hint.layout, hint.columns);
+    };
+    return other.call == call && key(other.said) == key(hint);
+  };
+  const auto known = std::find_if(handle.hints.begin(), handle.hints.end(), is_same);
+  if (known != handle.hints.end()) {
+    known->said = hint;
+  } else {
+    handle.hints.push_back({call, hint});
+  }
   return kDone;
 }
 

@@ -4,6 +4,7 @@
 
 #include "src/sparse/dot.hpp"
 #include "src/sparse/entries.hpp"
+#include "src/sparse/partition.hpp"
 #include "src/sparse/product.hpp"
 #include "src/sparse/sliced.hpp"
 #include "src/sparse/use.hpp"
@@ -11,15 +12,19 @@
 namespace dod::sparse {
 namespace {
 
-// Calls run(parts, multiply) for the best storage that is kept of the rows; multiply(part) computes
-// its part of y and returns which rows that is. False when there is none.
+// Calls run(parts, multiply) for the best storage that is kept of the rows, cut for so many
+// threads; multiply(part) computes its part of y and returns which rows that is. False when there
+// is none.
 template <class T, class I, class Run>
-bool run_kept(const Rows<T, I>& rows, T alpha, const T* x, T beta, T* y, const Run& run) {
+bool run_kept(const Rows<T, I>& rows, int threads, T alpha, const T* x, T beta, T* y,
+              const Run& run) {
   const Derived& kept = rows.matrix->derived;
   const auto run_slices = [&](const auto& sliced) {
     const Slices<T, I> slices = sliced.slices();
-    run(sliced.partition.parts, [&](int part) {
-      const Range mine = sliced.partition.part(part);
+    const Csr<T, I> groups = sliced.groups();
+    const int parts = parts_of(groups.entries() * slices.kRows * int64_t(sizeof(T)), threads);
+    run(parts, [&](int part) {
+      const Range mine = rows_of(groups, {part, parts});
       core::sliced_mv(slices, mine, rows.conjugated, alpha, x, beta, y);
       const int64_t start = std::min(mine.start * slices.kRows, slices.rows);
       return Range{start, std::min(mine.end() * slices.kRows, slices.rows) - start};
@@ -61,12 +66,13 @@ Status mv(int32_t operation, T alpha, const Matrix<T, I>& a, const sparse_descr&
 
   bool has_dot = !dot;
   const Rows<T, I> prepared = prepared_rows(a, use.variant);
+  const int64_t entries = prepared.matrix ? prepared.matrix->csr().entries() : 0;
+  const int threads = threads_for_entries(double(entries + rows));
   const bool is_done =
       prepared.matrix &&
-      run_kept(prepared, alpha, x, beta, y, [&](int parts, const auto& multiply) {
+      run_kept(prepared, threads, alpha, x, beta, y, [&](int parts, const auto& multiply) {
         const Buffer<T> dots = dot ? allocate<T>(parts) : nullptr;
-        const auto entries = double(prepared.matrix->csr().entries());
-        run_parts(parts, threads_for_entries(entries + double(rows)), [&](int part) {
+        run_parts(parts, threads, [&](int part) {
           const Range mine = multiply(part);
           // While both vectors are in the cache.
           if (dots) dots[part] = dot_on_one_thread(mine.length, x + mine.start, y + mine.start);

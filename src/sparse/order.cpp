@@ -3,6 +3,7 @@
 #include <dod/sparse_convert.h>
 
 #include "src/sparse/convert.hpp"
+#include "src/sparse/solve.hpp"
 #include "src/spblas/result.hpp"
 
 namespace dod::sparse {
@@ -11,13 +12,13 @@ namespace {
 template <class T, class I>
 Status order(Matrix<T, I>& a) {
   if (a.format == Format::kCoo) return kUnsupported;
+  a.derived.template clear<NamedTriangle, Repeats>();  // records may know where entries stood
   if (a.sorted) return kDone;
   const Csr<T, I> lines = a.csr();
   const double work = double(a.entries()) * double(a.elements() + 1);
   for_rows(lines, threads_for_entries(work), [&] {
     return [&](Range some) { core::csr_sort(lines, some, a.indices, a.values, a.elements()); };
   });
-  a.derived.clear();  // records may know where entries stood
   a.sorted = true;
   return kDone;
 }
@@ -28,7 +29,7 @@ Status copy(Matrix<T, I>& a) {
   auto arrays = closed_up(a);
   if (!arrays) return kNoMemory;
   adopt(a, std::move(*arrays));
-  a.derived.clear();  // as above
+  a.derived.template clear<NamedTriangle, Repeats>();  // as above
   return kDone;
 }
 

@@ -2,7 +2,9 @@
 // storage of which a product reads the least.
 #include <dod/sparse_mv.h>
 
+#include "src/service/settings.hpp"
 #include "src/sparse/entries.hpp"
+#include "src/sparse/partition.hpp"
 #include "src/sparse/prepare.hpp"
 #include "src/sparse/sliced.hpp"
 #include "src/sparse/use.hpp"
@@ -54,6 +56,10 @@ Status prepare_mv(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_cop
   constexpr int64_t kFewEntries = 600;
   const auto named = named_slicing(hint.hint_count);
   if (!named && rows->entries() < kFewEntries) return kDone;
+  const Derived& kept = rows->derived;
+  const bool is_prepared =
+      kept.find<Sliced<T, I, true>>() || kept.find<Sliced<T, I, false>>() || kept.find<Partition>();
+  if (!named && is_prepared) return kDone;
   const Csr<T, I> csr = rows->csr();
   switch (!keeps_copies ? Slicing::kNone : named ? *named : best_slicing(csr)) {
     case Slicing::kByRows:
@@ -61,7 +67,9 @@ Status prepare_mv(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_cop
     case Slicing::kByDiagonals:
       return keep<Sliced<T, I, true>>(*rows, [&] { return sliced<T, I, true>(csr); });
     case Slicing::kNone:
-      const int parts = parts_of(csr, dod_serv_get_max_threads());
+      // Later products may have more threads than there are now.
+      const int processors = read_settings().logical_processors;
+      const int parts = parts_of(csr, std::max(dod_serv_get_max_threads(), processors));
       return keep<Partition>(*rows, [&] {
         return partition_of(csr.rows, parts, [&](int64_t i) { return csr.end(i) - csr.begin(i); });
       });

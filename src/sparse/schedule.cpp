@@ -38,6 +38,13 @@ std::optional<Schedule<T, I>> schedule_for(const Matrix<T, I>& lines, const Use&
 }  // namespace
 
 template <class T, class I>
+const Schedule<T, I>* schedule_of(const Matrix<T, I>& lines, const Use& use) {
+  return lines.derived.template get<Schedule<T, I>>(use, [&] {
+    return schedule_for(lines, use, dod_serv_domain_get_max_threads(DOD_DOMAIN_ALL));
+  });
+}
+
+template <class T, class I>
 Status prepare_solve(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
   const sparse_descr& descr = hint.descr;
   if (descr.type == 20 || descr.fill == 42 || !a.has_values()) return kUnsupported;
@@ -55,18 +62,19 @@ Status prepare_solve(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_
       return kNoMemory;
   }
 
-  constexpr int64_t kFewCalls = 3;
+  // The analysis takes as long as it saves in so many solves.
+  constexpr int64_t kFewCalls = 30;
   const int threads = dod_serv_domain_get_max_threads(DOD_DOMAIN_ALL);
   const Dense<T> y{nullptr, 1, hint.layout == 101 && hint.columns > 1, 0, hint.columns};
-  if (use.variant.type != 't' || !keeps_copies || hint.hint_count <= kFewCalls ||
-      !shares_rows(threads, y)) {
-    return kDone;
+  if (use.variant.type != 't' || !keeps_copies || hint.hint_count <= kFewCalls) return kDone;
+  if (!lines->derived.template get<Repeats>(use, [] { return std::optional(Repeats{}); })) {
+    return kNoMemory;
   }
-  const auto make = [&] { return schedule_for(*lines, use, threads); };
-  return lines->derived.template get<Schedule<T, I>>(use, make) ? kDone : kNoMemory;
+  return !shares_rows(threads, y) || schedule_of(*lines, use) ? kDone : kNoMemory;
 }
 
-#define INSTANTIATE(w, I, p, T) \
+#define INSTANTIATE(w, I, p, T)                                                \
+  template const Schedule<T, I>* schedule_of(const Matrix<T, I>&, const Use&); \
   template Status prepare_solve<T, I>(const Matrix<T, I>&, const sparse_hint&, bool);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 

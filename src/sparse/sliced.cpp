@@ -4,6 +4,8 @@
 #include <cstring>
 #include <limits>
 
+#include "src/spblas/threads.hpp"
+
 namespace dod::sparse {
 namespace {
 
@@ -117,23 +119,33 @@ void fill(const Csr<T, I>& a, const Range& slices, const I* starts, I* known, I*
   }
 }
 
-int workers_for(int64_t entries) { return threads_for_entries(double(entries)); }
+// Each of those who look for diagonals has a number for every one, which must not be more work than
+// the entries: none is worth it where there are far more columns.
+template <bool kByDiagonals, class T, class I>
+int workers_for(const Csr<T, I>& a) {
+  const int64_t entries = a.entries();
+  const int threads = threads_for_entries(double(entries));
+  if (!kByDiagonals) return threads;
+  constexpr int64_t kColumnsForEntry = 4;
+  return int(
+      std::min<int64_t>(kColumnsForEntry * entries / std::max<int64_t>(a.columns, 1), threads));
+}
 
 }  // namespace
 
 template <class T, class I>
 Slicing best_slicing(const Csr<T, I>& a) {
-  const int workers = workers_for(a.entries());
   const int64_t slices = (a.rows + kRows - 1) / kRows;
   const double entry = sizeof(T) + sizeof(I);
   const double plain = entry * double(a.entries()) + double(sizeof(I) * a.rows);
-  if (const auto starts = groups_of<true>(a, workers)) {
+  const int workers = workers_for<true>(a);
+  if (const auto starts = workers > 0 ? groups_of<true>(a, workers) : nullptr) {
     // Without columns to look up it may read a little more.
     constexpr double kMore = 1.05;
     const double bytes = (kRows * sizeof(T) + sizeof(I)) * double(starts[slices]);
     if (bytes + double(sizeof(I) * slices) < kMore * plain) return Slicing::kByDiagonals;
   }
-  if (const auto starts = groups_of<false>(a, workers)) {
+  if (const auto starts = groups_of<false>(a, workers_for<false>(a))) {
     const double bytes = kRows * entry * double(starts[slices]);
     if (bytes + double(sizeof(I) * slices) < plain) return Slicing::kByRows;
   }
@@ -142,7 +154,7 @@ Slicing best_slicing(const Csr<T, I>& a) {
 
 template <class T, class I, bool kByDiagonals>
 std::optional<Sliced<T, I, kByDiagonals>> sliced(const Csr<T, I>& a) {
-  const int workers = workers_for(a.entries());
+  const int workers = std::max(workers_for<kByDiagonals>(a), 1);
   auto starts = groups_of<kByDiagonals>(a, workers);
   if (!starts) return std::nullopt;
   const int64_t slices = (a.rows + kRows - 1) / kRows, groups = starts[slices];
@@ -150,20 +162,13 @@ std::optional<Sliced<T, I, kByDiagonals>> sliced(const Csr<T, I>& a) {
   auto values = allocate<Real<T>>(groups * kRows * kParts<T>);
   const int64_t room = kByDiagonals ? Diagonals<I>::room(a.columns) : 0;
   const auto known = allocate<I>(workers * room);
-  auto partition = partition_of(
-      slices, parts_of(groups * kRows * int64_t(sizeof(T)), dod_serv_get_max_threads()),
-      [&](int64_t slice) { return starts[slice + 1] - starts[slice]; });
-  if (!places || !values || !known || !partition) return std::nullopt;
+  if (!places || !values || !known) return std::nullopt;
   run_parts(workers, workers, [&](int index) {
     fill<kByDiagonals>(a, Worker{index, workers}.share(slices), starts.get(), &known[index * room],
                        places.get(), values.get());
   });
-  return Sliced<T, I, kByDiagonals>{a.rows,
-                                    a.columns,
-                                    std::move(starts),
-                                    std::move(places),
-                                    std::move(values),
-                                    std::move(*partition)};
+  return Sliced<T, I, kByDiagonals>{a.rows, a.columns, std::move(starts), std::move(places),
+                                    std::move(values)};
 }
 
 #define INSTANTIATE(w, I, p, T)                                                    \

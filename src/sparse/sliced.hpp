@@ -3,7 +3,6 @@
 
 #include "core/sparse/sliced.hpp"
 #include "src/sparse/handle.hpp"
-#include "src/sparse/partition.hpp"
 
 namespace dod::sparse {
 
@@ -15,10 +14,13 @@ struct Sliced {
   int64_t rows, columns;
   Buffer<I> starts, places;
   Buffer<Real<T>> values;
-  Partition partition;  // of the slices
 
   Slices<T, I> slices() const {
     return {rows, columns, kByDiagonals, starts.get(), places.get(), values.get()};
+  }
+  // The slices as rows, with their groups for entries.
+  Csr<T, I> groups() const {
+    return {slices().count(), 0, nullptr, nullptr, starts.get(), starts.get() + 1, 0, 0};
   }
 };
 

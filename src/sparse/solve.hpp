@@ -29,14 +29,23 @@ bool shares_rows(int threads, const Dense<T>& y) {
   return threads > kFewThreads && 2 * blocks <= threads;
 }
 
-// Calls run(schedule, threads) if a schedule is kept for solves of this use and pays for Y.
+// Says that solves of a use repeat, so that they deserve a schedule as soon as several threads take
+// part.
+struct Repeats {};
+
+// The schedule for a use, made where it is missing; null without memory.
+template <class T, class I>
+const Schedule<T, I>* schedule_of(const Matrix<T, I>& lines, const Use& use);
+
+// Calls run(schedule, threads) if there is a schedule for solves of this use that pays for Y.
 template <class T, class I, class Run>
 bool run_scheduled(const Matrix<T, I>& lines, const Use& use, const Dense<T>& y, const Run& run) {
-  const auto* const schedule = lines.derived.template find<Schedule<T, I>>(use);
-  if (!schedule || !schedule->is_worthwhile()) return false;
+  if (!lines.derived.template find<Repeats>(use)) return false;
   const double work = double(lines.entries()) * double(lines.elements()) + double(y.rows);
   const int threads = threads_for_entries(work * double(y.columns));
   if (!shares_rows(threads, y)) return false;
+  const Schedule<T, I>* const schedule = schedule_of(lines, use);
+  if (!schedule || !schedule->is_worthwhile()) return false;
   run(*schedule, threads);
   return true;
 }

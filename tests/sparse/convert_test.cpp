@@ -155,6 +155,28 @@ TYPED_TEST(SparseConvertTest, OrdersBlocksAndDropsWhatWasKept) {
             (std::vector<T>{10, 12, 30, 32, 11, 13, 31, 33}));
 }
 
+// Their rows have each column twice, which is no order.
+TYPED_TEST(SparseConvertTest, OrdersRowsOfTwoBlocksInOnePlace) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using To = Convert<T, I>;
+  std::vector<I> starts = {0, 2}, indices = {0, 0};
+  std::vector<T> values = {T(1), T(2), T(3), T(4), T(5), T(6), T(7), T(8)};
+  sparse_handle* handle = nullptr;
+  ASSERT_EQ((Create<T, I>::bsr(&handle, 0, 101, 1, 1, 2, starts.data(), starts.data() + 1,
+                               indices.data(), values.data())),
+            0);
+  const OwnedHandle<I> blocks(handle);
+  ASSERT_EQ(To::order(blocks.get()), 0);
+  const auto rows = made<I, int32_t>(To::csr, blocks.get(), 10);
+  EXPECT_EQ((Exported<T, I>(rows.get(), 10).sorted), 0);
+  ASSERT_EQ(To::order(rows.get()), 0);
+  const Exported<T, I> exported(rows.get(), 10);
+  EXPECT_EQ(exported.sorted, 1);
+  EXPECT_EQ(std::vector<I>(exported.indices, exported.indices + 8),
+            (std::vector<I>{0, 0, 1, 1, 0, 0, 1, 1}));
+}
+
 // The caller may change its arrays once the handle has its own, and what was kept follows them.
 TYPED_TEST(SparseConvertTest, KeepsUpWithTheArrays) {
   using T = typename TypeParam::T;
@@ -163,7 +185,7 @@ TYPED_TEST(SparseConvertTest, KeepsUpWithTheArrays) {
   const auto stored = random_triplets<T>(90, 90);
   const auto expected = places_of(stored, 12);
   for (const auto change : {To::copy, To::close_up, To::order}) {
-    Stored<T, I> a(stored, 'r', 1, 2);
+    Stored<T, I> a(stored, 'r', 1, change == To::order ? 0 : 2);
     ASSERT_EQ(ForAll<I>::set_mv(a, 12, {20, 0, 0}, 1000), 0);
     ASSERT_EQ(ForAll<I>::optimize(a), 0);
     ASSERT_EQ(change(a), 0);
@@ -173,6 +195,13 @@ TYPED_TEST(SparseConvertTest, KeepsUpWithTheArrays) {
     std::vector<T> y(90);
     ASSERT_EQ((To::mv(12, T(1), a, {20, 0, 0}, x.data(), T(0), y.data())), 0);
     const auto product = plain_product(operand(stored, 12, {20, 0, 0}), 1, T(1), x, T(0), x);
+    EXPECT_LT(max_difference(y, product), tolerance<T>(90));
+
+    // Also when there is nothing left to sort.
+    if (change != To::order) continue;
+    for (T& value : a.arrays.val) value *= T(2);
+    ASSERT_EQ(To::order(a), 0);
+    ASSERT_EQ((To::mv(12, T(0.5), a, {20, 0, 0}, x.data(), T(0), y.data())), 0);
     EXPECT_LT(max_difference(y, product), tolerance<T>(90));
   }
 }

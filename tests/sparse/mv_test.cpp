@@ -153,7 +153,7 @@ TYPED_TEST(SparseMvTest, StoresTheMatrixAsItIsReadFastest) {
     SCOPED_TRACE(testing::Message() << stored.entries.size() << ' ' << calls << ' ' << policy);
     const sparse_descr descr{20, 0, 0};
     const Stored<T, I> a(stored, 'r', 1);
-    dod_serv_set_num_threads(8);
+    dod_serv_set_num_threads(calls == 199 ? 1 : 8);
     ASSERT_EQ(ForAll<I>::set_memory(a, policy), 0);
     ASSERT_EQ(ForAll<I>::set_dotmv(a, 10, descr, calls), 0);
     ASSERT_EQ(ForAll<I>::optimize(a), 0);

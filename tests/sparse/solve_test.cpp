@@ -139,22 +139,25 @@ TYPED_TEST(SparseSolveTest, DividesByTinyElementsOnceAnalysed) {
   EXPECT_LT(max_difference(y, x), 100 * tolerance<T>(8000));
 }
 
-// A chain has nothing to share out.
+// A chain has nothing to share out. Threads that come after the analysis find their work too.
 TEST(SparseScheduleTest, ServesWhereThreadsCanShareTheWork) {
   dod_serv_set_dynamic(0);
-  dod_serv_set_num_threads(8);
   const auto wide = layered<double>(20000);
   Triplets<double> chain{20000, 20000, {}};
   for (int64_t row = 1; row < chain.rows; ++row) chain.entries.push_back({row, row - 1, 1.0});
   const std::vector<double> x(20000, 1.0);
   for (const bool is_chain : {false, true}) {
-    const Stored<double, int32_t> a(is_chain ? chain : wide, 'r', 0);
-    ASSERT_EQ(Analysis<int32_t>::set_sv(a, 10, {23, 40, 51}, 100), 0);
-    ASSERT_EQ(ForAll<int32_t>::optimize(a), 0);
-    in_natural_order = 0;
-    std::vector<double> y(x);
-    ASSERT_EQ((Routines<double, int32_t>::trsv(10, 1.0, a, {23, 40, 51}, x.data(), y.data())), 0);
-    EXPECT_EQ(in_natural_order, is_chain);
+    for (const int threads : {8, 1}) {
+      const Stored<double, int32_t> a(is_chain ? chain : wide, 'r', 0);
+      dod_serv_set_num_threads(threads);
+      ASSERT_EQ(Analysis<int32_t>::set_sv(a, 10, {23, 40, 51}, 100), 0);
+      ASSERT_EQ(ForAll<int32_t>::optimize(a), 0);
+      dod_serv_set_num_threads(8);
+      in_natural_order = 0;
+      std::vector<double> y(x);
+      ASSERT_EQ((Routines<double, int32_t>::trsv(10, 1.0, a, {23, 40, 51}, x.data(), y.data())), 0);
+      EXPECT_EQ(in_natural_order, is_chain) << threads;
+    }
   }
 }
 

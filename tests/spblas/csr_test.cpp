@@ -328,6 +328,26 @@ TEST_P(CsrThreads, ShareEntriesRatherThanRows) {
   for (const auto& [thread, share] : shares) EXPECT_NEAR(share, fair, uneven);
 }
 
+// The last row begins before the first one, so that nothing lies between them.
+TEST(Csr, SharesRowsInAnyOrder) {
+  const int64_t order = 20000;
+  const double one = 1, zero = 0;
+  const auto stored = random_triplets<double>(order, order);
+  const Compressed<double, int64_t> a(stored, false, 1);
+  const auto x = random_vector<double>(order);
+  auto expected = plain_product(operand(stored, {'N', "GLNF"}), 1, 1.0, x, 0.0, x);
+  std::vector<int64_t> starts(a.pntrb), ends(a.pntrb);
+  std::reverse(starts.begin(), starts.end() - 1);
+  std::reverse(ends.begin() + 1, ends.end());
+  std::reverse(expected.begin(), expected.end());
+  std::vector<double> y(order);
+  use_threads(8, true);
+  dod_spblas_dod_dcsrmv("N", &order, &order, &one, "GLNF", a.val.data(), a.indx.data(),
+                        starts.data(), ends.data() + 1, x.data(), &zero, y.data());
+  EXPECT_LE(max_difference(y, expected), tolerance<double>(4 * order));
+  EXPECT_EQ(shares.size() > 1, dod_serv_get_max_threads() > 1);  // not on a single core
+}
+
 TEST_P(CsrThreads, HelpEachOtherWithMatricesThatNoCacheHolds) {
   use_threads(8);
   run(500000);
