@@ -70,13 +70,13 @@ DOD_INLINED inline void run(const CompactSolve<T> all, Range blocks) {
   each_register<T, kBytes>(all.x.lanes, blocks, [&](int64_t block, int64_t lane) DOD_INLINED {
     const Matrix a(all.a, block, lane), x(all.x, block, lane);
     each_run<kWide<T, kBytes>>(0, x.rows, [&](auto order, int64_t k) DOD_INLINED {
-      Number inverse[order];
+      Divisor<T, kBytes> diagonal[order];
       const bool stored = all.diagonal == Diagonal::kStored;
       if (stored) {
-        for (int i = 0; i < order; ++i) inverse[i] = a(k + i, k + i).reciprocal();
+        for (int i = 0; i < order; ++i) diagonal[i] = Divisor<T, kBytes>(a(k + i, k + i));
       }
       each_run<kTall>(0, x.columns, [&](auto vectors, int64_t j) DOD_INLINED {
-        solve_tile<order, vectors>(a, k, stored ? inverse : nullptr, x.from(0, j), scale);
+        solve_tile<order, vectors>(a, k, stored ? diagonal : nullptr, x.from(0, j), scale);
       });
     });
   });

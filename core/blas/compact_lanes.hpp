@@ -2,6 +2,7 @@
 // which every lane of a register has its own.
 #pragma once
 
+#include <limits>
 #include <type_traits>
 
 #include "core/blas/compact.hpp"
@@ -108,6 +109,27 @@ struct Numbers {
     } else {
       sum -= a * b;
     }
+  }
+};
+
+// What many numbers are divided by: they are multiplied with its reciprocal. That of a tiny number
+// could be infinite, so such a one is scaled first, and they are too.
+template <class T, int kBytes>
+struct Divisor {
+  using Number = Numbers<T, kBytes>;
+  using Vector = typename Number::Vector;
+
+  Vector scale = {};
+  Number inverse;
+
+  Divisor() = default;
+  DOD_INLINED explicit Divisor(const Number& x)
+      : scale(x.size().lanes < std::numeric_limits<Real<T>>::min()
+                  ? Vector(1 / std::numeric_limits<Real<T>>::epsilon())
+                  : Vector(1)),
+        inverse(x.scaled(scale).reciprocal()) {}
+  DOD_INLINED friend Number operator/(const Number& x, const Divisor& divisor) {
+    return x.scaled(divisor.scale) * divisor.inverse;
   }
 };
 
@@ -228,11 +250,10 @@ struct Tile {
 };
 
 // Solves rows k to k + kOrder of L X = alpha B for kVectors columns, of which X replaces B: the
-// rows above are solved. inverse has the reciprocals of L's diagonal there, or is null where it has
-// ones.
+// rows above are solved. diagonal is that of L there, or null where it has ones.
 template <int kOrder, int kVectors, class T, int kBytes, class Scale>
 DOD_INLINED inline void solve_tile(const LaneMatrix<T, kBytes>& l, int64_t k,
-                                   const Numbers<T, kBytes>* inverse,
+                                   const Divisor<T, kBytes>* diagonal,
                                    const LaneMatrix<T, kBytes>& x, Scale scale) {
   Tile<T, kBytes, kOrder, kVectors> tile;
   tile.load(x.from(k, 0));
@@ -248,9 +269,9 @@ DOD_INLINED inline void solve_tile(const LaneMatrix<T, kBytes>& l, int64_t k,
         tile.numbers[i][j].template add_product<-1>(factor, tile.numbers[above][j]);
       }
     }
-    if (inverse) {
+    if (diagonal) {
 #pragma unroll
-      for (int j = 0; j < kVectors; ++j) tile.numbers[i][j] = tile.numbers[i][j] * inverse[i];
+      for (int j = 0; j < kVectors; ++j) tile.numbers[i][j] = tile.numbers[i][j] / diagonal[i];
     }
   }
   tile.store(x.from(k, 0));

@@ -44,6 +44,7 @@ class Factorization {
   using Matrix = LaneMatrix<T, kBytes>;
   using Number = Numbers<T, kBytes>;
   using Vector = typename Number::Vector;
+  using Pivot = Divisor<T, kBytes>;
   static constexpr int kBlock = kWide<T, kBytes>;
   static constexpr auto kUnscaled = [](Number&) DOD_INLINED {};
 
@@ -57,18 +58,23 @@ class Factorization {
       Tile<T, kBytes, order, order> corner;
       corner.load(a_.from(k, k));
       corner.template add_product<-1>(a_.from(k, 0), a_.from(0, k), k);
-      Number inverse[order];
+      Pivot pivots[order];
 #pragma unroll
       for (int p = 0; p < order; ++p) {
         auto& numbers = corner.numbers;
-        const auto is_zero = numbers[p][p].size().lanes == 0;
+        Number pivot = numbers[p][p];
+        const auto is_zero = pivot.size().lanes == 0;
         failures_.note(is_zero, k + p);
-        inverse[p] = numbers[p][p].reciprocal();
         // Like a single matrix, one with a zero pivot keeps its column.
-        choose(is_zero, Number{Vector(1)}, inverse[p]);
+        choose(is_zero, Number{Vector(1)}, pivot);
+        pivots[p] = Pivot(pivot);
 #pragma unroll
         for (int i = p + 1; i < order; ++i) {
-          numbers[i][p] = numbers[i][p] * inverse[p];
+          if constexpr (kParts<T> == 1) {  // each step waits for these
+            numbers[i][p].part[0] /= pivot.part[0];
+          } else {
+            numbers[i][p] = numbers[i][p] / pivots[p];
+          }
 #pragma unroll
           for (int j = p + 1; j < order; ++j) {
             numbers[i][j].template add_product<-1>(numbers[i][p], numbers[p][j]);
@@ -77,7 +83,7 @@ class Factorization {
       }
       corner.store(a_.from(k, k));
       solve_beside<order>(a_, k, nullptr, a_);
-      solve_beside<order>(a_.transposed(), k, inverse, a_.transposed());
+      solve_beside<order>(a_.transposed(), k, pivots, a_.transposed());
     });
   }
 
@@ -86,7 +92,7 @@ class Factorization {
       Tile<T, kBytes, order, order> corner;
       corner.load(a_.from(k, k));
       corner.template add_product<-1>(a_.from(k, 0), a_.from(k, 0).transposed().conjugated(), k);
-      Number inverse[order];
+      Pivot roots[order];
 #pragma unroll
       for (int p = 0; p < order; ++p) {
         auto& numbers = corner.numbers;
@@ -94,10 +100,10 @@ class Factorization {
         failures_.note(~(pivot > 0), k + p);
         const Vector root = square_root<R, kBytes>({pivot}).lanes;
         numbers[p][p] = {root};
-        inverse[p] = {1 / root};
+        roots[p] = Pivot({root});
 #pragma unroll
         for (int i = p + 1; i < order; ++i) {
-          numbers[i][p] = numbers[i][p].scaled(inverse[p].part[0]);
+          numbers[i][p] = numbers[i][p].scaled(1 / root);
 #pragma unroll
           for (int j = p + 1; j <= i; ++j) {
             numbers[i][j].template add_product<-1>(numbers[i][p], numbers[j][p].conjugated());
@@ -108,7 +114,7 @@ class Factorization {
       corner.each([&](int i, int j, const Number& x) DOD_INLINED {
         if (i >= j) a_.set(k + i, k + j, x);
       });
-      solve_beside<order>(a_.conjugated(), k, inverse, a_.transposed());
+      solve_beside<order>(a_.conjugated(), k, roots, a_.transposed());
     });
   }
 
@@ -151,10 +157,10 @@ class Factorization {
 
   // Solves rows k to k + kOrder for all columns right of the triangle's corner there.
   template <int kOrder>
-  DOD_INLINED static void solve_beside(const Matrix& triangle, int64_t k, const Number* inverse,
+  DOD_INLINED static void solve_beside(const Matrix& triangle, int64_t k, const Pivot* pivots,
                                        const Matrix& x) {
     each_run<kTall>(k + kOrder, x.columns, [&](auto vectors, int64_t j) DOD_INLINED {
-      solve_tile<kOrder, vectors>(triangle, k, inverse, x.from(0, j), kUnscaled);
+      solve_tile<kOrder, vectors>(triangle, k, pivots, x.from(0, j), kUnscaled);
     });
   }
 

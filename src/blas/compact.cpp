@@ -22,6 +22,7 @@ template <class T>
 void gemm(int32_t layout, int32_t transa, int32_t transb, int64_t m, int64_t n, int64_t k, T alpha,
           const T* a, int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc,
           int32_t format, int64_t count) {
+  k = std::max<int64_t>(k, 0);
   const CompactProduct<T> product{alpha, operand(layout, format, transa, a, m, k, lda),
                                   operand(layout, format, transb, b, k, n, ldb), beta,
                                   compact(layout, format, c, m, n, ldc)};

@@ -131,19 +131,20 @@ TYPED_TEST(CompactTest, Products) {
     int alpha, beta;
   };
   const Case cases[] = {
-      {kByColumns, 111, 111, 4, 4, 4, 1, 1}, {kByColumns, 112, 113, 7, 3, 5, 2, 0},
-      {kByRows, 113, 111, 3, 6, 2, -1, 2},   {kByRows, 113, 113, 5, 5, 9, 1, 1},
-      {kByColumns, 111, 113, 1, 9, 3, 0, 3}, {kByColumns, 111, 112, 8, 8, 0, 1, -1},
-      {kByColumns, 111, 111, 0, 3, 3, 1, 0}};
+      {kByColumns, 111, 111, 4, 4, 4, 1, 1},  {kByColumns, 112, 113, 7, 3, 5, 2, 0},
+      {kByRows, 113, 111, 3, 6, 2, -1, 2},    {kByRows, 113, 113, 5, 5, 9, 1, 1},
+      {kByColumns, 111, 113, 1, 9, 3, 0, 3},  {kByColumns, 111, 112, 8, 8, 0, 1, -1},
+      {kByColumns, 111, 112, 8, 1, -1, 1, 2}, {kByColumns, 111, 111, 0, 3, 3, 1, 0}};
   for (const Case& c : cases) {
+    const int64_t k = std::max<int64_t>(c.k, 0);
     const auto shaped = [&](int32_t format, int64_t count, int32_t operation, int64_t m,
                             int64_t n) {
       return operation == 111 ? CompactShape{c.layout, format, m, n, count, 1}
                               : CompactShape{c.layout, format, n, m, count, 1};
     };
     const T nan = T(std::numeric_limits<Real<T>>::quiet_NaN());
-    auto a = random_matrices<T>(kDistinct, c.m * c.k, 1);
-    const auto b = random_matrices<T>(kDistinct, c.k * c.n, 20);
+    auto a = random_matrices<T>(kDistinct, c.m * k, 1);
+    const auto b = random_matrices<T>(kDistinct, k * c.n, 20);
     auto before = random_matrices<T>(kDistinct, c.m * c.n, 40);
     // A factor with an imaginary part, where there is one; zero factors read nothing.
     T alpha = T(c.alpha), beta = T(c.beta);
@@ -153,23 +154,44 @@ TYPED_TEST(CompactTest, Products) {
     if (alpha == T{}) a[0][0] = nan;
     Matrices<T> expected = before;
     if (beta == T{}) before.assign(kDistinct, std::vector<T>(c.m * c.n, nan));
-    const auto shape_a = shaped(7, 1, c.transa, c.m, c.k),
-               shape_b = shaped(7, 1, c.transb, c.k, c.n);
+    const auto shape_a = shaped(7, 1, c.transa, c.m, k), shape_b = shaped(7, 1, c.transb, k, c.n);
     for (int64_t i = 0; i < kDistinct; ++i) {
-      plain_gemm(letter(c.transa), letter(c.transb), c.m, c.n, c.k, alpha, a[i], shape_a.m, b[i],
+      plain_gemm(letter(c.transa), letter(c.transb), c.m, c.n, k, alpha, a[i], shape_a.m, b[i],
                  shape_b.m, beta, expected[i], c.m);
     }
     this->everywhere([&](int32_t format, int64_t count) {
-      const CompactArray<T> in_a(shaped(format, count, c.transa, c.m, c.k), a);
-      const CompactArray<T> in_b(shaped(format, count, c.transb, c.k, c.n), b);
+      const CompactArray<T> in_a(shaped(format, count, c.transa, c.m, k), a);
+      const CompactArray<T> in_b(shaped(format, count, c.transb, k, c.n), b);
       CompactArray<T> result(shaped(format, count, 111, c.m, c.n), before);
       Routines<T>::gemm(c.layout, c.transa, c.transb, c.m, c.n, c.k, factor(alpha),
                         in_a.data.data(), in_a.shape.ld(), in_b.data.data(), in_b.shape.ld(),
                         factor(beta), result.data.data(), result.shape.ld(), format, count);
-      EXPECT_LE(result.distance(expected), 4 * tolerance<T>(c.k))
+      EXPECT_LE(result.distance(expected), 4 * tolerance<T>(k))
           << result.shape.name() << " " << c.transa << " " << c.transb;
     });
   }
+}
+
+// The quotient fits where the reciprocal of the diagonal would not.
+TYPED_TEST(CompactTest, SolvesWithTinyDiagonals) {
+  using T = TypeParam;
+  const Real<T> tiny = 100 * std::numeric_limits<Real<T>>::denorm_min();
+  const int64_t n = 2;
+  // The others stay as they are beside them.
+  Matrices<T> a(kDistinct, {T(2), T(3), T(0), T(4)}), x = random_matrices<T>(kDistinct, n, 1),
+                                                      b = x;
+  a[1] = {T(tiny), T(0), T(0), T(tiny)};
+  x[1] = {T(5), T(-7)};
+  for (int64_t i = 0; i < kDistinct; ++i) {
+    b[i] = {a[i][0] * x[i][0], a[i][1] * x[i][0] + a[i][3] * x[i][1]};
+  }
+  this->everywhere([&](int32_t format, int64_t count) {
+    const CompactArray<T> triangles({kByColumns, format, n, n, count}, a);
+    CompactArray<T> result({kByColumns, format, n, 1, count}, b);
+    Routines<T>::trsm(kByColumns, 141, 122, 111, 131, n, 1, factor(T(1)), triangles.data.data(), n,
+                      result.data.data(), n, format, count);
+    EXPECT_LE(result.distance(x), 4 * tolerance<T>(n)) << result.shape.name();
+  });
 }
 
 // B is made from its solution.

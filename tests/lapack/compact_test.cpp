@@ -125,6 +125,22 @@ TYPED_TEST(CompactFactorsTest, LuMultipliesBack) {
   }
 }
 
+TYPED_TEST(CompactFactorsTest, PivotsNeedNoReciprocals) {
+  using T = TypeParam;
+  const T tiny = 100 * std::numeric_limits<Real<T>>::denorm_min(), three(3);
+  Matrices<T> matrices(kDistinct, {T(2), T(6), T(0), T(5)}), expected = matrices;
+  for (auto& factors : expected) factors[1] = three;
+  matrices[1] = {tiny, three * tiny, T(0), tiny};
+  expected[1] = {tiny, three, T(0), tiny};
+  this->everywhere([&](int32_t layout, int32_t format, int64_t count) {
+    CompactArray<T> a({layout, format, 2, 2, count}, matrices);
+    int64_t info = -77;
+    Routines<T>::getrfnp(layout, 2, 2, a.data.data(), 2, &info, format, count);
+    EXPECT_EQ(info, 0);
+    EXPECT_LE(a.distance(expected), tolerance<T>()) << a.shape.name();
+  });
+}
+
 TYPED_TEST(CompactFactorsTest, InversesTimesMatricesAreOne) {
   using T = TypeParam;
   for (int64_t n : {1, 4, 7}) {
