@@ -194,15 +194,18 @@ struct Quality {
   // lost in rounding errors of the large parts, or worth another correction.
   int64_t missing = 0;
 
-  // At most 1 if nothing but rounding is wrong, and the residual small as a whole.
-  R distance() const {
-    constexpr R kRounding = 1000 * std::numeric_limits<R>::epsilon(), kSmall = R(1) / 1000;
-    return residual > 0 ? std::max(error / kRounding, residual / (kSmall * right_side))
+  // At most 1 if nothing but rounding is wrong, and the residual small as a whole: a thousandth of
+  // b or, unless `strictly`, up to a tenth where rounding errors leave as much in any solution.
+  R distance(bool strictly = false) const {
+    constexpr R kEpsilon = std::numeric_limits<R>::epsilon();
+    const R rounding = strictly ? 0 : kEpsilon * sum,
+            allowed = std::clamp(rounding, right_side / 1000, right_side / 10);
+    return residual > 0 ? std::max(error / (1000 * kEpsilon), residual / allowed)
                         : error;  // 0, or not a number
   }
   // A singular matrix can have solutions so large that nothing of b is left in their sums.
-  bool good() const {
-    return distance() <= 1 && std::numeric_limits<R>::epsilon() * sum <= right_side;
+  bool good(bool strictly = false) const {
+    return distance(strictly) <= 1 && std::numeric_limits<R>::epsilon() * sum <= right_side;
   }
   bool complete() const { return good() && missing == 0; }
   bool better_than(const Quality& other) const {
@@ -403,10 +406,11 @@ class Corrections {
     return kDone;
   }
 
-  // GMRES for a column that is still wrong.
+  // GMRES for a column that is still wrong. With a singular matrix it can find solutions that are
+  // large enough for any residual.
   int32_t iterate(int64_t j, Gmres<T, I>& gmres, int& steps) {
     constexpr int kMost = 10;
-    for (int cycle = 0; cycle < kMost && !qualities_[j].good(); ++cycle) {
+    for (int cycle = 0; cycle < kMost && !qualities_[j].good(true); ++cycle) {
       const Range one{j, 1};
       const int32_t error = gmres.run(part(kR).at(0, j), part(kCorrection).columns_of(one).data);
       if (error) return error;
@@ -416,7 +420,7 @@ class Corrections {
       accept(j, j, better);
       if (!(better.distance() < Real<T>(0.9) * before)) break;  // as with a singular matrix
     }
-    return qualities_[j].good() ? kDone : kNotSolved;
+    return qualities_[j].good(true) ? kDone : kNotSolved;
   }
 
   bool good(int64_t j) const { return qualities_[j].good(); }

@@ -158,6 +158,13 @@ inline HardMatrix singular(bool empty_row) {
   return m;
 }
 
+// Only just not singular. Rounding errors alone leave a visible residual.
+inline HardMatrix almost_singular(double diagonal) {
+  HardMatrix m = singular(false);
+  m.add_diagonal([=](int64_t) { return diagonal; });
+  return m;
+}
+
 inline HardMatrix with_nan() {
   HardMatrix m = lattice(8, 8, -1, 5);
   m.entries[{20, 21}] = NAN;
@@ -189,6 +196,7 @@ inline const HardCase kHardCases[] = {
     {"badly scaled rows", [](double) { return badly_scaled(1e10, false); }},
     {"central differences", [](double) { return wind(1, 1e3, 0); }},
     {"skew-symmetric", [](double epsilon) { return wind(0, 1, 1e7 * epsilon); }},
+    {"almost singular", [](double epsilon) { return almost_singular(40 * epsilon); }, 0},
     {"empty row", [](double) { return singular(true); }, -1, false},
     {"rows without sum", [](double) { return singular(false); }, -1, false},
     {"not a number", [](double) { return with_nan(); }, -1, false},
