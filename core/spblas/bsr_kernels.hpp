@@ -375,10 +375,119 @@ void solve(const Variant& variant, Bsr<T, I> a, const Dense<T>& x, const BlockFa
   }
 }
 
+// The same for a triangle of small blocks and a single vector, in one walk through the entries, as
+// the CSR solves do it.
+template <int kSize, bool kTransposed, bool kForward, class T, class I>
+DOD_INLINED inline void solve_vector(const Variant& variant, const Bsr<T, I> a,
+                                     const BlockFactors<T>& factors, T* values, int64_t* pivots,
+                                     const Dense<T>& vector) {
+  constexpr bool kLower = kForward != kTransposed;
+  const AnyBlock block(a);
+  const Conjugation<T> conjugated(variant.operation == 'c' || variant.operation == 's');
+  const bool unit = variant.diagonal == 'u';
+  T* const x = vector.at;
+  const auto for_entries = [&](int64_t row, auto visit) DOD_INLINED {
+    const int64_t begin = a.blocks.begin(row), end = a.blocks.end(row);
+    for (int64_t i = begin; i < end; ++i) {
+      const int64_t entry = kForward ? i : begin + end - 1 - i;
+      visit(a.blocks.column(entry), a.blocks.val + entry * (kSize * kSize));
+    }
+  };
+  const auto counts = [](int64_t column, int64_t row)
+                          DOD_INLINED { return kLower ? column < row : column > row; };
+  int64_t row = kForward ? 0 : a.blocks.rows - 1;
+  for (int64_t left = a.blocks.rows; left > 0; --left, row += kForward ? 1 : -1) {
+    const int64_t first = row * kSize;
+    T own[kSize], diagonal[kSize][kSize] = {};
+    std::copy_n(x + first, kSize, own);
+    for_entries(row, [&](int64_t column, const T* entry) DOD_INLINED {
+      const auto at = [&](int i, int j) DOD_INLINED {
+        return conjugated(entry[i * block.row_step + j * block.column_step]);
+      };
+      if (column == row) {
+#pragma unroll
+        for (int i = 0; i < kSize; ++i) {
+          for (int j = 0; j < kSize; ++j) diagonal[i][j] += kTransposed ? at(j, i) : at(i, j);
+        }
+      } else if (!kTransposed && counts(column, row)) {
+#pragma unroll
+        for (int j = 0; j < kSize; ++j) {
+          const T other = x[column * kSize + j];
+          for (int i = 0; i < kSize; ++i) own[i] -= times(at(i, j), other);
+        }
+      }
+    });
+    if (!a.whole_diagonal) {
+#pragma unroll
+      for (int turn = 0; turn < kSize; ++turn) {
+        const int i = kForward ? turn : kSize - 1 - turn;
+        for (int before = 0; before < turn; ++before) {
+          const int j = kForward ? before : kSize - 1 - before;
+          own[i] -= times(diagonal[i][j], own[j]);
+        }
+        if (!unit) own[i] = Divisor<T>(diagonal[i][i])(own[i]);
+      }
+    }
+    std::copy_n(own, kSize, x + first);
+    if (a.whole_diagonal && !unit) {
+      diagonal_block(variant, a, row, factors, values, pivots)
+          .solve(Block<T, 1, false>(vector, 0), first);
+      std::copy_n(x + first, kSize, own);
+    }
+    if (!kTransposed) continue;
+    for_entries(row, [&](int64_t column, const T* entry) DOD_INLINED {
+      if (!counts(column, row)) return;
+#pragma unroll
+      for (int j = 0; j < kSize; ++j) {
+        T other = x[column * kSize + j];
+        for (int i = 0; i < kSize; ++i) {
+          other -= times(conjugated(entry[i * block.row_step + j * block.column_step]), own[i]);
+        }
+        x[column * kSize + j] = other;
+      }
+    });
+  }
+}
+
+// False where the blocks are too large for that.
 template <class T, class I>
-bool solve_variant(const Variant& variant, const Bsr<T, I>& a, const Dense<T>& x,
+bool solve_small_blocks(const Variant& variant, const Bsr<T, I>& a, const BlockFactors<T>& factors,
+                        T* values, int64_t* pivots, const Dense<T>& x) {
+  const auto run = [&](auto size) {
+    const bool transposed = !gathers(variant);
+    run_on_processor([&](auto) DOD_INLINED {
+      fixed(transposed, [&](auto transposes) DOD_INLINED {
+        fixed((variant.triangle == 'l') != transposed, [&](auto forward) DOD_INLINED {
+          solve_vector<size, transposes, forward>(variant, a, factors, values, pivots, x);
+        });
+      });
+    });
+    return true;
+  };
+  switch (a.size) {
+    case 2:
+      return run(std::integral_constant<int, 2>());
+    case 3:
+      return run(std::integral_constant<int, 3>());
+    case 4:
+      return run(std::integral_constant<int, 4>());
+  }
+  return false;
+}
+
+template <class T, class I>
+bool solve_variant(Variant variant, const Bsr<T, I>& a, const Dense<T>& x,
                    const BlockFactors<T>& factors) {
   if (variant.type == 'd' && variant.diagonal == 'u') return true;
+  if (a.size == 1) {
+    // A diagonal of single elements is its own transpose.
+    if (variant.type == 'd') {
+      const bool conjugated = variant.operation == 'c' || variant.operation == 's';
+      variant.operation = conjugated ? 's' : 'n';
+    }
+    core::csr_solve(a.blocks, variant, x);
+    return true;
+  }
   const auto values = allocate<T>(a.size * a.size);
   const auto pivots = allocate<int64_t>(a.size);
   if (!values || !pivots) {
@@ -386,6 +495,10 @@ bool solve_variant(const Variant& variant, const Bsr<T, I>& a, const Dense<T>& x
       std::fill_n(&x(row, column), length, T(NAN));
     });
     return false;
+  }
+  if (variant.type == 't' && x.columns == 1 && !x.by_rows &&
+      solve_small_blocks(variant, a, factors, values.get(), pivots.get(), x)) {
+    return true;
   }
   fixed(x.by_rows,
         [&](auto by_rows) { solve<by_rows>(variant, a, x, factors, values.get(), pivots.get()); });
@@ -407,7 +520,7 @@ bool solve_variant(const Variant& variant, const Bsr<T, I>& a, const Dense<T>& x
   }                                                                                                \
   bool dod_spblas_##w##p##bsr_solve(const Bsr<T, I>& a, const Variant& variant, const Dense<T>& x, \
                                     const BlockFactors<T>& factors) {                              \
-    return solve_variant(variant, a, x, factors);                                                         \
+    return solve_variant(variant, a, x, factors);                                                  \
   }
 
 }  // namespace dod

@@ -223,7 +223,8 @@ DOD_INLINED inline void solve_rows(const Variant& variant, const Csr<T, I> a, co
   };
   int64_t row = kStep > 0 ? rows.start : rows.end() - 1;
   for (int64_t left = rows.length; left > 0; --left, row += kStep) {
-    const int64_t end = triangular ? row : 0;  // of the lower triangle; a diagonal passes for one
+    // Of the lower triangle, for an empty one of which a diagonal passes.
+    const int64_t end = triangular ? row : std::numeric_limits<int64_t>::min();
     const auto counts = [end](int64_t column)
                             DOD_INLINED { return kLower ? column < end : column > end; };
     T diagonal{};
