@@ -3,6 +3,7 @@
 
 #include <limits>
 
+#include "core/blas/kernels.hpp"
 #include "core/service/arithmetic.hpp"
 #include "core/spblas/make_rows.hpp"
 
@@ -23,6 +24,23 @@ template <class T>
 struct BlockProduct {
   const T *left, *right;
 };
+
+// From so many rows on the products of dense matrices are faster than loops over their elements.
+constexpr int64_t kLargeBlock = 16;
+
+// C := C + alpha A B for such blocks of n rows, which lie by rows or by columns.
+template <class T>
+void multiply_large(int64_t n, T alpha, const T* a, bool a_by_rows, const T* b, bool b_by_rows,
+                    const Dense<T>& c) {
+  // By columns lies the transpose of what lies by rows.
+  if (c.by_rows) {
+    Kernels<T>::gemm(b_by_rows ? 'N' : 'T', a_by_rows ? 'N' : 'T', n, n, n, alpha, b, n, a, n, T{1},
+                     c.at, c.leading);
+  } else {
+    Kernels<T>::gemm(a_by_rows ? 'T' : 'N', b_by_rows ? 'T' : 'N', n, n, n, alpha, a, n, b, n, T{1},
+                     c.at, c.leading);
+  }
+}
 
 // C := C + A B for blocks of n rows that are stored by rows, except where the letters say
 // otherwise.
@@ -74,6 +92,10 @@ struct Blocks {
   void add(int64_t entry, const BlockProduct<T>& term) const {
     T* const to = val + entry * elements;
     const auto& [left, right] = term;
+    if (size >= kLargeBlock) {
+      return multiply_large(size, T{1}, left, left_by_rows, right, right_by_rows,
+                            Dense<T>{to, size, left_by_rows || right_by_rows, size, size});
+    }
     if (left_by_rows && right_by_rows) return multiply_blocks<true, true>(left, right, size, to);
     if (left_by_rows) return multiply_blocks<true, false>(left, right, size, to);
     if (right_by_rows) return multiply_blocks<false, true>(left, right, size, to);
@@ -240,6 +262,25 @@ void multiply_dense(const Matrix& a, const Matrix& b, const Range& rows, T alpha
   });
 }
 
+// The same for large blocks, and rows that they fill.
+template <class T, class I>
+void multiply_dense_blocks(const Bsr<T, I>& a, const Bsr<T, I>& b, const Range& rows, T alpha,
+                           T beta, const Dense<T>& c) {
+  const int64_t size = a.size;
+  for (int64_t start = rows.start; start < rows.end(); start += size) {
+    scale_rows(c, {start, size}, beta);
+    const int64_t row = start / size;
+    for (int64_t i = a.blocks.begin(row); i < a.blocks.end(row); ++i) {
+      const int64_t inner = a.blocks.column(i);
+      for (int64_t j = b.blocks.begin(inner); j < b.blocks.end(inner); ++j) {
+        T* const to = &c(start, b.blocks.column(j) * size);
+        multiply_large(size, alpha, a.block(i), a.by_rows, b.block(j), b.by_rows,
+                       Dense<T>{to, c.leading, c.by_rows, size, size});
+      }
+    }
+  }
+}
+
 // ---- Upper triangles of dense matrices
 
 // Rows of the upper triangle of C := beta C.
@@ -351,6 +392,7 @@ void triple_dense(const Csr<T, I>& a, const Dense<const T>& b, const Range& rows
                                              const Range& rows, const T& alpha, const T& beta,     \
                                              const Dense<T>& c) {                                  \
     if (a.size == 1) return multiply_dense(a.blocks, b.blocks, rows, alpha, beta, c);              \
+    if (a.size >= kLargeBlock) return multiply_dense_blocks(a, b, rows, alpha, beta, c);           \
     multiply_dense(a, b, rows, alpha, beta, c);                                                    \
   }                                                                                                \
   void dod_spblas_##w##p##csr_multiply_dense_transposed(const Csr<T, I>& a, bool conjugate,        \

@@ -155,6 +155,41 @@ TYPED_TEST(SparseProductsTest, MultipliesIntoDenseMatrices) {
   }
 }
 
+// Products of large blocks are those of dense matrices.
+TYPED_TEST(SparseProductsTest, MultipliesLargeBlocks) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  constexpr I kSize = 17, kRows = 5 * kSize;
+  const auto left = random_triplets<T>(kRows, kRows), right = random_triplets<T>(kRows, kRows, 2);
+  const auto places = product<T>(places_of(left, 10), places_of(right, 10));
+  const Stored<T, I> from_left(left, 'r', 0), from_right(right, 'r', 0);
+  for (const auto& [a_layout, b_layout] :
+       {std::pair{101, 101}, {101, 102}, {102, 101}, {102, 102}}) {
+    SCOPED_TRACE(testing::Message() << a_layout << b_layout);
+    const auto blocks = [](const sparse_handle* from, int32_t layout) {
+      return made<I, I, int32_t, int32_t>(to_bsr<I>, from, kSize, layout, 10);
+    };
+    const auto a = blocks(from_left, a_layout), b = blocks(from_right, b_layout);
+    sparse_handle* handle = nullptr;
+    ASSERT_EQ((Routines<T, I>::multiply(10, a.get(), b.get(), &handle)), 0);
+    const OwnedHandle<I> c(handle);
+    Exported<T, I>(handle, 10).expect(places, 0, kRows);
+    if (a_layout == 102 || b_layout == 102) continue;  // which count from 1
+    for (const int32_t layout : {101, 102}) {
+      std::vector<T> dense(kRows * kRows, T(2));
+      ASSERT_EQ((Routines<T, I>::into_dense(10, {20, 40, 50}, a.get(), 10, {20, 40, 50}, b.get(),
+                                            T(0.5), T(3), dense.data(), layout, kRows)),
+                0);
+      for (int64_t i = 0; i < kRows * kRows; ++i) {
+        const int64_t row = layout == 101 ? i / kRows : i % kRows;
+        const auto found = places.find({row, i % kRows + i / kRows - row});
+        const Wide<T> expected = found == places.end() ? 0 : found->second * Wide<T>(0.5);
+        ASSERT_LE(std::abs(expected + Wide<T>(6) - widen(dense[i])), tolerance<T>(kRows));
+      }
+    }
+  }
+}
+
 // The arrays of a product in stages, for blocks of the size.
 template <class T, class I>
 struct Arrays {
