@@ -8,12 +8,15 @@
 
 namespace dod {
 
+// Asked of a whole problem, not of a thread's part, as the results differ.
 template <class T>
 bool pays_from_three(const Product<T>& p) {
   // Below this in any dimension the sums of parts cost more than the fourth product.
   constexpr int64_t kLeast = 96;
-  // With AVX-512 the ordinary product is always the faster one.
-  return dod_serv_cpu_detect() <= kAvx2 && p.alpha != T{} &&
+  // With AVX-512 the ordinary product is always the faster one. Where results must not depend on
+  // how threads share C, it is the only one: OpenBLAS adds up in another order at the edges of a
+  // block.
+  return dod_serv_cpu_detect() <= kAvx2 && !(dod_serv_cbwr_get(-1) & kStrict) && p.alpha != T{} &&
          std::min({p.c.rows, p.c.columns, p.depth()}) >= kLeast;
 }
 

@@ -10,7 +10,8 @@
 namespace dod {
 namespace {
 
-// How one product is done: alone(p) on the calling thread, shared(p) on all threads.
+// How one product is done: alone(p, part) does a part of it on the calling thread, shared(p) the
+// whole on all threads.
 template <class Alone, class Shared>
 struct Ways {
   Alone alone;
@@ -22,16 +23,18 @@ Ways(Alone, Shared) -> Ways<Alone, Shared>;
 template <class T, class Routine>
 auto gemm_ways(Routine* shared) {
   const bool strict = dod_serv_cbwr_get(-1) & kStrict;
-  return Ways{[=](const Product<T>& p) {
-                if (!strict && has_vector(p)) return multiply_vector<Kernels>(p);
-                run_kernel(p);
+  return Ways{[=](const Product<T>& p, const Product<T>& part) {
+                if (!strict && has_vector(p)) return multiply_vector<Kernels>(part);
+                run_kernel(part);
               },
               [=](const Product<T>& p) { p.run(shared); }};
 }
 
 template <class T, class Routine>
 auto gemm3m_ways(Routine* kernel, Routine* shared) {
-  return Ways{[=](const Product<T>& p) { pays_from_three(p) ? p.run(kernel) : run_kernel(p); },
+  return Ways{[=](const Product<T>& p, const Product<T>& part) {
+                pays_from_three(p) ? part.run(kernel) : run_kernel(part);
+              },
               [=](const Product<T>& p) { p.run(shared); }};
 }
 
@@ -67,7 +70,8 @@ void gemm_batch(const char* transa, const char* transb, Integers m, Integers n, 
           if (is_small) return multiply_small(small, problems);
           const Range all_rows{0, rows}, all_columns{0, columns};
           for (int64_t i = problems.start; i < problems.end(); ++i) {
-            ways.alone(product(i).block(by_columns ? all_rows : s, by_columns ? s : all_columns));
+            const Product<T> p = product(i);
+            ways.alone(p, p.block(by_columns ? all_rows : s, by_columns ? s : all_columns));
           }
         },
         [=](int64_t problem) { ways.shared(product(problem)); }, least_for_team(length)};

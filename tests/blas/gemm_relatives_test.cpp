@@ -105,6 +105,25 @@ TYPED_TEST(GemmRelativesTest, ZeroAlphaKeepsNanOut) {
   }
 }
 
+TYPED_TEST(GemmRelativesTest, StrictResultsDoNotDependOnThreads) {
+  using T = typename TypeParam::T;
+  const GemmData<T, typename TypeParam::A> data('N', 'N', 151, 151, 158, T(1));
+  for (const char* branch : {"AVX,STRICT", "AVX2,STRICT"}) {
+    if (!dod_serv_cbwr_set(branch)) continue;
+    std::vector<T> first;
+    for (const int threads : {1, 3, 8}) {
+      dod_serv_set_num_threads(threads);
+      std::vector<T> c = data.c;
+      const T alpha = 2;
+      TypeParam::run(&data.transa, &data.transb, &data.m, &data.n, &data.k, &alpha, data.a.data(),
+                     &data.lda, data.b.data(), &data.ldb, &data.beta, c.data(), &data.ldc);
+      if (first.empty()) first = c;
+      EXPECT_TRUE(c == first) << branch << " on " << threads;
+    }
+  }
+  dod_serv_cbwr_set("OFF");
+}
+
 TYPED_TEST(GemmRelativesTest, ThreadsLargeProductsOnly) {
   using T = typename TypeParam::T;
   // A small complex product is an ordinary one.

@@ -200,6 +200,7 @@ TYPED_TEST(ProductBatchTest, Products) {
   auto problems = products<TypeParam>(kProducts);
   const auto gemm = gemm_call(problems, Batch<TypeParam>::gemm);
   this->check_everywhere(problems, gemm);
+  this->check_strict(problems, gemm);
   if constexpr (is_complex<TypeParam>) {
     constexpr auto three = [] {
       if constexpr (std::is_same_v<TypeParam, dod_complex_float>) {
@@ -209,8 +210,9 @@ TYPED_TEST(ProductBatchTest, Products) {
       }
     }();
     this->check_everywhere(problems, gemm_call(problems, three));
+    this->pretend(dod::kAvx2);  // newer processors have no use for three products
+    this->check_strict(problems, gemm_call(problems, three));
   }
-  this->check_strict(problems, gemm);
 }
 
 // Every size of a register tile, and what is left beside it.
