@@ -26,15 +26,15 @@ constexpr const char* kName = nullptr;
 
 namespace {
 
-// An argument as the lines show it: letters and numbers by value, all else by address.
+// An argument as the lines show it: letters and numbers by value, all else by address. Those of 32
+// bits are arrays.
 struct Argument {
-  enum Kind { kLetter, kReal, kNumber, kNumberAt, kShortNumberAt, kInfoOrAddress, kAddress };
+  enum Kind { kLetter, kReal, kNumber, kNumberAt, kInfoOrAddress, kAddress };
   Kind kind;
   const void* value;
 
   Argument(const char* letter) : kind(kLetter), value(letter) {}
   Argument(const int64_t* number) : kind(kNumberAt), value(number) {}
-  Argument(const int32_t* number) : kind(kShortNumberAt), value(number) {}
   Argument(int64_t* stored) : kind(kInfoOrAddress), value(stored) {}
   template <class T>
   Argument(T* address) : kind(kAddress), value(reinterpret_cast<const void*>(address)) {}
@@ -56,9 +56,7 @@ void append(std::string& text, const Argument& argument) {
   } else if (argument.kind == Argument::kLetter) {
     digits[0] = *static_cast<const char*>(value);
   } else {
-    const bool wide = argument.kind == Argument::kNumberAt;
-    std::snprintf(digits, sizeof digits, "%ld",
-                  wide ? *static_cast<const int64_t*>(value) : *static_cast<const int32_t*>(value));
+    std::snprintf(digits, sizeof digits, "%ld", *static_cast<const int64_t*>(value));
   }
   text += digits;
 }

@@ -140,6 +140,14 @@ FRESH_CASE(calls) {
   dod_blas_daxpy_batch(&n, &alpha, nullptr, &one, nullptr, &one, &none, nullptr, 0);
   std::printf("DAXPY_BATCH(%p,%p,(nil),%p,(nil),%p,%p,(nil),0)\n", address(&n), address(&alpha),
               address(&one), address(&one), address(&none));
+  // An empty product has no offsets for its columns: nobody may read there.
+  const auto* const beyond = reinterpret_cast<const int32_t*>(16);
+  const float factor = 1;
+  const int8_t offset = 0;
+  dod_blas_gemm_s8u8s32("N", "N", "R", &one, &none, &one, &factor, nullptr, &one, &offset, nullptr,
+                        &one, &offset, &factor, nullptr, &one, beyond);
+  std::printf("GEMM_S8U8S32(N,N,R,1,0,1,%p,(nil),1,%p,(nil),1,%p,%p,(nil),1,0x10)\n",
+              address(&factor), address(&offset), address(&offset), address(&factor));
   dod_blas_dtrsm_compact(102, 141, 121, 111, 131, 0, 1, 2.5, nullptr, 1, nullptr, 1, 183, 8);
   std::printf("DTRSM_COMPACT(102,141,121,111,131,0,1,2.5,(nil),1,(nil),1,183,8)\n");
 }
@@ -152,7 +160,7 @@ TEST(Verbose, PrintsTheCallsOfTheUserAlone) {
   for (; std::getline(output, line) && std::getline(output, expected); ++calls) {
     EXPECT_TRUE(line.starts_with("DOD_VERBOSE " + expected + " ")) << line << "\n" << expected;
   }
-  EXPECT_EQ(calls, 6);
+  EXPECT_EQ(calls, 7);
   for (const char* off : {"", "0"}) {
     EXPECT_EQ(test::run_fresh("calls", {{"DOD_VERBOSE", off}}).output.find("DOD_VERBOSE"),
               std::string::npos);
