@@ -250,9 +250,13 @@ class Block {
         continue;
       }
       run_on_processor<16>([=, &add, c = p_.c.at(0, j)](auto) DOD_INLINED {
-        for (int64_t i = 0; i < rows; ++i) {
-          c[i] = finished(add.sum(found[i], i), alpha, beta, c[i], add.offset(i));
-        }
+        const auto write = [&](auto reads) DOD_INLINED {
+          for (int64_t i = 0; i < rows; ++i) {
+            const auto before = reads ? c[i] : typename E::C{};
+            c[i] = finished(add.sum(found[i], i), alpha, beta, before, add.offset(i));
+          }
+        };
+        E::kWhole || beta != 0 ? write(std::true_type()) : write(std::false_type());
       });
     }
   }
@@ -308,8 +312,8 @@ void multiply(const NarrowProduct<E>& p, const Matrix<typename E::Sum>& sums) {
 
 template <class Format, class E>
 NarrowKernel<E> kernel_of() {
-  return {word_kernel<Format>().tile, kElements<Format>, pack<Format, true>, pack<Format, false>,
-          multiply<Format, E>, multiply_vector<E>};
+  return {word_kernel<Format>().tile, kElements<Format>,   pack<Format, true>,
+          pack<Format, false>,        multiply<Format, E>, multiply_vector<E>};
 }
 
 // The format in which this processor multiplies fastest.
@@ -317,12 +321,14 @@ template <class E>
 NarrowKernel<E> fastest_kernel() {
   const ProcessorProfile& profile = processor_profile();
   const bool avx512 = profile.code_path >= kAvx512;
+  // Not all processors of a branch have these, and they round in another way.
+  const bool bf16 = profile.bf16 && (profile.mode & ~kStrict) <= kBranchAuto;
   if constexpr (std::is_same_v<E, ByteElements>) {
     return avx512 && profile.vnni ? kernel_of<FourBytes, E>() : kernel_of<PairsOfShorts, E>();
   } else if constexpr (E::kWhole) {
     return kernel_of<PairsOfShorts, E>();
   } else if constexpr (std::is_same_v<E, Bfloat16Elements>) {
-    return avx512 && profile.bf16 ? kernel_of<PairsOfBfloats, E>() : kernel_of<Floats, E>();
+    return avx512 && bf16 ? kernel_of<PairsOfBfloats, E>() : kernel_of<Floats, E>();
   } else {
     return kernel_of<Floats, E>();
   }

@@ -133,7 +133,7 @@ inline int32_t rounded(double x) {
   return int32_t(x < kLargest ? x : kLargest);
 }
 
-// alpha sum + beta c + co, rounded once. Without a beta C may hold anything.
+// alpha sum + beta c + co, rounded once.
 inline int32_t finished(int64_t sum, float alpha, float beta, int32_t c, double offset) {
   double x = double(alpha) * double(sum);
   const double before = double(beta) * c;
@@ -142,7 +142,16 @@ inline int32_t finished(int64_t sum, float alpha, float beta, int32_t c, double 
 }
 template <class C>
 C finished(float sum, float alpha, float beta, C c, double) {
-  return C(beta == 0 ? alpha * sum : alpha * sum + beta * float(c));
+  return C(alpha * sum + beta * float(c));
+}
+
+// Writes an element of C. Without a beta real ones can hold anything and are not read: even to
+// multiply them with zero is an invalid operation where they are infinite.
+template <class E>
+void write(const NarrowProduct<E>& p, int64_t i, int64_t j, typename E::Sum sum) {
+  using C = typename E::C;
+  const C before = E::kWhole || p.beta != 0 ? p.c(i, j) : C{};
+  p.c(i, j) = finished(sum, p.alpha, p.beta, before, p.offsets.of_c(i, j));
 }
 
 // ---- Kernels

@@ -33,7 +33,7 @@ void store(const NarrowProduct<E>& p, const Matrix<typename E::Sum>& sums, int64
   if (sums.data) {
     sums(i, j) = sum;
   } else {
-    p.c(i, j) = finished(sum, p.alpha, p.beta, p.c(i, j), p.offsets.of_c(i, j));
+    write(p, i, j, sum);
   }
 }
 

@@ -7,8 +7,9 @@
 namespace dod::core {
 namespace {
 
-// Elements of C, and of the vector, that are at hand at once.
-constexpr int64_t kResults = 8192, kStretch = 8192;
+// Elements of C, and of the vector, that are at hand at once: few enough for the stack, also for a
+// caller's thread that has little of it.
+constexpr int64_t kResults = 2048, kStretch = 2048;
 
 // What the processor multiplies: single precision, or numbers in which the products of a stretch
 // and their sums are exact.

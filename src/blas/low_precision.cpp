@@ -65,7 +65,7 @@ bool share_depth(const NarrowKernel<E>& kernel, const NarrowProduct<E>& p, Grid 
       for (int64_t i = mine.rows.start; i < mine.rows.end(); ++i) {
         Sum sum = sums_of(0)(i, j);
         for (int part = 1; part < depth; ++part) sum += sums_of(part)(i, j);
-        p.c(i, j) = finished(sum, p.alpha, p.beta, p.c(i, j), p.offsets.of_c(i, j));
+        write(p, i, j, sum);
       }
     }
   });

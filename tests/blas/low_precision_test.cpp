@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <omp.h>
 
+#include <cfenv>
+
 #include "tests/blas/narrow_products.hpp"
 #include "tests/kit/memory.hpp"
 
@@ -45,6 +47,19 @@ TYPED_TEST(RealProductTest, IsAsNearAsItsSums) {
   }
 }
 
+// Zero times infinity is an invalid operation, which some programs let trap.
+TYPED_TEST(RealProductTest, DoesNotTouchCWithoutBeta) {
+  for (const int threads : {1, 8}) {
+    dod_serv_set_num_threads(threads);
+    for (const Shape& s : kShapes) {
+      const RealProduct<TypeParam> p(s, 0.75f, 0);
+      std::feclearexcept(FE_ALL_EXCEPT);
+      p.run();
+      EXPECT_FALSE(std::fetestexcept(FE_INVALID)) << describe(s) << " on " << threads;
+    }
+  }
+}
+
 TYPED_TEST(RealProductTest, TakesNothingOfOperandsWithoutAlpha) {
   RealProduct<TypeParam> p({'N', 'N', 60, 50, 40}, 0, 2);
   std::fill(p.a.x.begin(), p.a.x.end(), TypeParam::narrow(NAN));
@@ -62,6 +77,18 @@ TYPED_TEST(RealProductTest, StrictResultsDoNotDependOnThreads) {
       EXPECT_EQ(p.run(), alone) << describe(s) << ", " << threads << " threads";
     }
   }
+}
+
+// A branch promises the same everywhere, whatever else a processor has.
+TYPED_TEST(RealProductTest, BranchesDoWithoutSpecialInstructions) {
+  const RealProduct<TypeParam> p({'N', 'T', 97, 31, 205}, 0.75f, 1);
+  std::vector<typename TypeParam::Result> results[2];
+  for (const bool special : {false, true}) {
+    this->imitate({"AVX-512", dod::kAvx512, special});
+    dod::processor_profile().mode = dod::kBranchAvx512;
+    results[special] = p.run();
+  }
+  EXPECT_EQ(results[0], results[1]);
 }
 
 TYPED_TEST(WholeProductTest, IsExact) {

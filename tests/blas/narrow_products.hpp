@@ -106,7 +106,7 @@ struct RealProduct {
     fill(a.x, 1, Type::narrow);
     fill(b.x, 2, Type::narrow);
     fill(before, 3, Type::factor);
-    if (beta == 0) std::fill(before.begin(), before.end(), Type::factor(NAN));
+    if (beta == 0) std::fill(before.begin(), before.end(), Type::factor(INFINITY));
   }
 
   std::vector<Result> run() const {

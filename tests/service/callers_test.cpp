@@ -60,7 +60,17 @@ bool large_frames_work() {
                  &order);
   std::vector<Complex> first_row(order * order);
   for (int64_t j = 0; j < order; ++j) first_row[j * order] = 1;
-  return product == std::vector<Complex>(order * order, double(order)) && solution == first_row;
+  const int64_t rows = 9000, single = 1;
+  const int16_t none = 0;
+  const int32_t offset = 0;
+  const float factor = 1, without = 0;
+  const std::vector<int16_t> narrow(rows * order, 1);
+  std::vector<int32_t> sums(rows);
+  dod_blas_gemm_s16s16s32("N", "N", "F", &rows, &single, &order, &factor, narrow.data(), &rows,
+                          &none, narrow.data(), &order, &none, &without, sums.data(), &rows,
+                          &offset);
+  return product == std::vector<Complex>(order * order, double(order)) && solution == first_row &&
+         sums == std::vector<int32_t>(rows, order);
 }
 
 class Callers : public testing::Test {
