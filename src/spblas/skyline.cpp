@@ -28,6 +28,12 @@ struct Skyline {
     const int64_t start = i - std::max<int64_t>(length, 0);
     return {start, std::max<int64_t>(std::min(i, others) - start, 0)};
   }
+  // The first one of some segments.
+  int64_t first_place(const Range& some) const {
+    int64_t first = some.start;
+    for (int64_t i = some.start; i < some.end(); ++i) first = std::min(first, before(i).start);
+    return first;
+  }
   const T* values(int64_t i, Range places) const { return val + end(i) - 1 - (i - places.start); }
   T diagonal(int64_t i) const { return val[end(i) - 1]; }
 
@@ -87,6 +93,35 @@ Skyline<T, I> matrix(const Description& given, int64_t m, int64_t k, const T* va
   return {lower ? m : k, lower ? k : m, val, pntr};
 }
 
+// Some segments of a triangle times a vector, added to y. What is on the diagonal counts in the
+// first diagonal_rows of them.
+template <bool kGathers, bool kScatters, class T, class I>
+void multiply_segments(const Skyline<T, I> a, const Range& segments, const Variant& variant,
+                       int64_t diagonal_rows, T alpha, const T* x, T* y) {
+  constexpr int64_t kShort = 12;
+  const bool unit = variant.diagonal == 'u';
+  if (variant.diagonal == '_') diagonal_rows = 0;
+  for (int64_t i = segments.start; i < segments.end(); ++i) {
+    const Range before = a.before(i);
+    const T* const values = a.values(i, before);
+    const T *const from = x + before.start, own = kScatters || i < diagonal_rows ? x[i] : T{};
+    T* const to = y + before.start;
+    const T spread = variant.type == 'a' ? -times(alpha, own) : times(alpha, own);
+    T sum{};
+    if (before.length < kShort) {
+      for (int64_t j = 0; j < before.length; ++j) {
+        if (kGathers) sum += times(values[j], from[j]);
+        if (kScatters) to[j] += times(values[j], spread);
+      }
+    } else {
+      if (kGathers) sum = dot(values, from, 1, before.length);
+      if (kScatters) axpy(spread, values, to, 1, before.length);
+    }
+    if (i < diagonal_rows) sum += unit ? own : times(a.diagonal(i), own);
+    if (kGathers || i < diagonal_rows) y[i] += times(alpha, sum);
+  }
+}
+
 // C = alpha op(A) B + beta C. A segment gathers into its own element of the result, scatters into
 // those before it, or both.
 template <class T, class I>
@@ -108,32 +143,42 @@ void multiply_skyline(const Description& letters, int64_t m, int64_t k, const T*
   const T mirrored = variant.type == 'a' ? -alpha : alpha;
   const bool only_ones = variant.type == 'd' && variant.diagonal == 'u';
   const int64_t entries = variant.type == 'd' ? diagonal_rows : a.entries();
-  scatter_product({entries}, right, beta, result,
-                  [&](Worker worker, const Dense<const T>& b, const Dense<T>& sum, Range& reach) {
-                    const Range mine = only_ones ? worker.share(diagonal_rows) : a.share(worker);
-                    for (int64_t i = mine.start; i < mine.end(); ++i) {
-                      const Range before = variant.type == 'd' ? Range{i, 0} : a.before(i);
-                      const T* const values = before.length > 0 ? a.values(i, before) : nullptr;
-                      const bool on_diagonal = i < diagonal_rows && variant.diagonal != '_';
-                      if (scatters(variant)) reach = extended(reach, before, sum);
-                      if (gathers(variant) || on_diagonal)
-                        reach = extended(reach, Range{i, 1}, sum);
-                      const T diagonal = !on_diagonal              ? T{}
-                                         : variant.diagonal == 'u' ? alpha
-                                                                   : times(alpha, a.diagonal(i));
-                      for (int64_t column = 0; column < sum.columns; ++column) {
-                        if (gathers(variant) && before.length > 0) {
-                          sum(i, column) += times(alpha, dot(values, &b(before.start, column),
-                                                             row_step(b), before.length));
-                        }
-                        if (scatters(variant) && before.length > 0) {
-                          axpy(times(mirrored, b(i, column)), values, &sum(before.start, column),
-                               row_step(sum), before.length);
-                        }
-                        if (on_diagonal) sum(i, column) += times(diagonal, b(i, column));
-                      }
-                    }
-                  });
+  scatter_product(
+      {entries}, right, beta, result,
+      [&](Worker worker, const Dense<const T>& b, const Dense<T>& sum, Range& reach) {
+        const Range mine = only_ones ? worker.share(diagonal_rows) : a.share(worker);
+        if (n == 1 && variant.type != 'd') {
+          if (reach.length < sum.rows) {
+            const int64_t first = scatters(variant) ? a.first_place(mine) : mine.start;
+            reach = extended(reach, {first, std::min(mine.end(), sum.rows) - first}, sum);
+          }
+          const auto run = !scatters(variant) ? multiply_segments<true, false, T, I>
+                           : gathers(variant) ? multiply_segments<true, true, T, I>
+                                              : multiply_segments<false, true, T, I>;
+          return run(a, mine, variant, diagonal_rows, alpha, b.at, sum.at);
+        }
+        for (int64_t i = mine.start; i < mine.end(); ++i) {
+          const Range before = variant.type == 'd' ? Range{i, 0} : a.before(i);
+          const T* const values = before.length > 0 ? a.values(i, before) : nullptr;
+          const bool on_diagonal = i < diagonal_rows && variant.diagonal != '_';
+          if (scatters(variant)) reach = extended(reach, before, sum);
+          if (gathers(variant) || on_diagonal) reach = extended(reach, Range{i, 1}, sum);
+          const T diagonal = !on_diagonal              ? T{}
+                             : variant.diagonal == 'u' ? alpha
+                                                       : times(alpha, a.diagonal(i));
+          for (int64_t column = 0; column < sum.columns; ++column) {
+            if (gathers(variant) && before.length > 0) {
+              sum(i, column) +=
+                  times(alpha, dot(values, &b(before.start, column), row_step(b), before.length));
+            }
+            if (scatters(variant) && before.length > 0) {
+              axpy(times(mirrored, b(i, column)), values, &sum(before.start, column), row_step(sum),
+                   before.length);
+            }
+            if (on_diagonal) sum(i, column) += times(diagonal, b(i, column));
+          }
+        }
+      });
 }
 
 // x = M^-1 x for the rows of one block: what they ask of rows before it comes first, and what they
