@@ -105,16 +105,16 @@ DOD_END_C
 
 namespace dod {
 
-// The kernels for this processor.
+// The kernels for a code path: by default the one that the processor and the mode give.
 template <class T>
-GemmKernel<T> gemm_kernel();
+GemmKernel<T> gemm_kernel(int32_t code_path = dod_serv_cpu_detect());
 
-#define DOD_KERNEL(p, T)                                                       \
-  template <>                                                                  \
-  inline GemmKernel<T> gemm_kernel<T>() {                                      \
-    GemmKernel<T> kernel;                                                      \
-    dod_blas_##p##gemm_initialize_kernel_info(dod_serv_cpu_detect(), &kernel); \
-    return kernel;                                                             \
+#define DOD_KERNEL(p, T)                                           \
+  template <>                                                      \
+  inline GemmKernel<T> gemm_kernel<T>(int32_t code_path) {         \
+    GemmKernel<T> kernel;                                          \
+    dod_blas_##p##gemm_initialize_kernel_info(code_path, &kernel); \
+    return kernel;                                                 \
   }
 DOD_FOR_EACH_TYPE(DOD_KERNEL)
 #undef DOD_KERNEL

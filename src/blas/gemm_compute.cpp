@@ -13,6 +13,7 @@ template <class T>
 struct Given {
   Operand<T> x;
   T* panels = nullptr;
+  int32_t code_path = dod_serv_cpu_detect();  // of the panels' kernels
 
   // A plain packed operand is a matrix like any other, and an empty one is not read.
   Given(char letter, const T* data, int64_t rows, int64_t columns, int64_t ld)
@@ -20,7 +21,9 @@ struct Given {
     if (!is_letter(letter, 'P') || x.stored.empty()) return;
     T* const packed = packed_data(const_cast<T*>(data));
     x = Matrix<const T>{packed, rows, columns, padded_ld<T>(rows)};
-    if (header_of(data)->format_tag == kPanelFormat) panels = packed;
+    if (header_of(data)->format_tag != kPanelFormat) return;
+    panels = packed;
+    code_path = int32_t(header_of(data)->code_path);
   }
 };
 
@@ -55,9 +58,57 @@ void multiply_part(const GemmKernel<T>& kernel, const Given<T>& a, const Given<T
                   c);
 }
 
+// Panels of different modes, which no kernel takes together. What a panel has of some inner indices
+// is also a matrix by itself, though, with a column for each.
+template <class T>
+class UnlikePanels {
+ public:
+  UnlikePanels(bool is_a, const Given<T>& given, int64_t length)
+      : inner_(is_a ? given.x.columns() : given.x.rows()),
+        length_(length),
+        depth_(gemm_kernel<T>(given.code_path).depth),
+        panels_(
+            PanelSource<T>::whole(gemm_kernel<T>(given.code_path), is_a, length, given.panels)) {}
+
+  int64_t count() const { return pieces(length_, panels_.unit()); }
+  Range across(int64_t index) const {
+    const int64_t start = index * panels_.unit();
+    return {start, std::min(panels_.unit(), length_ - start)};
+  }
+  // Where the inner indices end that lie together with this one.
+  int64_t end(int64_t inner) const { return std::min(inner_, (inner / depth_ + 1) * depth_); }
+  Matrix<const T> part(int64_t index, Range inner) const {
+    const int64_t start = inner.start / depth_ * depth_;
+    const T* const panel = panels_.panel({start, end(start) - start}, across(index)).data;
+    return {panel + (inner.start - start) * panels_.unit(), across(index).length, inner.length,
+            panels_.unit()};
+  }
+
+ private:
+  int64_t inner_, length_, depth_;
+  PanelSource<T> panels_;
+};
+
+template <class T>
+void multiply_unlike(const Given<T>& a, const Given<T>& b, T beta, const Matrix<T>& c) {
+  const UnlikePanels<T> left(true, a, c.rows), right(false, b, c.columns);
+  run_parts(right.count(), threads_for(Product<T>{1, a.x, b.x, beta, c}), [&](int64_t j) {
+    for (int64_t i = 0; i < left.count(); ++i) {
+      const Matrix<T> block = c.block(left.across(i), right.across(j));
+      for (int64_t l = 0, end; l < a.x.columns(); l = end) {
+        end = std::min(left.end(l), right.end(l));
+        const Range inner{l, end - l};
+        OneThread::gemm(T(1), Operand<T>(left.part(i, inner)), transposed(right.part(j, inner)),
+                        l == 0 ? beta : T(1), block);
+      }
+    }
+  });
+}
+
 template <class T>
 void multiply_packed(const Given<T>& a, const Given<T>& b, T beta, const Matrix<T>& c) {
-  const GemmKernel<T> kernel = gemm_kernel<T>();
+  if (a.panels && b.panels && a.code_path != b.code_path) return multiply_unlike(a, b, beta, c);
+  const GemmKernel<T> kernel = gemm_kernel<T>(a.panels ? a.code_path : b.code_path);
   const Product<T> product{1, a.x, b.x, beta, c};
   const Shape s = shape_of(product);
   const int threads = threads_for(product);

@@ -4,6 +4,8 @@
 #include <dod/blas.h>
 #include <dod/core/gemm.h>
 
+#include "core/service/profile.hpp"
+
 namespace dod {
 namespace {
 
@@ -37,8 +39,9 @@ void pack_panels(bool is_a, T alpha, const Operand<T>& x, T* buffer) {
   packed_header* const header = header_of(buffer);
   const int64_t data = round_up(reinterpret_cast<intptr_t>(header + 1), kPage);
   header->format_tag = kPanelFormat;
+  header->code_path = dod_serv_cpu_detect();
   header->data_offset = (data - reinterpret_cast<intptr_t>(buffer)) / sizeof(T);
-  const GemmKernel<T> kernel = gemm_kernel<T>();
+  const GemmKernel<T> kernel = gemm_kernel<T>(header->code_path);
   const int64_t length = is_a ? x.rows() : x.columns(), k = is_a ? x.columns() : x.rows();
   const auto panels = PanelSource<T>::whole(kernel, is_a, length, packed_data(buffer));
   const int64_t width = 8 * panels.unit(), across = pieces(length, width);
@@ -62,14 +65,18 @@ void pack(char identifier, char trans, int64_t m, int64_t n, int64_t k, T alpha,
   }
 }
 
-// Enough for either format, wherever the buffer starts.
+// Enough for either format in every mode, wherever the buffer starts.
 template <class T>
 uint64_t packed_size(char identifier, int64_t m, int64_t n, int64_t k) {
   const bool is_a = is_letter(identifier, 'A');
   const int64_t rows = is_a ? m : k, columns = is_a ? k : n;
-  const auto panels = PanelSource<T>::whole(gemm_kernel<T>(), is_a, is_a ? m : n, nullptr);
-  const int64_t plain = kHugePage + kPage + padded_ld<T>(rows) * columns * int64_t(sizeof(T));
-  return std::max(plain, 2 * kPage + panels.room() * k * int64_t(sizeof(T)));
+  int64_t size = kHugePage + kPage + padded_ld<T>(rows) * columns * int64_t(sizeof(T));
+  for (const int32_t code_path : {kBaseline, kAvx2, kAvx512}) {
+    const auto panels =
+        PanelSource<T>::whole(gemm_kernel<T>(code_path), is_a, is_a ? m : n, nullptr);
+    size = std::max(size, 2 * kPage + panels.room() * k * int64_t(sizeof(T)));
+  }
+  return size;
 }
 
 }  // namespace

@@ -17,7 +17,8 @@ enum FormatTag : int64_t { kPanelFormat = 0, kPlainFormat = 1 };
 // free for the format's writer.
 struct packed_header {
   int64_t data_offset;  // from the start of the buffer, in elements
-  int64_t reserved[11];
+  int64_t code_path;    // of the kernels that read the panels
+  int64_t reserved[10];
   int64_t format_tag;
 };
 inline packed_header* header_of(const void* buffer) {

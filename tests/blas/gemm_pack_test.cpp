@@ -94,6 +94,33 @@ TYPED_TEST(GemmPackTest, EqualsPlainProduct) {
   }
 }
 
+// Each operand is packed in one mode, and multiplied in a third one.
+TYPED_TEST(GemmPackTest, BuffersOutliveTheirMode) {
+  using T = TypeParam;
+  const char* const branches[] = {"SSE4_2", "AVX2", "AVX512"};
+  const char packed = 'P';
+  for (const Shape& s : {Shape{130, 110, 300}, {97, 101, 2100}}) {
+    const GemmData<T> data('N', 'T', s.m, s.n, s.k, T(2));
+    for (int last = 0; last < 3; ++last) {
+      if (!dod_serv_cbwr_set(branches[0])) GTEST_SKIP();
+      const auto a = this->pack('A', 'N', s, 1, data.a, data.lda);
+      for (const char* branch : branches) {
+        if (!dod_serv_cbwr_set(branch)) continue;
+        const auto b = this->pack('B', 'T', s, 1, data.b, data.ldb);
+        if (!dod_serv_cbwr_set(branches[last])) continue;
+        for (const bool packs_a : {false, true}) {
+          std::vector<T> c = data.c;
+          Routines<T>::compute(packs_a ? &packed : "N", &packed, &s.m, &s.n, &s.k,
+                               packs_a ? a.data() : data.a.data(), &data.lda, b.data(), &data.ldb,
+                               &data.beta, c.data(), &data.ldc);
+          EXPECT_LE(data.error(1, c), 10) << branch << ", then " << branches[last] << packs_a;
+        }
+      }
+    }
+  }
+  dod_serv_cbwr_set("OFF");
+}
+
 // A buffer keeps its meaning when the thread count changes, and when the other one has the other
 // format.
 TYPED_TEST(GemmPackTest, BuffersOutliveTheirSettings) {
