@@ -64,13 +64,16 @@ int64_t pptrf(const RoutineName& name, const PackedTriangle<T>& a) {
   return Lapack<T>::pptrf(a.triangle, a.n, a.data);
 }
 
-// Solves with a packed triangle: in_full(a) with its square, or in_place(first, count) for runs of
-// the right-hand sides.
+// Solves with a packed triangle, several times for each right-hand side: in_full(a) with its
+// square, or in_place(first, count) for runs of the right-hand sides.
 template <class T, class InFull, class InPlace>
-void solve_packed(const PackedTriangle<const T>& a, int64_t nrhs, InFull in_full,
+void solve_packed(const PackedTriangle<const T>& a, int64_t nrhs, int times, InFull in_full,
                   InPlace in_place) {
-  constexpr int64_t kFullPays = 4;  // the right-hand sides from which products make up for the copy
-  if (nrhs >= kFullPays) {
+  // The solves from which products make up for the copy. A large one goes to fresh memory, which
+  // takes the system as long as several solves.
+  constexpr int64_t kFullPays = 4, kLargePays = 16, kLargeBytes = 4 << 20;
+  const bool large = a.n * a.n * int64_t(sizeof(T)) >= kLargeBytes;
+  if (nrhs * times >= (large ? kLargePays : kFullPays)) {
     if (const FullStorage<T> full(a); full) return in_full(full.matrix());
   }
   share_right_hand_sides(nrhs, a.elements(), in_place);
@@ -79,7 +82,7 @@ void solve_packed(const PackedTriangle<const T>& a, int64_t nrhs, InFull in_full
 template <class T>
 void pptrs(const PackedTriangle<const T>& a, const Matrix<T>& b) {
   solve_packed(
-      a, b.columns,
+      a, b.columns, 2,
       [&](const Matrix<T>& factor) {
         const bool upper = a.triangle == Triangle::kUpper;
         for (const bool adjoint : {upper, !upper}) {
@@ -96,7 +99,7 @@ template <class T>
 void tptrs(const PackedTriangle<const T>& a, Operation operation, Diagonal diagonal,
            const Matrix<T>& b) {
   solve_packed(
-      a, b.columns,
+      a, b.columns, 1,
       [&](const Matrix<T>& full) {
         AllThreads::trsm(Side::kLeft, a.triangle, diagonal, T(1), Operand<T>(full, operation), b);
       },
