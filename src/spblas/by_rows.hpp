@@ -24,15 +24,15 @@ struct Arrays {
 
 // The counters of a sort stay at hand for the next one: to touch fresh memory first can take as
 // long as the sort.
-inline constinit PanelMemory counter_memory(1, 64 << 20);
+inline constinit PanelMemory counter_memory(1, 64 << 20), entry_memory(2, 64 << 20);
 
 // deliver(worker, put) calls put(row, column, value) for each entry in the worker's share, of at
 // most so many entries in all. It does so twice, first to count them. Those of a row keep their
 // order. Positions and columns count from base. Incomplete without memory, or when I can't count
-// the entries.
+// the entries. The entries lie in the given memory, if there is any.
 template <class T, class I, class Deliver>
 Arrays<T, I> collect(int64_t rows, int64_t entries, int64_t base, int threads,
-                     const Deliver& deliver) {
+                     const Deliver& deliver, PanelMemory* memory = nullptr) {
   Arrays<T, I> made{allocate<I>(rows + 1), nullptr, nullptr};
   // Each has a counter for every row, which must not be more work than the entries.
   const int workers =
@@ -54,8 +54,13 @@ Arrays<T, I> collect(int64_t rows, int64_t entries, int64_t base, int threads,
   });
   const int64_t count = std::accumulate(&totals[0], &totals[0] + workers, int64_t{0});
   if (count >= std::numeric_limits<I>::max()) return made;
-  made.indices = allocate<I>(count);
-  made.values = allocate<T>(count);
+  if (memory) {
+    made.indices.reset(static_cast<I*>(memory->take(uint64_t(count) * sizeof(I))));
+    made.values.reset(static_cast<T*>(memory->take(uint64_t(count) * sizeof(T))));
+  } else {
+    made.indices = allocate<I>(count);
+    made.values = allocate<T>(count);
+  }
   if (!made) return made;
 
   // Each thread turns the counts of some rows into positions, once it knows how many entries
@@ -81,13 +86,13 @@ Arrays<T, I> collect(int64_t rows, int64_t entries, int64_t base, int threads,
   run_parts(workers, workers, [&](int64_t index) {
     I* const next = &places[index * rows];
     // By value: the compiler then knows that no store changes them.
-    deliver(Worker{int(index), workers}, [next, base, indices = made.indices.get(),
-                                          values = made.values.get()](int64_t row, int64_t column,
-                                                                      T value) {
-      const I to = next[row]++;
-      values[to] = value;
-      indices[to] = I(column + base);
-    });
+    deliver(Worker{int(index), workers},
+            [next, base, indices = made.indices.get(), values = made.values.get()](
+                int64_t row, int64_t column, T value) {
+              const I to = next[row]++;
+              values[to] = value;
+              indices[to] = I(column + base);
+            });
   });
   return made;
 }
@@ -99,7 +104,8 @@ Csr<T, I> three_arrays(int64_t rows, int64_t columns, const T* val, const I* ind
       std::max<int64_t>(rows, 0), std::max<int64_t>(columns, 0), val, indx, pntr, pntr + 1, 1, 1};
 }
 
-// What collect makes, as a matrix counted from 1.
+// What collect makes, as a matrix counted from 1, for the length of a call: its memory stays at
+// hand like that of the counters.
 template <class T, class I>
 class ByRows {
  public:
@@ -107,7 +113,13 @@ class ByRows {
   ByRows(int64_t rows, int64_t columns, int64_t entries, int threads, const Deliver& deliver)
       : rows_(rows),
         columns_(columns),
-        arrays_(collect<T, I>(rows, entries, 1, threads, deliver)) {}
+        arrays_(collect<T, I>(rows, entries, 1, threads, deliver, &entry_memory)) {}
+  ~ByRows() {
+    if (arrays_.indices) entry_memory.give_back(arrays_.indices.release());
+    if (arrays_.values) entry_memory.give_back(arrays_.values.release());
+  }
+  ByRows(ByRows&&) = default;
+  ByRows& operator=(ByRows&&) = default;
 
   bool made() const { return bool(arrays_); }
   Csr<T, I> matrix() const {

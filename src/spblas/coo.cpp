@@ -3,6 +3,7 @@
 
 #include <dod/spblas.h>
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -62,6 +63,21 @@ void multiply_coo(const Description& given, const Coo<T, I>& stored, int64_t n, 
                   });
 }
 
+// Where each row of a matrix begins whose entries are in their order; null if they aren't, or
+// without memory.
+template <class T, class I>
+Buffer<I> row_starts(const Coo<T, I>& a) {
+  if (!std::is_sorted(a.rowind, a.rowind + a.entries)) return nullptr;
+  auto starts = allocate<I>(a.rows + 1);
+  if (!starts) return nullptr;
+  int64_t entry = 0;
+  for (int64_t row = 0; row <= a.rows; ++row) {
+    while (entry < a.entries && a.row(entry) < row) ++entry;
+    starts[row] = I(entry);
+  }
+  return starts;
+}
+
 // C = alpha op(A)^-1 B with n columns.
 template <class T, class I>
 void solve_coo(const Description& given, const Coo<T, I>& stored, int64_t n, T alpha, const T* b,
@@ -76,6 +92,16 @@ void solve_coo(const Description& given, const Coo<T, I>& stored, int64_t n, T a
   if (alpha == T{} || (variant.type == 'd' && variant.diagonal == 'u')) {
     // The matrix is not needed, and the caller need not have it.
     return solve<T, I>({'n', 'd', '_', 'u'}, {}, alpha, right, result);
+  }
+  for (const Storage storage : {Storage::kRows, Storage::kColumns}) {
+    Coo<T, I> lines = stored;
+    if (storage == Storage::kColumns) std::swap(lines.rowind, lines.colind);
+    if (const Buffer<I> starts = row_starts(lines)) {
+      return solve<T, I>(resolve<T>(given, storage).variant,
+                         {lines.rows, lines.columns, lines.val, lines.colind, starts.get(),
+                          starts.get() + 1, lines.base, 0},
+                         alpha, right, result);
+    }
   }
   // Finding an entry's place takes a few times as long as multiplying it. Entries that don't count
   // are easier to leave out when they are in order.

@@ -4,6 +4,8 @@
 #include <dod/spblas.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "tests/kit/memory.hpp"
 #include "tests/spblas/matrix.hpp"
 
@@ -22,14 +24,18 @@ struct Routines {
   static constexpr auto trsv = DOD_SPBLAS_BY_BASE(T, I, cootrsv);
 };
 
+enum Order { kNone, kByRows, kByColumns };
+
 template <class T, class I>
 struct Arrays {
   std::vector<T> val;
   std::vector<I> rowind, colind;
   I nnz;
 
-  Arrays(Triplets<T> a, int64_t base) : nnz(I(a.entries.size())) {
+  Arrays(Triplets<T> a, int64_t base, Order order = kNone) : nnz(I(a.entries.size())) {
     std::shuffle(a.entries.begin(), a.entries.end(), std::mt19937_64(7));
+    if (order == kByRows) std::ranges::sort(a.entries, {}, &Triplet<T>::row);
+    if (order == kByColumns) std::ranges::sort(a.entries, {}, &Triplet<T>::column);
     for (const auto& e : a.entries) {
       val.push_back(e.value);
       rowind.push_back(I(e.row + base));
@@ -91,9 +97,10 @@ TYPED_TEST(CooTest, SolvesForAllLetters) {
   const T alpha = random_vector<T>(1, 5)[0], untouched = 77;
   const auto stored = solvable_triplets<T>(m);
   dod_serv_set_num_threads(4);
+  int orders = 0;
   for (const Letters& letters : all_letters()) {
     if (letters.matdescra[0] != 'T' && letters.matdescra[0] != 'D') continue;
-    const Arrays<T, I> a(stored, letters.base());
+    const Arrays<T, I> a(stored, letters.base(), Order(orders++ % 3));
     const bool by_rows = letters.base() == 0;
     for (const I n : {1, 37}) {
       const auto x = random_vector<T>(m * n, 3);
