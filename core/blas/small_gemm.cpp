@@ -11,8 +11,9 @@ namespace dod::core {
 namespace {
 
 // Each register tile of C is computed for a run of problems before the next tile. This much of them
-// stays in the first cache.
-constexpr int64_t kRunBytes = 16 << 10;
+// stays in the caches of a core, and is long enough for the processor to see which matrix is next
+// and to ask the memory for it.
+constexpr int64_t kRunBytes = 64 << 10;
 
 // Elements of op(A) in a run; a single one can be larger.
 template <class T>
