@@ -39,27 +39,31 @@ void pack(const Operand<X>& x, const NarrowPanels<E>& panels) {
   });
 }
 
-// ---- Products without memory
+// ---- Products without memory, or with panels of another mode
 
-template <class Format, class E, class X>
+// Words hold elements as they are or, where kernels have no use for them, wider ones.
+template <class E, class X>
 typename E::Sum packed_element(const NarrowPanels<E>& panels, int64_t i, int64_t l) {
-  constexpr int64_t kRun = kElements<Format>;
+  const int64_t run = panels.elements;
   const auto* word =
-      panels.panel(i) + (panels.inner.start + l / kRun) * panels.width + i % panels.width;
-  std::conditional_t<sizeof(typename Format::Element) == sizeof(X), X, typename Format::Element> x;
-  std::memcpy(&x, reinterpret_cast<const char*>(word) + l % kRun * sizeof x, sizeof x);
-  return typename E::Sum(x);
+      panels.panel(i) + (panels.inner.start + l / run) * panels.width + i % panels.width;
+  const auto read = [&](auto x) {
+    std::memcpy(&x, reinterpret_cast<const char*>(word) + l % run * sizeof x, sizeof x);
+    return typename E::Sum(x);
+  };
+  if (run * sizeof(X) == sizeof(*word)) return read(X());
+  return read(std::conditional_t<E::kWhole, int16_t, float>());
 }
 
-template <class Format, class E>
+template <class E>
 void multiply_plainly(const NarrowProduct<E>& p, const Matrix<typename E::Sum>& sums) {
   using Sum = typename E::Sum;
   const auto a = [&](int64_t i, int64_t l) {
-    return p.packed_a.words ? packed_element<Format, E, typename E::A>(p.packed_a, i, l)
+    return p.packed_a.words ? packed_element<E, typename E::A>(p.packed_a, i, l)
                             : Sum(*p.a.at(i, l));
   };
   const auto b = [&](int64_t l, int64_t j) {
-    return p.packed_b.words ? packed_element<Format, E, typename E::B>(p.packed_b, j, l)
+    return p.packed_b.words ? packed_element<E, typename E::B>(p.packed_b, j, l)
                             : Sum(*p.b.at(l, j));
   };
   for (int64_t j = 0; j < p.c.columns; ++j) {
@@ -289,7 +293,7 @@ void multiply(const NarrowProduct<E>& p, const Matrix<typename E::Sum>& sums) {
   const int64_t of_wide = reserve(E::kWhole ? 2 * most_rows * most_columns : 0);
   const int64_t of_bytes = reserve(E::kWhole ? most_rows * kernel.depth : 0);
   const Panels<Word> memory(panel_memory, words);
-  if (!memory.get()) return multiply_plainly<Format>(p, sums);
+  if (!memory.get()) return multiply_plainly<E>(p, sums);
   const Room<E> room{memory.get() + of_sums, reinterpret_cast<int64_t*>(memory.get() + of_wide),
                      reinterpret_cast<int32_t*>(memory.get() + of_bytes)};
 
@@ -312,8 +316,8 @@ void multiply(const NarrowProduct<E>& p, const Matrix<typename E::Sum>& sums) {
 
 template <class Format, class E>
 NarrowKernel<E> kernel_of() {
-  return {word_kernel<Format>().tile, kElements<Format>,   pack<Format, true>,
-          pack<Format, false>,        multiply<Format, E>, multiply_vector<E>};
+  return {word_kernel<Format>().tile, kElements<Format>,  pack<Format, true>, pack<Format, false>,
+          multiply<Format, E>,        multiply_vector<E>, multiply_plainly<E>};
 }
 
 // The format in which this processor multiplies fastest.

@@ -56,15 +56,16 @@ struct NarrowPanels {
   int64_t width = 0;      // of a panel
   int64_t ld = 0;         // words for each row or column, with those of the summary
   Range inner = {0, 0};   // what of the inner dimension is meant, in words
+  int64_t elements = 0;   // in a word, where a caller keeps the panels
 
   static int64_t ld_for(int64_t words) { return words + kSummary; }
 
   // From a row or column on, at which a panel starts.
   NarrowPanels from(int64_t i) const {
-    return {words ? words + i * ld : nullptr, width, ld, inner};
+    return {words ? words + i * ld : nullptr, width, ld, inner, elements};
   }
   NarrowPanels part(Range of_inner) const {
-    return {words, width, ld, {inner.start + of_inner.start, of_inner.length}};
+    return {words, width, ld, {inner.start + of_inner.start, of_inner.length}, elements};
   }
 
   Word* panel(int64_t i) const { return words + i / width * width * ld; }
@@ -171,6 +172,8 @@ struct NarrowKernel {
   void (*multiply)(const NarrowProduct<E>&, const Matrix<typename E::Sum>& sums);
   // The same for a C of one row or column, where no operand is packed.
   void (*multiply_vector)(const NarrowProduct<E>&, const Matrix<typename E::Sum>& sums);
+  // The same, slowly, for operands that the kernels of any mode have packed.
+  void (*multiply_any)(const NarrowProduct<E>&, const Matrix<typename E::Sum>& sums);
 };
 
 }  // namespace dod

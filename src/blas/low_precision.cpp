@@ -72,6 +72,12 @@ bool share_depth(const NarrowKernel<E>& kernel, const NarrowProduct<E>& p, Grid 
   return true;
 }
 
+// Whether these kernels read an operand, which another mode can have packed.
+template <class E>
+bool reads(const NarrowKernel<E>& kernel, const NarrowPanels<E>& packed, int64_t width) {
+  return !packed.words || (packed.elements == kernel.elements && packed.width == width);
+}
+
 }  // namespace
 
 template <class E>
@@ -79,6 +85,13 @@ void multiply_narrow(NarrowProduct<E> p) {
   if (p.c.empty()) return;
   NarrowKernel<E> kernel = narrow_kernel<E>();
   if (multiplies_vector(p)) kernel.multiply = kernel.multiply_vector;
+  const bool fits =
+      reads(kernel, p.packed_a, kernel.tile.rows) && reads(kernel, p.packed_b, kernel.tile.columns);
+  if (!fits) {  // the wider panels are a multiple of the others
+    kernel.multiply = kernel.multiply_any;
+    kernel.tile = {std::max(kernel.tile.rows, p.packed_a.width),
+                   std::max(kernel.tile.columns, p.packed_b.width)};
+  }
   // Without a factor nothing of A and B may reach C, not even NaN.
   if (p.alpha == 0 || p.depth() < 0) p = p.inner({0, 0}, kernel.elements);
   const auto run_blocks = [&](Grid grid) {
@@ -92,7 +105,7 @@ void multiply_narrow(NarrowProduct<E> p) {
   const Shape s = shape_of(p);
   // Strictly reproducible sums are added up in the same order for any number of threads. Those of
   // whole numbers always are the same.
-  const bool may_cut = E::kWhole || !(dod_serv_cbwr_get(-1) & kStrict);
+  const bool may_cut = fits && (E::kWhole || !(dod_serv_cbwr_get(-1) & kStrict));
   const int depth = may_cut ? depth_for(p, threads, kernel.tile) : 1;
   const Grid grid = square_grid({s.m, s.n, s.k / depth}, threads / depth, kernel.tile);
   if (depth > 1 && share_depth(kernel, p, grid, depth)) return;

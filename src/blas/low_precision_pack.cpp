@@ -9,6 +9,7 @@ namespace {
 // What a buffer begins with; the panels follow it.
 struct alignas(64) PackedHead {
   float alpha;
+  int32_t width, elements;  // of a panel, and in a word
 };
 
 // A whole operand, as a buffer holds it. "Across" runs over the rows of A or the columns of B.
@@ -17,18 +18,29 @@ struct Packed {
   PackedHead* head;
   NarrowPanels<E> panels;
 
+  // As these kernels want it, and as a buffer's head tells.
   Packed(const NarrowKernel<E>& kernel, bool is_a, int64_t k, const void* buffer)
-      : head(reinterpret_cast<PackedHead*>(
-            round_up(reinterpret_cast<intptr_t>(buffer), sizeof(PackedHead)))) {
-    const int64_t words = pieces(std::max<int64_t>(k, 0), kernel.elements);
-    panels = {reinterpret_cast<typename E::Word*>(head + 1),
-              is_a ? kernel.tile.rows : kernel.tile.columns,
-              NarrowPanels<E>::ld_for(words),
-              {0, words}};
-  }
+      : Packed(buffer, k, is_a ? kernel.tile.rows : kernel.tile.columns, kernel.elements) {}
+  Packed(int64_t k, const void* buffer)
+      : Packed(buffer, k, head_of(buffer)->width, head_of(buffer)->elements) {}
+
   int64_t bytes(int64_t across) const {
     return 2 * sizeof(PackedHead) +
            round_up(std::max<int64_t>(across, 0), panels.width) * panels.ld * sizeof(*panels.words);
+  }
+
+ private:
+  static PackedHead* head_of(const void* buffer) {
+    return reinterpret_cast<PackedHead*>(
+        round_up(reinterpret_cast<intptr_t>(buffer), sizeof(PackedHead)));
+  }
+  Packed(const void* buffer, int64_t k, int64_t width, int64_t elements) : head(head_of(buffer)) {
+    const int64_t words = pieces(std::max<int64_t>(k, 0), elements);
+    panels = {reinterpret_cast<typename E::Word*>(head + 1),
+              width,
+              NarrowPanels<E>::ld_for(words),
+              {0, words},
+              elements};
   }
 };
 
@@ -42,7 +54,7 @@ uint64_t packed_size(char identifier, int64_t m, int64_t n, int64_t k) {
 template <class E, class X>
 void pack(bool is_a, void (*pack_panels)(const Operand<X>&, const NarrowPanels<E>&),
           const Packed<E>& to, float alpha, const Operand<X>& x) {
-  to.head->alpha = alpha;
+  *to.head = {alpha, int32_t(to.panels.width), int32_t(to.panels.elements)};
   const int64_t across = is_a ? x.rows() : x.columns(), width = to.panels.width;
   const double read = double(x.rows()) * double(x.columns()) * sizeof(X);
   run_parts(pieces(across, width), threads_for({.bytes = 2 * read}, DOD_DOMAIN_BLAS),
@@ -78,7 +90,7 @@ struct Given {
   Given(bool is_a, char letter, const void* data, int64_t rows, int64_t columns, int64_t ld)
       : x(operation_of(letter), static_cast<const X*>(data), rows, columns, ld) {
     if (!is_letter(letter, 'P')) return;
-    const Packed<E> packed(narrow_kernel<E>(), is_a, is_a ? columns : rows, data);
+    const Packed<E> packed(is_a ? columns : rows, data);
     x.stored.ld = 0;  // only its sizes are used
     panels = packed.panels;
     alpha = packed.head->alpha;

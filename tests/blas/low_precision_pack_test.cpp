@@ -112,6 +112,21 @@ TYPED_TEST(PackedProductTest, IsThatOfTheOperands) {
   }
 }
 
+TYPED_TEST(PackedProductTest, BuffersOutliveTheirMode) {
+  const auto p = product<TypeParam>({'T', 'N', 101, 19, 77}, 0.75f, -0.5f);
+  for (const Processor& first : kProcessors) {
+    this->imitate(first);
+    const auto a = pack<TypeParam>('A', p, 0.75f), b = pack<TypeParam>('B', p, 0.75f);
+    for (const Processor& second : kProcessors) {
+      this->imitate(second);
+      SCOPED_TRACE(std::string(first.name) + ", then " + second.name);
+      expect_right(p, compute<TypeParam>(p, a, {}));
+      expect_right(p, compute<TypeParam>(p, {}, b));
+      expect_right(p, compute<TypeParam>(p, a, pack<TypeParam>('B', p)));
+    }
+  }
+}
+
 // Equal shapes of an operand have equal elements here.
 TYPED_TEST(PackedProductTest, TakesOneOperandForSeveralProducts) {
   const auto first = product<TypeParam>({'T', 'N', 150, 40, 700}, 1, 1);
