@@ -1,5 +1,6 @@
 // The solve on a solver's context, between the caller's order of rows and the factor's.
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 
 #include "src/roz/context.hpp"
@@ -148,6 +149,7 @@ class WholeSolve {
       if (error) return error;
     }
     give_solutions(x, static_cast<T*>(c_.vazav[kInPlace] && !has_solutions ? c_.b : c_.x));
+    if (overflows_) return kNotSolved;
 
     // Calls that share their settings only read them, unless there is something to tell.
     const I done = I(refinement.residuals + corrections);
@@ -196,7 +198,10 @@ class WholeSolve {
       each_marked(
           to, [&](int64_t i, int64_t j) { to(i, j) = rows_.scaled(b(i, j), i); }, rows_);
     } else {
-      each_element(to, [&](int64_t i, int64_t j) { to(i, j) = rows_.scaled(b(i, j), i); });
+      each_element(to, [&](int64_t i, int64_t j) {
+        to(i, j) = rows_.scaled(b(i, j), i);
+        look(b(i, j), to(i, j));
+      });
     }
   }
   void take_solutions(Range some, const Matrix<T>& to) const {
@@ -210,8 +215,16 @@ class WholeSolve {
       each_marked(
           from, [&](int64_t i, int64_t j) { x(i, j) = columns_.scaled(from(i, j), i); }, columns_);
     } else {
-      each_element(from, [&](int64_t i, int64_t j) { x(i, j) = columns_.scaled(from(i, j), i); });
+      each_element(from, [&](int64_t i, int64_t j) {
+        x(i, j) = columns_.scaled(from(i, j), i);
+        look(from(i, j), x(i, j));
+      });
     }
+  }
+
+  // Notes a number that scaling has made infinite.
+  void look(T before, T after) const {
+    if (!std::isfinite(size_of(after)) && std::isfinite(size_of(before))) overflows_ = true;
   }
 
   template <class Work>
@@ -236,6 +249,7 @@ class WholeSolve {
   Order columns_, rows_;  // of the matrix that is solved with
   LinearSystem<T, I> system_;
   Matrix<T> inside_;  // for right-hand sides in the factor's order
+  mutable std::atomic<bool> overflows_{false};
 };
 
 }  // namespace

@@ -22,9 +22,10 @@ struct PostponedFactor {
 // from the largest value of the matrix.
 template <class R>
 bool have_spoiled(const Pivots& pivots, R largest) {
-  // Among 35,000 random matrices, the least growth that spoiled a factor was 2e7.
-  const double growth = std::pow(double(std::numeric_limits<R>::epsilon()), -0.4);  // 2e6
-  return pivots.replaced > 0 || pivots.largest > growth * double(largest);
+  // In good factors values grow 300 times at most. Of an interior-point method's last steps, whose
+  // condition is 1e10, growth by less than 5e4 has spoiled one in twenty.
+  constexpr double kGrowth = 500;
+  return pivots.replaced > 0 || pivots.largest > kGrowth * double(largest);
 }
 // Whether such a factor should have left a pivot for later.
 inline bool should_wait(double pivot, double largest) { return pivot < 0.01 * largest; }

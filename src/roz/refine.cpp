@@ -78,29 +78,40 @@ class RowSums {
     for (; j < x.columns; ++j) run_some<Kind, 1>(b, x, j, rows, take);
   }
 
+  // The size of the largest element of op(A)'s row.
+  Real<T> largest_in(int64_t i) const {
+    Real<T> largest = 0;
+    each_element(i, [&](T value, int64_t) { take_larger(largest, size_of(value)); });
+    return largest;
+  }
+
  private:
   template <template <class> class Kind, int kCount, class Take>
   void run_some(const Matrix<const T>& b, const Matrix<const T>& x, int64_t first, Range rows,
                 const Take& take) const {
-    const Pattern<I>& pattern = a_.pattern;
     for (int64_t i = rows.start; i < rows.end(); ++i) {
       Kind<T> sums[kCount];
       for (int64_t j = 0; j < kCount; ++j) sums[j] = Kind<T>(b.data ? b(i, first + j) : T(0));
-      const auto subtract = [&](T value, int64_t column) {
+      each_element(i, [&](T value, int64_t column) {
         for (int64_t j = 0; j < kCount; ++j) sums[j].subtract(value, x(column, first + j));
-      };
-      if (by_rows_) {
-        for (int64_t k = pattern.begin(i); k < pattern.end(i); ++k) {
-          subtract(in_row_(a_.values[k]), pattern.column(k));
-        }
-      }
-      if (by_columns_) {
-        const Columns<I>& columns = *a_.columns;
-        for (int64_t k = columns.start[i]; k < columns.start[i + 1]; ++k) {
-          subtract(in_column_(a_.values[columns.number[k]]), columns.row[k]);
-        }
-      }
+      });
       for (int64_t j = 0; j < kCount; ++j) take(i, first + j, sums[j]);
+    }
+  }
+
+  template <class Run>
+  void each_element(int64_t i, const Run& run) const {
+    const Pattern<I>& pattern = a_.pattern;
+    if (by_rows_) {
+      for (int64_t k = pattern.begin(i); k < pattern.end(i); ++k) {
+        run(in_row_(a_.values[k]), pattern.column(k));
+      }
+    }
+    if (by_columns_) {
+      const Columns<I>& columns = *a_.columns;
+      for (int64_t k = columns.start[i]; k < columns.start[i + 1]; ++k) {
+        run(in_column_(a_.values[columns.number[k]]), columns.row[k]);
+      }
     }
   }
 
@@ -213,8 +224,8 @@ struct Quality {
   }
   // Whether it is worth to go on after a correction.
   bool gains_on(const Quality& before) const {
-    return before.good() ? good() && 4 * missing < 3 * before.missing
-                         : distance() < before.distance() / 4;
+    if (before.good()) return good() && 4 * missing < 3 * before.missing;
+    return good() || distance() < before.distance() / 4;
   }
 
   void take(const Quality& other) {
@@ -253,12 +264,13 @@ Array<Quality<Real<T>>> examine(const SparseOperand<T, I>& a, const Matrix<const
       take_larger(own.residual, residual);
       take_larger(own.sum, sum.size);
       if (residual == 0) return;
-      // Where a row's sum is itself only rounding, that of the whole solution counts.
-      const bool small = !(sum.size > kRounding * size[j]);
-      take_larger(own.error, residual / (small ? sum.size + size[j] : sum.size));
-      if (small && residual > kRounding * sum.size) {
-        own.missing += 1 + std::ilogb(residual / sum.size) - std::ilogb(kRounding);
+      R scale = sum.size;
+      if (residual > kRounding * scale) {
+        own.missing += 1 + std::ilogb(residual / scale) - std::ilogb(kRounding);
+        // The large parts of the solution leave rounding errors in rows that have hardly more.
+        scale += sums.largest_in(i) * size[j] / 100;
       }
+      take_larger(own.error, residual / scale);
     });
   });
   for (int64_t k = x.columns; k < threads * x.columns; ++k) {

@@ -78,6 +78,23 @@ inline HardMatrix interior_point(double spread, double regularisation) {
   return m;
 }
 
+// The same at its end, with constraints that follow from each other but for a regularisation.
+inline HardMatrix redundant(double spread, double regularisation) {
+  constexpr int64_t kWidth = 5, kConstraints = kWidth * kWidth, kVariables = 2 * kConstraints;
+  HardMatrix m{kVariables + kConstraints};
+  std::mt19937_64 random(1);
+  m.add_diagonal([&](int64_t i) {
+    return i < kVariables ? -std::pow(spread, random_value<double>(random)) : regularisation;
+  });
+  const auto constrain = [&](int64_t i, int64_t variable) {
+    m.add(variable, kVariables + i, 1);
+    m.add(kVariables - 1 - variable, kVariables + i, 1);
+  };
+  for (int64_t i = 0; i < kConstraints; ++i) constrain(i, i);
+  each_edge(kWidth, kWidth, [&](int64_t i, int64_t j) { constrain(i, j), constrain(j, i); });
+  return m;
+}
+
 // Conductances of many sizes, and voltage sources, whose rows have no diagonal.
 inline HardMatrix circuit(double spread) {
   constexpr int64_t kNodes = 200, kSources = 60;
@@ -185,6 +202,8 @@ inline const HardCase kHardCases[] = {
      90},
     {"regularised interior point",
      [](double epsilon) { return interior_point(1 / std::sqrt(epsilon), std::sqrt(epsilon)); }, 90},
+    {"redundant constraints",
+     [](double epsilon) { return redundant(1 / std::sqrt(epsilon), std::pow(epsilon, 0.55)); }, 50},
     {"circuit", [](double epsilon) { return circuit(std::pow(epsilon, -0.3)); }, 60},
     {"two fields", [](double epsilon) { return two_fields(0.02 / epsilon); }, 169},
     {"lattice with zeros", [](double) { return lattice(20, 21, -1, 0); }, 210},

@@ -76,6 +76,32 @@ TEST_F(HardTest, SolvesForSmallPartsOfASolution) {
       });
 }
 
+// Two equations, one of which has no solution, or one beyond the range of numbers.
+template <class T, class I>
+void expect_unsolved(int mtype, std::vector<T> diagonal, std::vector<T> b) {
+  SparseMatrix<T, I> m;
+  m.n = 2;
+  m.ia = {1, 2, 3};
+  m.ja = {1, 2};
+  m.a = std::move(diagonal);
+  std::vector<T> x(2);
+  EXPECT_EQ((Solver<T, I>(mtype).call(13, m, 1, b.data(), x.data())), -3) << x[0] << " " << x[1];
+}
+
+TEST_F(HardTest, ReportsWhatHasNoSolution) {
+  const auto check = []<class T, class I>(int mtype, T, I) {
+    using R = Real<T>;
+    const R large = std::sqrt(std::numeric_limits<R>::max()) * 4;
+    expect_unsolved<T, I>(mtype, {1, 0}, {T(1 / std::numeric_limits<R>::epsilon()), 1});
+    expect_unsolved<T, I>(mtype, {1, 1 / large}, {1, large});
+  };
+  for (const int mtype : {-2, 11}) {
+    check(mtype, double(), int64_t());
+    check(mtype, float(), int32_t());
+  }
+  check(13, std::complex<float>(), int64_t());
+}
+
 // Marked rows keep all others where they are, also those without a good pivot. What that spoils,
 // the whole solve mends or reports.
 TEST_F(HardTest, SolvesOrReportsWithMarkedRows) {

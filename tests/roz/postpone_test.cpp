@@ -125,7 +125,7 @@ TEST_F(PostponeTest, WorksOnAllThreadsWithTheSameBits) {
 // Neither small pivots that do no harm nor a root's are a reason to begin again.
 TEST_F(PostponeTest, RepeatsNothingWithoutNeed) {
   const SparseMatrix<double> matrices[] = {
-      matrix_of<double>(lattice(60, 61, 1, 5), -2), matrix_of<double>(flow(1e-4), -2),
+      matrix_of<double>(lattice(60, 61, 1, 5), -2), matrix_of<double>(flow(0.01), -2),
       dominant<double>(500, SparseMatrix<double>::kSymmetric, 3)};
   for (const auto& m : matrices) {
     Solver<double> solver(-2);
