@@ -43,6 +43,20 @@ DOD_INLINED inline void for_runs(const Bsr<T, I>& a, Work work) {
   each_run<4>(0, a.size, run);
 }
 
+// Calls run with the size of the blocks as a constant, where it is a frequent one. Else false.
+template <class Run>
+DOD_INLINED inline bool with_frequent_size(int64_t size, Run run) {
+  switch (size) {
+    case 2:
+      return run(std::integral_constant<int, 2>()), true;
+    case 3:
+      return run(std::integral_constant<int, 3>()), true;
+    case 4:
+      return run(std::integral_constant<int, 4>()), true;
+  }
+  return false;
+}
+
 // The same with a block whose size the compiler knows where that is frequent.
 template <class T, class I, class Work>
 DOD_INLINED inline void for_fixed_runs(const Bsr<T, I>& a, Work work) {
@@ -50,14 +64,7 @@ DOD_INLINED inline void for_fixed_runs(const Bsr<T, I>& a, Work work) {
     fixed(a.by_rows,
           [&](auto by_rows) DOD_INLINED { work(FixedBlock<size, by_rows>(), size, int64_t{0}); });
   };
-  switch (a.size) {
-    case 2:
-      return run(std::integral_constant<int, 2>());
-    case 3:
-      return run(std::integral_constant<int, 3>());
-    case 4:
-      return run(std::integral_constant<int, 4>());
-  }
+  if (with_frequent_size(a.size, run)) return;
   const AnyBlock any(a);
   each_run<4>(0, a.size, [&](auto rows, int64_t start) DOD_INLINED { work(any, rows, start); });
 }
@@ -449,11 +456,11 @@ DOD_INLINED inline void solve_vector(const Variant& variant, const Bsr<T, I> a,
   }
 }
 
-// False where the blocks are too large for that.
+// False where the compiler doesn't know their size.
 template <class T, class I>
 bool solve_small_blocks(const Variant& variant, const Bsr<T, I>& a, const BlockFactors<T>& factors,
                         T* values, int64_t* pivots, const Dense<T>& x) {
-  const auto run = [&](auto size) {
+  return with_frequent_size(a.size, [&](auto size) {
     const bool transposed = !gathers(variant);
     run_on_processor([&](auto) DOD_INLINED {
       fixed(transposed, [&](auto transposes) DOD_INLINED {
@@ -462,17 +469,7 @@ bool solve_small_blocks(const Variant& variant, const Bsr<T, I>& a, const BlockF
         });
       });
     });
-    return true;
-  };
-  switch (a.size) {
-    case 2:
-      return run(std::integral_constant<int, 2>());
-    case 3:
-      return run(std::integral_constant<int, 3>());
-    case 4:
-      return run(std::integral_constant<int, 4>());
-  }
-  return false;
+  });
 }
 
 template <class T, class I>

@@ -41,20 +41,6 @@ Status solve(const Matrix<T, I>& a, const Triangle& triangle, const T* b, T* x) 
                      {x, 1, false, a.rows, 1});
 }
 
-// y = alpha U x for the U of D + U.
-template <class T, class I>
-Status multiply_upper(const Matrix<T, I>& a, const Triangle& upper, T alpha, const T* x, T* y) {
-  const Dense<T> all{y, 1, false, a.rows, 1};
-  if (alpha == T{}) return clear(all), kDone;
-  Use use = solve_use<T>(a.format, upper.operation, upper.descr);
-  const auto multiply_together = [&](const Schedule<T, I>& schedule, int threads) {
-    schedule.multiply(alpha, x, y, threads);
-  };
-  if (run_scheduled(a, use, all, multiply_together)) return kDone;
-  use.variant.diagonal = '_';
-  return multiply<T, I>(a, use, alpha, {x, 1, false, a.rows, 1}, T(0), all);
-}
-
 template <class T, class I>
 Status sweep(const Matrix<T, I>& a, const sparse_descr& descr, T alpha, const T* b, T* x) {
   if (descr.type > 22) {
@@ -70,12 +56,30 @@ Status sweep(const Matrix<T, I>& a, const sparse_descr& descr, T alpha, const T*
   const Panels<T> room(sweep_memory, 2 * a.rows);
   T *const above = room.get(), *const x1 = above + a.rows;
   if (!above) return kNoMemory;
+  // Everything beside the solves goes through the rows as the last one does.
+  Use use = solve_use<T>(a.format, upper.operation, upper.descr);
+  const Schedule<T, I>* schedule = nullptr;
+  int threads = threads_for_entries(double(a.rows));
+  const Dense<T> all{above, 1, false, a.rows, 1};
+  run_scheduled(a, use, all, [&](const Schedule<T, I>& kept, int several) {
+    schedule = &kept;
+    threads = several;
+  });
   const auto for_rows = [&](const auto& work) {
-    split(a.rows, threads_for_entries(double(a.rows)), [&](Slice mine) {
+    if (schedule) return schedule->for_rows(threads, work);
+    split(a.rows, threads, [&](Slice mine) {
       for (int64_t i = mine.start; i < mine.start + mine.length; ++i) work(i);
     });
   };
-  if (const Status status = multiply_upper(a, upper, alpha, x, above)) return status;
+  if (alpha == T{}) {
+    clear(all);
+  } else if (schedule) {
+    schedule->multiply(alpha, x, above, threads);
+  } else {
+    use.variant.diagonal = '_';
+    const Dense<const T> x0{x, 1, false, a.rows, 1};
+    if (const Status status = multiply<T, I>(a, use, alpha, x0, T(0), all)) return status;
+  }
   for_rows([&](int64_t i) { x1[i] = b[i] - above[i]; });
   if (const Status status = solve(a, lower, x1, x1)) return status;
   for_rows([&](int64_t i) { x1[i] = above[i] + (diagonal ? times(diagonal[i], x1[i]) : x1[i]); });

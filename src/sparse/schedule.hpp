@@ -120,8 +120,18 @@ class Schedule {
   // Else natural order on one thread is as good, and nothing is kept here.
   bool is_worthwhile() const { return steps_ > 0; }
 
+  // Calls work(row) for all rows. Each thread takes those that it solves, of which its cache has
+  // the elements.
+  template <class Work>
+  void for_rows(int threads, const Work& work) const {
+    run_parts(shares_, threads, [&](int64_t share) {
+      const I* const rows = rows_.data();
+      const int64_t end = part_end_[(share + 1) * steps_];
+      for (int64_t place = part_end_[share * steps_]; place < end; ++place) work(rows[place]);
+    });
+  }
+
   // y = alpha (M - D) x for a vector and blocks of one element: what M has beside its diagonal.
-  // Each thread takes the rows that it solves, of which its cache has the elements.
   void multiply(T alpha, const T* x, T* y, int threads) const {
     run_parts(shares_, threads, [&](int64_t share) {
       // What is written to y could be these members, for all the compiler knows.
