@@ -2,8 +2,7 @@
 //
 // Process 0 finds the elimination tree, deals out its subtrees and tells everybody what stands in
 // the columns above them. The rest each process finds for itself.
-#include <functional>
-
+#include "core/roz/copy_pattern.hpp"
 #include "core/roz/marked_rows.hpp"
 #include "src/cpds/planner.hpp"
 #include "src/roz/match.hpp"
@@ -11,30 +10,13 @@
 namespace dod::cpds {
 namespace {
 
-// Copies the pattern, counting from 0. An error if a row isn't sorted, or if nothing stands in a
-// row or a column.
+// Takes the pattern of the caller's matrix.
 template <class I>
-int32_t take_pattern(const roz::Call<I>& call, bool triangle, Solver<I>& solver) {
-  const int64_t base = call.vazav[roz::kFromZero] == 1 ? 0 : 1;
+int32_t take_pattern(const roz::Call<I>& call, Solver<I>& solver) {
+  const I base = call.vazav[roz::kFromZero] == 1 ? 0 : 1;
   if (!call.ia || !call.ja) return roz::kBadInput;
-  const roz::Pattern<I> a{call.n, call.ia, call.ja, base, triangle};
-  if (!a.sound()) return roz::kBadInput;
-  solver.ia.resize(a.n + 1);
-  solver.ja.resize(a.end(a.n - 1));
-  for (int64_t i = 0; i <= a.n; ++i) solver.ia[i] = call.ia[i] - I(base);
-  for (size_t k = 0; k < solver.ja.size(); ++k) solver.ja[k] = call.ja[k] - I(base);
-  constexpr char kRow = 1, kColumn = 2;
-  Array<char> found(a.n, 0);
-  for (int64_t i = 0; i < a.n; ++i) {
-    const I *const begin = &solver.ja[0] + a.begin(i), *const end = &solver.ja[0] + a.end(i);
-    if (std::adjacent_find(begin, end, std::greater_equal<I>()) != end) return roz::kBadInput;
-    for (const I* j = begin; j < end; ++j) {
-      found[i] |= triangle ? kRow | kColumn : kRow;
-      found[*j] |= triangle ? kRow | kColumn : kColumn;
-    }
-  }
-  const bool all = std::count(found.begin(), found.end(), char(kRow | kColumn)) == a.n;
-  return all ? roz::kDone : roz::kBadInput;
+  const roz::Pattern<I> given{call.n, call.ia, call.ja, base, solver.type->triangle};
+  return copy_pattern(given, solver.ia, solver.ja) ? roz::kDone : roz::kBadInput;
 }
 
 // What the order of the rows depends on beside the pattern.
@@ -255,7 +237,7 @@ int32_t analyse(const roz::Call<I>& call, Solver<I>& solver) {
   roz::Graph<I> graph;
   int32_t error = together(solver, [&]() -> int32_t {
     if (!all.first()) return roz::kDone;
-    if (const int32_t error = take_pattern(call, solver.type->triangle, solver)) return error;
+    if (const int32_t error = take_pattern(call, solver)) return error;
     solver.columns = columns_of(solver.pattern());
     if (const int32_t error = take_wishes(call, solver, wishes)) return error;
     graph = graph_with(wishes, solver.pattern());

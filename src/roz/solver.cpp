@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "core/roz/copy_pattern.hpp"
 #include "core/roz/marked_rows.hpp"
 #include "src/roz/changed_values.hpp"
 #include "src/roz/dissect.hpp"
@@ -74,30 +75,6 @@ const Steps<I>& steps_of(const Solver<I>& solver) {
     return solver.single ? kSteps<std::complex<float>, I> : kSteps<std::complex<double>, I>;
   }
   return solver.single ? kSteps<float, I> : kSteps<double, I>;
-}
-
-// Copies the pattern, counting from 0. False if a row isn't sorted, or if a row or column of the
-// whole matrix has no entry.
-template <class I>
-bool take_pattern(const Pattern<I>& a, Solver<I>& solver) {
-  solver.ia.resize(a.n + 1);
-  solver.ja.resize(a.end(a.n - 1));
-  Array<char> has_row(a.n, 0), has_column(a.n, 0);
-  solver.ia[0] = 0;
-  for (int64_t row = 0; row < a.n; ++row) {
-    for (int64_t k = a.begin(row); k < a.end(row); ++k) {
-      const int64_t column = a.column(k);
-      if (k > a.begin(row) && column <= solver.ja[k - 1]) return false;
-      solver.ja[k] = I(column);
-      has_row[row] = has_column[column] = 1;
-      if (a.triangle) has_row[column] = has_column[row] = 1;
-    }
-    solver.ia[row + 1] = I(a.end(row));
-  }
-  const auto all = [](const Array<char>& some) {
-    return std::count(some.begin(), some.end(), 0) == 0;
-  };
-  return all(has_row) && all(has_column);
 }
 
 template <class I>
@@ -198,7 +175,7 @@ int32_t analyse(const Call<I>& call, std::unique_ptr<Solver<I>>& result) {
   if (call.n > kMostRows) return kNotOrdered;
   const Pattern<I> given{call.n, call.ia, call.ja, call.vazav[kFromZero] == 1 ? 0 : 1,
                          solver->type->triangle};
-  if (!given.sound() || !take_pattern(given, *solver)) return kBadInput;
+  if (!copy_pattern(given, solver->ia, solver->ja)) return kBadInput;
 
   solver->columns = columns_of(solver->pattern());
   if (const int32_t error = order_rows(call, *solver)) return error;
