@@ -15,7 +15,7 @@ namespace dod {
 namespace {
 
 struct Runtime {
-  void* library;
+  void* handle;
   int (*in_parallel)();
 };
 
@@ -72,7 +72,7 @@ class Runtimes {
     LockGuard guard(lock_);
     const int count = count_;
     const bool known =
-        std::any_of(begin(), end(), [=](const Runtime& r) { return r.library == library; });
+        std::any_of(begin(), end(), [=](const Runtime& r) { return r.handle == library; });
     if (known || !in_parallel || count == kRoom) return false;
     found_[count] = {library, in_parallel};
     count_.store(count + 1, std::memory_order_release);
@@ -101,7 +101,7 @@ bool in_gnu_region() {
 std::vector<void*> gnu_runtimes() {
   std::vector<void*> libraries;
   runtimes.update();
-  for (const Runtime& runtime : runtimes) libraries.push_back(runtime.library);
+  for (const Runtime& runtime : runtimes) libraries.push_back(runtime.handle);
   return libraries;
 }
 
