@@ -64,6 +64,10 @@ class Communicator {
   void finish(Message* messages, int64_t count) const {
     if (count > 0) mpi_->finish(messages, count);
   }
+  void exchange(Message message) const {
+    start(&message, 1);
+    finish(&message, 1);
+  }
 
   template <class T>
   void broadcast(T* data, int64_t count, int root = 0) const {

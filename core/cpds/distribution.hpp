@@ -323,11 +323,7 @@ struct Shares {
   // process 0, `room` holds them all; `whole` is a matrix or something like it.
   template <class T, class Whole>
   void deal(const Communicator& all, const Whole& whole, T* room, T* part) const {
-    if (!all.first()) {
-      Message message = received_from(0, part, own * whole.columns);
-      all.start(&message, 1);
-      return all.finish(&message, 1);
-    }
+    if (!all.first()) return all.exchange(received_from(0, part, own * whole.columns));
     for (int p = 0; p < all.size(); ++p) {
       const int64_t count = start[p + 1] - start[p];
       T* const to = p == 0 ? part : room + start[p] * whole.columns;
@@ -342,11 +338,7 @@ struct Shares {
   // The way back.
   template <class T, class Whole>
   void collect(const Communicator& all, const T* part, T* room, const Whole& whole) const {
-    if (!all.first()) {
-      Message message = sent_to(0, part, own * whole.columns);
-      all.start(&message, 1);
-      return all.finish(&message, 1);
-    }
+    if (!all.first()) return all.exchange(sent_to(0, part, own * whole.columns));
     for (int p = 1; p < all.size(); ++p) {
       messages[p] = received_from(p, room + start[p] * whole.columns,
                                   (start[p + 1] - start[p]) * whole.columns);

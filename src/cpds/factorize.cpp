@@ -212,10 +212,7 @@ int32_t give_schur(Solver<I>& solver, const Factor<I>& factor, T* schur) {
         values = as_values<T>(room);
         message = received_from(p, values, holdings[p].factor_values);
       }
-      if (p > 0 && (all.first() || all.rank() == p)) {
-        all.start(&message, 1);
-        all.finish(&message, 1);
-      }
+      if (p > 0 && (all.first() || all.rank() == p)) all.exchange(message);
       if (all.first() && schur) {
         place_schur(solver.kind(0), front.tiling, holdings[p], side, values, schur);
       }

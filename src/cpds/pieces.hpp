@@ -42,7 +42,7 @@ class Pieces {
   // Brings elements of every process to where to(process) wants them on process 0.
   template <class T, class To>
   void collect(const T* own, int64_t count, const To& to) {
-    if (!all_->first()) return exchange(sent_to(0, own, count));
+    if (!all_->first()) return all_->exchange(sent_to(0, own, count));
     for (int p = 1; p < all_->size(); ++p) {
       messages_[p] = received_from(p, to(p).data(), int64_t(to(p).size()));
     }
@@ -84,7 +84,7 @@ class Pieces {
   void deal_vectors(int64_t width, const Matrix<const R>& whole, const Matrix<R>& own) {
     for (int64_t j = 0; j < own.columns; ++j) {
       if (!all_->first()) {
-        exchange(received_from(0, own.at(0, j), own.rows));
+        all_->exchange(received_from(0, own.at(0, j), own.rows));
         continue;
       }
       const auto part = [&](int p) { return whole.at(pieces_[p].first * width, j); };
@@ -98,11 +98,6 @@ class Pieces {
   }
 
  private:
-  void exchange(Message message) const {
-    all_->start(&message, 1);
-    all_->finish(&message, 1);
-  }
-
   const Communicator* all_ = nullptr;
   Piece own_;
   Array<Piece> pieces_;

@@ -9,11 +9,6 @@
 namespace dod::cpds {
 namespace {
 
-void exchange(const Communicator& all, Message message) {
-  all.start(&message, 1);
-  all.finish(&message, 1);
-}
-
 // What the triangle of a matrix leaves out: nothing for 'g', its transpose for 's', and that
 // conjugated for 'h'.
 template <class T>
@@ -46,10 +41,10 @@ void multiply_by_rows(const Communicator& all, const Variant& variant, const Csr
   }
   multiply<T, I>(variant, part, T(1), from, T(0),
                  {y + own.start, own.length, false, own.length, 1});
-  if (!all.first()) return exchange(all, sent_to(0, y + own.start, own.length));
+  if (!all.first()) return all.exchange(sent_to(0, y + own.start, own.length));
   for (int p = 1; p < all.size(); ++p) {
     const Range rows = rows_of_process(p);
-    exchange(all, received_from(p, y + rows.start, rows.length));
+    all.exchange(received_from(p, y + rows.start, rows.length));
   }
 }
 
@@ -68,13 +63,13 @@ void multiply_by_columns(const Communicator& all, const Variant& variant, const 
   const auto columns = [&](int p) { return columns_of_process(count, p, all.size()); };
   const int64_t own = columns(all.rank()).length;
   for (int p = 1; p < all.size() && all.first(); ++p) {
-    exchange(all, sent_to(p, x + columns(p).start * n, columns(p).length * n));
+    all.exchange(sent_to(p, x + columns(p).start * n, columns(p).length * n));
   }
-  if (!all.first()) exchange(all, received_from(0, x, own * n));
+  if (!all.first()) all.exchange(received_from(0, x, own * n));
   multiply<T, I>(variant, a, T(1), {x, n, false, n, own}, T(0), {y, n, false, n, own});
-  if (!all.first()) return exchange(all, sent_to(0, y, own * n));
+  if (!all.first()) return all.exchange(sent_to(0, y, own * n));
   for (int p = 1; p < all.size(); ++p) {
-    exchange(all, received_from(p, y + columns(p).start * n, columns(p).length * n));
+    all.exchange(received_from(p, y + columns(p).start * n, columns(p).length * n));
   }
 }
 

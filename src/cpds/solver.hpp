@@ -281,9 +281,7 @@ int32_t gather_shares(Solver<I>& solver, Array<J>& own, Shares<J>& shares) {
   });
   if (error != roz::kDone) return error;
   if (!all.first()) {
-    Message message = sent_to(0, own.data(), shares.own);
-    all.start(&message, 1);
-    all.finish(&message, 1);
+    all.exchange(sent_to(0, own.data(), shares.own));
     return error;
   }
   std::copy(own.begin(), own.end(), shares.index.begin());
