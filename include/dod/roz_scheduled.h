@@ -1,8 +1,7 @@
 /* The factorization and the solve with a factor's arrays as dod/roz.h has them, for callers who
    have divided the supernodes among threads. The library finds a division of its own, so that any
    number of threads will do, and factor and solution have the same bits as those of blkl_ll and
-   blkslv_ll.
- */
+   blkslv_ll. */
 #ifndef DOD_ROZ_SCHEDULED_H
 #define DOD_ROZ_SCHEDULED_H
 
