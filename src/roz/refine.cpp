@@ -122,15 +122,20 @@ class RowSums {
 
 // ---- Vectors
 
-// The sum of part(run) over runs of a fixed length, which doesn't depend on the threads.
+// Calls work(number, run) for runs of a fixed length, so that short vectors wake up no threads.
+constexpr int64_t kRun = 4096;
+template <class Work>
+void each_run(int64_t n, int threads, const Work& work) {
+  run_parts((n + kRun - 1) / kRun, threads, [&](int64_t i) {
+    work(i, Range{i * kRun, std::min(kRun, n - i * kRun)});
+  });
+}
+
+// The sum of part(run), whose order doesn't depend on the threads.
 template <class Total, class Part>
 Total sum_up(int64_t n, int threads, const Part& part) {
-  constexpr int64_t kRun = 4096;
-  const int64_t count = (n + kRun - 1) / kRun;
-  Array<Total> sums(count);
-  run_parts(count, threads, [&](int64_t i) {
-    sums[i] = part(Range{i * kRun, std::min(kRun, n - i * kRun)});
-  });
+  Array<Total> sums((n + kRun - 1) / kRun);
+  each_run(n, threads, [&](int64_t i, Range run) { sums[i] = part(run); });
   Total total = 0;
   for (const Total& sum : sums) total += sum;
   return total;
@@ -155,8 +160,8 @@ Precise<T> dot(const T* x, const T* y, int64_t n, int threads) {
 // y += factor x.
 template <class T>
 void add(T factor, const T* x, T* y, int64_t n, int threads) {
-  split(n, threads, [=](Slice some) {
-    for (int64_t i = some.start; i < some.start + some.length; ++i) y[i] += times(factor, x[i]);
+  each_run(n, threads, [=](int64_t, Range run) {
+    for (int64_t i = run.start; i < run.end(); ++i) y[i] += times(factor, x[i]);
   });
 }
 
@@ -349,10 +354,8 @@ class Gmres {
   Matrix<T> work(int64_t k) const { return {work_.get() + k * n_, n_, 1, n_}; }
   void fill(int k, const T* from, double factor) const {
     T* const to = column(k).data;
-    split(n_, system_.threads, [=](Slice some) {
-      for (int64_t i = some.start; i < some.start + some.length; ++i) {
-        to[i] = from[i] * Real<T>(factor);
-      }
+    each_run(n_, system_.threads, [=](int64_t, Range run) {
+      for (int64_t i = run.start; i < run.end(); ++i) to[i] = from[i] * Real<T>(factor);
     });
   }
 
@@ -446,10 +449,8 @@ class Corrections {
   Array<Quality<R>> improve(Range columns) {
     const Matrix<T> x = part(kNewX).columns_of(columns), old = part(kX).columns_of(columns),
                     correction = part(kCorrection).columns_of(columns);
-    split(n_ * columns.length, system_.threads, [=](Slice some) {
-      for (int64_t i = some.start; i < some.start + some.length; ++i) {
-        x.data[i] = old.data[i] + correction.data[i];
-      }
+    each_run(n_ * columns.length, system_.threads, [=](int64_t, Range run) {
+      for (int64_t i = run.start; i < run.end(); ++i) x.data[i] = old.data[i] + correction.data[i];
     });
     return examine<T, I>(system_.a, part(kB).columns_of(columns), x,
                          part(kNewR).columns_of(columns), system_.threads);
