@@ -3,6 +3,7 @@
 #include "library.h"
 
 #include <mpi.h>
+#include <sched.h>
 #include <string.h>
 
 /* MPI counts with 32 bits: what is longer goes in parts of this size. */
@@ -69,6 +70,17 @@ static int32_t size_of(int32_t comm) {
 
 /* ---- Messages */
 
+/* Waits until something has come about. MPI's own waiting keeps a core from the thread that others
+   wait for, if there are more threads than cores. */
+static void await(MPI_Request request) {
+  enum { kTurns = 200 };
+  int done = 0;
+  for (int turn = 0; !done; ++turn) {
+    if (turn > kTurns) sched_yield();
+    MPI_Test(&request, &done, MPI_STATUS_IGNORE);
+  }
+}
+
 /* A message of any length as `count` elements of a type. */
 typedef struct {
   MPI_Datatype type;
@@ -119,13 +131,15 @@ static void finish(dod_mpi_message* messages, int64_t count) {
   for (dod_mpi_message* m = messages; m < messages + count; ++m) {
     MPI_Request request;
     memcpy(&request, &m->request, sizeof request);
-    MPI_Wait(&request, MPI_STATUS_IGNORE);
+    await(request);
   }
 }
 
 static void broadcast(int32_t comm, void* data, int64_t bytes, int32_t root) {
   Elements all = elements_for(bytes);
-  MPI_Bcast(data, all.count, all.type, root, MPI_Comm_f2c(comm));
+  MPI_Request request;
+  MPI_Ibcast(data, all.count, all.type, root, MPI_Comm_f2c(comm), &request);
+  await(request);
   forget(&all);
 }
 
@@ -138,13 +152,17 @@ static void reduce(int32_t comm, void* data, int64_t count, dod_mpi_type type,
   for (int64_t at = 0; at < count; at += longest) {
     const int length = (int)(count - at < longest ? count - at : longest);
     char* const part = (char*)data + at * sizes[type];
+    const MPI_Datatype number = types[type];
+    const MPI_Op how = operations[operation];
+    MPI_Request request;
     if (root < 0) {
-      MPI_Allreduce(MPI_IN_PLACE, part, length, types[type], operations[operation], with);
+      MPI_Iallreduce(MPI_IN_PLACE, part, length, number, how, with, &request);
     } else if (rank_in(comm) == root) {
-      MPI_Reduce(MPI_IN_PLACE, part, length, types[type], operations[operation], root, with);
+      MPI_Ireduce(MPI_IN_PLACE, part, length, number, how, root, with, &request);
     } else {
-      MPI_Reduce(part, NULL, length, types[type], operations[operation], root, with);
+      MPI_Ireduce(part, NULL, length, number, how, root, with, &request);
     }
+    await(request);
   }
 }
 
