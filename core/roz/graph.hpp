@@ -1,6 +1,7 @@
 // A caller's matrix, and the graph of its pattern.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "core/roz/array.hpp"
@@ -24,9 +25,9 @@ struct Pattern {
 
   // Whether rows and columns are where they should be.
   bool sound() const {
-    if (n < 0 || ia[0] != base) return false;
+    // Where all rows ascend, none of them ends behind the last one.
+    if (n < 0 || ia[0] != base || !std::is_sorted(ia, ia + n + 1)) return false;
     for (int64_t row = 0; row < n; ++row) {
-      if (end(row) < begin(row)) return false;
       for (int64_t k = begin(row); k < end(row); ++k) {
         if (column(k) < (triangle ? row : 0) || column(k) >= n) return false;
       }

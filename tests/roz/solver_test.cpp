@@ -12,6 +12,7 @@
 #include <fstream>
 #include <numeric>
 
+#include "tests/kit/guarded.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/process.hpp"
@@ -524,6 +525,14 @@ TEST_F(SolverTest, ReportsWhatItCannotSolve) {
     EXPECT_EQ(solver.phase(11, *wrong), -1);
     EXPECT_TRUE(works());
   }
+  // A first row that would end far behind the entries, where nothing can be read.
+  const auto start = guarded(std::vector<int64_t>{1, 99, 2}),
+             column = guarded(std::vector<int64_t>{1});
+  const int64_t one = 1, two = 2, analysis = 11;
+  int64_t error = -77;
+  zazive(solver.handle, &one, &one, &two, &analysis, &two, nullptr, start.data(), column.data(),
+         nullptr, &one, solver.vazav, &one, nullptr, nullptr, &error);
+  EXPECT_EQ(error, -1);
   EXPECT_EQ(solver.phase(44, m), -1);
   solver.vazav[35] = 1;  // needs marks, and x for itself
   EXPECT_EQ(solver.phase(12, m), -1);
