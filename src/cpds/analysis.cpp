@@ -29,9 +29,8 @@ struct Wishes {
 // Looks at the values and at what the caller wants. Marked rows keep their places.
 template <class I>
 int32_t take_wishes(const roz::Call<I>& call, Solver<I>& solver, Wishes<I>& wishes) {
-  const I schur = call.vazav[roz::kSchur], part = call.vazav[roz::kPartial];
-  const bool wants_schur = schur == 1 || schur == 2,
-             marked = wants_schur || (part >= 1 && part <= 3);
+  const bool wants_schur = roz::wants_schur(call.vazav),
+             marked = wants_schur || roz::wants_part(call.vazav);
   if (marked) {
     if (!call.perm) return roz::kBadInput;
     solver.marked.resize(call.n);

@@ -224,17 +224,16 @@ int32_t give_schur(Solver<I>& solver, const Factor<I>& factor, T* schur) {
 
 // ---- Memory
 
-// What every process has in use, for the user.
+// What every process has in use, for a user who may have asked process 0 alone.
 template <class I>
 void report_use(Solver<I>& solver) {
   const roz::Context<I>& c = solver.context;
-  if (c.msglvl != 1) return;
   const Communicator& all = solver.everybody();
   Array<int64_t>& bytes = solver.memory_report;
   std::fill(bytes.begin(), bytes.end(), 0);
   bytes[all.rank()] = c.bytes_now;
   all.sum(bytes.data(), all.size());
-  for (int p = 0; p < all.size() && all.first(); ++p) {
+  for (int p = 0; p < all.size() && all.first() && c.msglvl == 1; ++p) {
     std::printf("Memory allocated on phase %3d on Rank # %d\t%4.4lf MB\n", 22, p,
                 double(bytes[p]) * 0x1p-20);
   }
@@ -304,8 +303,8 @@ int32_t take_values(Solver<I>& solver) {
   const int32_t error = provide(solver, {{&factor.values, count * int64_t(sizeof(T))}});
   if (error != roz::kDone) return error;
   // Rows with a Schur complement keep the caller's units.
-  const I schur = c.vazav[roz::kSchur];
-  factor.schur = solver.plan.schur >= 0 && (schur == 1 || schur == 2) ? int(schur) : 0;
+  factor.schur =
+      solver.plan.schur >= 0 && roz::wants_schur(c.vazav) ? int(c.vazav[roz::kSchur]) : 0;
   return together(all, [&] {
     if (!all.first()) return roz::kDone;
     if (!c.a_values) return roz::kBadInput;

@@ -177,8 +177,9 @@ int32_t check(const roz::Phases& phases, const roz::Call<I>& call, const Solver<
     return roz::kBadInput;
   }
   // A Schur complement takes the place of the solution.
-  const bool wants_schur = call.vazav[roz::kSchur] == 1 || call.vazav[roz::kSchur] == 2;
-  if (phases.factorizes() && phases.solves() && wants_schur) return roz::kBadInput;
+  if (phases.factorizes() && phases.solves() && roz::wants_schur(call.vazav)) {
+    return roz::kBadInput;
+  }
   if (phases.first > 1) {
     if (!solver || solver->handle != handle || solver->type != type ||
         solver->context.order != call.n || solver->single != (call.vazav[roz::kSingle] == 1) ||

@@ -65,6 +65,16 @@ Operation operation_of(const I* vazav) {
                                   : Operation::kPlain;
 }
 
+// Whether they ask for the Schur complement of the marked rows, and for a solve with these alone.
+template <class I>
+bool wants_schur(const I* vazav) {
+  return vazav[kSchur] == 1 || vazav[kSchur] == 2;
+}
+template <class I>
+bool wants_part(const I* vazav) {
+  return vazav[kPartial] >= 1 && vazav[kPartial] <= 3;
+}
+
 template <class I>
 using Context = std::conditional_t<sizeof(I) == 8, zazive_omp_ctx, zazive_omp_ctx_lp64>;
 

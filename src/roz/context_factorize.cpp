@@ -14,8 +14,8 @@ namespace dod::roz {
 namespace {
 
 template <class I>
-bool wants_schur(const Context<I>& c) {
-  return (c.vazav[kSchur] == 1 || c.vazav[kSchur] == 2) && c.n_trailing > 0;
+bool makes_schur(const Context<I>& c) {
+  return wants_schur(c.vazav) && c.n_trailing > 0;
 }
 
 template <class T, class I, class Work>
@@ -156,7 +156,7 @@ int32_t run_factorization(Context<I>& c) {
   const Real<T> largest = Real<T>(factor_of<I>(c).largest),
                 epsilon = std::numeric_limits<Real<T>>::epsilon();
   task.least_pivot = 100 * epsilon * largest;
-  if (wants_schur<I>(c)) task.schur = c.sn_of_col[c.n - c.n_trailing] - 1;
+  if (makes_schur<I>(c)) task.schur = c.sn_of_col[c.n - c.n_trailing] - 1;
 
   const bool inverts = kParts<T> == 1 && c.vazav[kInverses] == 1;
   if (inverts && !provide_inverses<T, I>(c)) return kNoMemory;
@@ -186,7 +186,7 @@ int32_t run_factorization(Context<I>& c) {
     result = factorize_changes(task, marks, factor.outcome);
   }
   Pivots pivots = result.pivots;
-  if (result.error == 0 && wants_schur<I>(c)) {
+  if (result.error == 0 && makes_schur<I>(c)) {
     result.error = give_schur<T, I>(c, task);
     if (result.error == 0 && c.vazav[kSchur] == 2) {
       result.error = judge_schur_pivots<T, I>(c, task);

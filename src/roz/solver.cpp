@@ -77,16 +77,6 @@ const Steps<I>& steps_of(const Solver<I>& solver) {
   return solver.single ? kSteps<float, I> : kSteps<double, I>;
 }
 
-template <class I>
-bool wants_schur(const I* vazav) {
-  return vazav[kSchur] == 1 || vazav[kSchur] == 2;
-}
-
-template <class I>
-bool wants_part(const I* vazav) {
-  return vazav[kPartial] >= 1 && vazav[kPartial] <= 3;
-}
-
 // Moves the rows that the caller marked with 1 to the end of the order, and joins them to a path,
 // which keeps them together. Returns how many there are.
 template <class I>
@@ -252,7 +242,7 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver) {
   factor.complete = false;
   factor.schur = c.n_trailing > 0 && wants_schur(call.vazav) ? int(call.vazav[kSchur]) : 0;
   if (!call.a) return kBadInput;
-  factor.changed = nullptr;
+  if (std::exchange(factor.changed, nullptr)) factor.division.reset();
   show_layout<I>(c);
   if (const int32_t error = make_room<I>(c, steps.size)) return error;
   factor.largest = steps.take_values(solver, call.a, factor);
@@ -267,7 +257,9 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver) {
   c.a_values = factor.values.get();
   const int32_t error = steps.factorize(&c);
   factor.complete = error == kDone;
-  if (factor.complete) factor.division.emplace(supernodes<char, I>(c));
+  if (factor.complete && (factor.changed || !factor.division)) {
+    factor.division.emplace(supernodes<char, I>(c));
+  }
   return error;
 }
 
