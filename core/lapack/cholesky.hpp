@@ -1,6 +1,7 @@
 // The steps of a Cholesky factorization by blocks, for one thread and for several.
 #pragma once
 
+#include "core/blas/gemm.hpp"
 #include "core/blas/operations.hpp"
 #include "core/lapack/kernels.hpp"
 #include "core/service/share.hpp"
@@ -23,19 +24,24 @@ class Cholesky {
   // Subtracts the product of what rows and columns have in finished columns. On the diagonal only
   // the real parts count.
   void update(Range rows, Range columns, Range finished) const {
-    const Matrix<T> left = part(rows, finished), right = part(columns, finished);
-    const Matrix<T> to = part(rows, columns);
-    const Operand<T> a = lower() ? Operand<T>(left) : adjoint(right);
-    const Operand<T> b = lower() ? adjoint(right) : Operand<T>(left);
+    const Product<T> p = product(rows, columns, finished);
     if (rows.start == columns.start) {
-      OneThread::gemmt(triangle_, T(-1), a, b, T(1), to);
+      OneThread::gemmt(triangle_, p.alpha, p.a, p.b, p.beta, p.c);
     } else {
-      OneThread::gemm(T(-1), a, b, T(1), to);
+      OneThread::gemm(p.alpha, p.a, p.b, p.beta, p.c);
     }
   }
 
- private:
+  // That product. The columns' own operand is B, but A for U.
+  Product<T> product(Range rows, Range columns, Range finished) const {
+    const Matrix<T> left = part(rows, finished), right = part(columns, finished);
+    const Matrix<T> to = part(rows, columns);
+    if (lower()) return {T(-1), left, adjoint(right), T(1), to};
+    return {T(-1), adjoint(right), left, T(1), to};
+  }
   bool lower() const { return triangle_ == Triangle::kLower; }
+
+ private:
   Matrix<T> part(Range rows, Range columns) const {
     return lower() ? a_.block(rows, columns) : a_.block(columns, rows);
   }

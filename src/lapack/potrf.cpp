@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "core/blas/gemm_memory.hpp"
 #include "core/lapack/cholesky.hpp"
 #include "src/lapack/tiles.hpp"
 #include "src/service/team.hpp"
@@ -19,6 +20,58 @@ int64_t factor(Triangle triangle, const Matrix<T>& a) {
   return Lapack<T>::potrf(triangle, a.rows, a.data, a.ld);
 }
 
+constinit PanelMemory update_memory(64);  // for as many threads at once
+
+// Brings panels to a thread's tiles. What a column of tiles is multiplied by stays packed for the
+// next tile in it: a thread reads other threads' panels at a fifth of the speed of its own cache.
+template <class T>
+class TileUpdates {
+ public:
+  TileUpdates(const Cholesky<T>& cholesky, const Tiles& tiles)
+      : cholesky_(cholesky),
+        tiles_(tiles),
+        room_(tiles.width() *
+              round_up(tiles.width(), std::max(kernel_.tile.rows, kernel_.tile.columns))),
+        memory_(update_memory, (Tiles::kMostPanels + 1) * room_) {}
+
+  // One panel after the other, so that the sums don't depend on how many were ready.
+  void run(int64_t i, int64_t j, Range panels) {
+    for (int64_t k = panels.start; k < panels.end(); ++k) {
+      if (i == j || !memory_.get()) {
+        cholesky_.update(tiles_.range(i), tiles_.range(j), tiles_.range(k));
+      } else {
+        multiply(i, j, k);
+      }
+    }
+  }
+
+ private:
+  void multiply(int64_t i, int64_t j, int64_t panel) {
+    const Product<T> p = cholesky_.product(tiles_.range(i), tiles_.range(j), tiles_.range(panel));
+    const int64_t slot = panel % Tiles::kMostPanels;
+    T* const of_column = memory_.get() + slot * room_;
+    T* const of_row = memory_.get() + Tiles::kMostPanels * room_;
+    const bool lower = cholesky_.lower(), kept = kept_[slot].j == j && kept_[slot].panel == panel;
+    const Matrix<T> a{lower ? of_row : of_column, p.depth(), p.c.rows, p.depth()};
+    const Matrix<T> b{lower ? of_column : of_row, p.depth(), p.c.columns, p.depth()};
+    if (lower || !kept) kernel_.pack_a(T(1), p.a, a);
+    if (!lower || !kept) kernel_.pack_b(T(1), p.b, b);
+    kept_[slot] = {j, panel};
+    kernel_.multiply({p.alpha, transposed(a), b, p.beta, p.c});
+  }
+
+  struct Kept {
+    int64_t j = -1, panel = -1;
+  };
+
+  const Cholesky<T>& cholesky_;
+  const Tiles& tiles_;
+  const GemmKernel<T> kernel_ = gemm_kernel<T>();
+  int64_t room_;  // of a packed tile
+  Panels<T> memory_;
+  Kept kept_[Tiles::kMostPanels];
+};
+
 // stop(thread, columns) is asked after each diagonal tile.
 template <class T, class Stop>
 int64_t factor_by_tiles(Triangle triangle, const Matrix<T>& a, Tiles& tiles, int threads,
@@ -26,9 +79,8 @@ int64_t factor_by_tiles(Triangle triangle, const Matrix<T>& a, Tiles& tiles, int
   const Cholesky<T> cholesky(triangle, a);
   int64_t info = 0;  // of the diagonal tiles, which come one after the other
   run_team(int(std::min<int64_t>(threads, 2 * tiles.count())), [&](Member me) {
-    const auto update = [&](int64_t i, int64_t j, Range panels) {
-      cholesky.update(tiles.range(i), tiles.range(j), tiles.range(panels));
-    };
+    TileUpdates<T> updates(cholesky, tiles);
+    const auto update = [&](int64_t i, int64_t j, Range panels) { updates.run(i, j, panels); };
     const auto finish = [&](int64_t i, int64_t j) {
       const Range columns = tiles.range(j);
       if (i != j) return cholesky.solve(tiles.range(i), columns);
@@ -36,7 +88,7 @@ int64_t factor_by_tiles(Triangle triangle, const Matrix<T>& a, Tiles& tiles, int
       info = failed ? columns.start + failed : stop(me.index, columns.end()) ? kStopped : 0;
       if (info) tiles.stop();
     };
-    tiles.run(update, finish);
+    tiles.run(me, update, finish);
   });
   return info;
 }

@@ -140,7 +140,7 @@ void factor(T* ap, int64_t n, int64_t k, Form form) {
   each_column(ap, square, threads,
               [](T* packed, T* to, int64_t length) { std::copy_n(packed, length, to); });
   const PartialFactors<T> factors(square, form);
-  run_team(threads, [&](Member) {
+  run_team(threads, [&](Member me) {
     const auto update = [&](int64_t i, int64_t j, Range panels) {
       factors.update(tiles.range(i), tiles.range(j), tiles.range(panels));
     };
@@ -148,7 +148,7 @@ void factor(T* ap, int64_t n, int64_t k, Form form) {
       if (i == j) return factors.factor(tiles.range(j));
       factors.solve(tiles.range(i), tiles.range(j));
     };
-    tiles.run(update, finish);
+    tiles.run(me, update, finish);
   });
   if (form == Form::kReciprocal) {
     for (int64_t j = 0; j < k; ++j) square(j, j) = reciprocal(square(j, j));

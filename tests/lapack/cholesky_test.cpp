@@ -133,6 +133,19 @@ TYPED_TEST(CholeskyTest, SharesTheTiles) {
   EXPECT_TRUE(is_shared(Routines<TypeParam>::solve, [&] { matrix.factor(); }));
 }
 
+// However many panels are ready when a thread comes to a tile.
+TYPED_TEST(CholeskyTest, GivesTheSameBitsEachTime) {
+  const Definite<TypeParam> matrix('L', 700);
+  const auto bits = [&] {
+    auto factor = matrix;
+    factor.factor();
+    return std::string(reinterpret_cast<const char*>(factor.a.data()),
+                       factor.a.size() * sizeof(TypeParam));
+  };
+  const auto first = bits();
+  for (int i = 0; i < 10; ++i) EXPECT_TRUE(bits() == first);
+}
+
 TYPED_TEST(CholeskyTest, WorksInsideAParallelRegionAndWithoutMemory) {
   const Definite<TypeParam> matrix('L', 300);
   std::vector<Definite<TypeParam>> factors(4, matrix);
