@@ -203,18 +203,16 @@ class StoredFactor {
   // Stores a supernode's panel and, if it has been factored, the rest. Uses memory for a copy of
   // the diagonal block.
   bool write(int64_t s, const Panel<T, I>& panel, T* copy) const {
-    const TemporaryFile& file = store_.file();
-    const Range l = first({s, 1}, PanelPart::kLower), u = second({s, 1}, PanelPart::kAll);
-    if (!file.write(l.start, panel.l.data, l.length)) return false;
-    if (!store_.has_u()) return true;
-    const Matrix<T> diagonal = panel.diagonal();
-    const int64_t distance = shorter_distance(panel.l.rows, panel.l.columns, sizeof(T));
-    for (int64_t j = 0; j < diagonal.columns; ++j) {
-      std::copy_n(diagonal.at(0, j), diagonal.rows, copy + j * distance);
+    return write({s, 1}, panel.l.data, panel.u.data) && write_diagonal(s, panel, copy);
+  }
+  // The same for some whose panels follow each other in memory.
+  bool write(const Supernodes<T, I>& f, Range some, T* copy) const {
+    const Panel<T, I> first = f.panel(some.start);
+    bool written = write(some, first.l.data, first.u.data);
+    for (int64_t s = some.start; s < some.end(); ++s) {
+      written = written && write_diagonal(s, f.panel(s), copy);
     }
-    const int64_t length = (diagonal.columns - 1) * distance + diagonal.rows;
-    return file.write(u.start, panel.u.data, u.length) &&
-           file.write(store_.diagonal(s), copy, length * int64_t(sizeof(T)));
+    return written;
   }
   // The elements of this copy, and of the largest one.
   int64_t copy_size(int64_t s) const {
@@ -248,6 +246,22 @@ class StoredFactor {
   }
 
  private:
+  bool write(Range some, const T* l, const T* u) const {
+    const Range to = first(some, PanelPart::kAll), other = second(some, PanelPart::kAll);
+    const TemporaryFile& file = store_.file();
+    return file.write(to.start, l, to.length) && file.write(other.start, u, other.length);
+  }
+  bool write_diagonal(int64_t s, const Panel<T, I>& panel, T* copy) const {
+    if (!store_.has_u()) return true;
+    const Matrix<T> diagonal = panel.diagonal();
+    const int64_t distance = shorter_distance(panel.l.rows, panel.l.columns, sizeof(T));
+    for (int64_t j = 0; j < diagonal.columns; ++j) {
+      std::copy_n(diagonal.at(0, j), diagonal.rows, copy + j * distance);
+    }
+    const int64_t length = (diagonal.columns - 1) * distance + diagonal.rows;
+    return store_.file().write(store_.diagonal(s), copy, length * int64_t(sizeof(T)));
+  }
+
   static int64_t room(Range place) {
     return place.length == 0 ? 0 : round_to_aligned(place.start % kAligned + place.length);
   }
