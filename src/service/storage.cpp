@@ -4,10 +4,13 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
+#include <cstring>
 #include <fstream>
 #include <string>
+#include <string_view>
 #include <utility>
 
 namespace dod {
@@ -45,15 +48,60 @@ bool is_allowed(int64_t bytes) {
   return getrlimit(RLIMIT_FSIZE, &limit) != 0 || uint64_t(bytes) <= limit.rlim_cur;
 }
 
+// The number behind a name at the beginning of a line, or -1.
+int64_t number_in(const std::string& file, std::string_view name) {
+  std::ifstream lines(file);
+  std::string word;
+  for (int64_t number; lines >> word >> number; lines.ignore(80, '\n')) {
+    if (word == name) return number;
+  }
+  return -1;
+}
+
+// How both versions of control groups tell what memory a group has.
+struct MemoryGroup {
+  const char *controller, *folder, *limit, *used, *cached[2];
+};
+constexpr MemoryGroup kMemoryGroups[] = {
+    {"0::", "/sys/fs/cgroup", "/memory.max", "/memory.current", {"inactive_file", "active_file"}},
+    {":memory:",
+     "/sys/fs/cgroup/memory",
+     "/memory.limit_in_bytes",
+     "/memory.usage_in_bytes",
+     {"total_inactive_file", "total_active_file"}}};
+
+// What is left to a group, which can drop the files that the system keeps in memory for it.
+int64_t left_in(const MemoryGroup& names, const std::string& path) {
+  const std::string folder = names.folder + path;
+  int64_t limit, used;
+  if (!(std::ifstream(folder + names.limit) >> limit)) return INT64_MAX;
+  if (!(std::ifstream(folder + names.used) >> used)) return limit;
+  for (const char* const files : names.cached) {
+    used -= std::max<int64_t>(number_in(folder + "/memory.stat", files), 0);
+  }
+  return std::max<int64_t>(limit - std::max<int64_t>(used, 0), 0);
+}
+
 }  // namespace
 
 int64_t free_memory() {
-  std::ifstream lines("/proc/meminfo");
-  std::string name;
-  for (int64_t kilobytes; lines >> name >> kilobytes; lines.ignore(80, '\n')) {
-    if (name == "MemAvailable:") return kilobytes << 10;
+  int64_t free = number_in("/proc/meminfo", "MemAvailable:") << 10;
+  if (free < 0) free = int64_t(sysconf(_SC_AVPHYS_PAGES)) * sysconf(_SC_PAGESIZE);
+  std::ifstream groups("/proc/self/cgroup");
+  for (std::string line; std::getline(groups, line);) {
+    for (const MemoryGroup& names : kMemoryGroups) {
+      const size_t found = line.find(names.controller);
+      if (found == std::string::npos) continue;
+      // All groups around one limit it, too. In a container the path can be that of the machine, of
+      // which only the outermost folder is to be seen.
+      const std::string path = line.substr(found + std::strlen(names.controller));
+      for (size_t end = path.size(); end != std::string::npos;
+           end = end == 0 ? std::string::npos : path.rfind('/', end - 1)) {
+        free = std::min(free, left_in(names, path.substr(0, end)));
+      }
+    }
   }
-  return int64_t(sysconf(_SC_AVPHYS_PAGES)) * sysconf(_SC_PAGESIZE);
+  return free;
 }
 
 bool TemporaryFile::reserve(int64_t bytes) {

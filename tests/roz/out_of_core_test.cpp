@@ -10,6 +10,7 @@
 #include <cstdarg>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "tests/kit/memory.hpp"
@@ -27,6 +28,8 @@ using namespace test;
 constexpr int64_t kAllCalls = INT64_MAX;
 std::atomic<int64_t> calls_left{kAllCalls}, bytes_read{0};
 std::atomic<bool> moves_half{false}, names_files{false};
+// Where the files lie that tell of control groups, or null for the system's.
+const char* groups = nullptr;
 
 bool refuses() { return calls_left.fetch_sub(1) <= 0; }
 size_t part_of(size_t bytes) { return moves_half && bytes > 1 ? bytes / 2 : bytes; }
@@ -57,6 +60,12 @@ extern "C" DOD_EXPORT int fallocate(int file, int mode, off_t offset, off_t byte
   return real(file, mode, offset, bytes);
 }
 
+extern "C" DOD_EXPORT FILE* fopen64(const char* path, const char* mode) {
+  static const auto real = system_function<FILE*(const char*, const char*)>("fopen64");
+  const bool tells = std::strstr(path, "cgroup") && groups;
+  return real(tells ? (std::string(groups) + path).c_str() : path, mode);
+}
+
 extern "C" DOD_EXPORT int open(const char* path, int flags, ...) {
   static const auto real = system_function<int(const char*, int, ...)>("open");
   va_list more;
@@ -75,6 +84,7 @@ class OutOfCoreTest : public TeamTest<3> {
     dod_roz_set_panel_memory(0);
     calls_left = kAllCalls;
     moves_half = names_files = false;
+    groups = nullptr;
   }
 };
 
@@ -338,6 +348,60 @@ TEST_F(OutOfCoreTest, ServesSeveralSolversAtOnce) {
   for (int i = 0; i < 3; ++i) {
     EXPECT_EQ(own[i], expected);
     EXPECT_EQ(shared[i], expected);
+  }
+}
+
+// A container's limit counts for it and for all groups inside, but not what the system can drop.
+TEST_F(OutOfCoreTest, TakesNoMoreThanAContainerHas) {
+  using Files = std::vector<std::pair<const char*, const char*>>;
+  const struct {
+    const char* name;
+    Files files;
+    bool is_short;
+  } cases[] = {
+      {"without a limit",
+       {{"/proc/self/cgroup", "0::/\n"},
+        {"/sys/fs/cgroup/memory.max", "max\n"},
+        {"/sys/fs/cgroup/memory.current", "5000000\n"}},
+       false},
+      {"nearly full, in a group inside",
+       {{"/proc/self/cgroup", "0::/outer/inner\n"},
+        {"/sys/fs/cgroup/outer/memory.max", "8000000000\n"},
+        {"/sys/fs/cgroup/outer/memory.current", "7999900000\n"},
+        {"/sys/fs/cgroup/outer/memory.stat", "anon 7000000000\ninactive_file 100000\n"},
+        {"/sys/fs/cgroup/outer/inner/memory.max", "max\n"}},
+       true},
+      {"full of files",
+       {{"/proc/self/cgroup", "0::/\n"},
+        {"/sys/fs/cgroup/memory.max", "8000000000\n"},
+        {"/sys/fs/cgroup/memory.current", "8000000000\n"},
+        {"/sys/fs/cgroup/memory.stat", "inactive_file 500000000\nactive_file 500000000\n"}},
+       false},
+      {"version 1, with the path of the machine",
+       {{"/proc/self/cgroup", "5:cpu:/box\n4:memory:/box/7\n0::/\n"},
+        {"/sys/fs/cgroup/memory/memory.limit_in_bytes", "8000000000\n"},
+        {"/sys/fs/cgroup/memory/memory.usage_in_bytes", "7999900000\n"},
+        {"/sys/fs/cgroup/memory/memory.stat", "cache 900000000\ntotal_inactive_file 0\n"}},
+       true}};
+  const auto m = laplacian<double>(12, 3);
+  Solver<double> solver(2);
+  solver.vazav[59] = 1;
+  ASSERT_EQ(solver.phase(11, m), 0);
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    char folder[] = "/tmp/groupsXXXXXX";
+    ASSERT_TRUE(mkdtemp(folder));
+    for (const auto& [path, text] : one.files) {
+      const std::filesystem::path file = std::string(folder) + path;
+      std::filesystem::create_directories(file.parent_path());
+      std::ofstream(file) << text;
+    }
+    groups = folder;
+    bytes_read = 0;
+    EXPECT_EQ(solver.phase(22, m), 0);
+    EXPECT_EQ(bytes_read > 0, one.is_short);
+    groups = nullptr;
+    std::filesystem::remove_all(folder);
   }
 }
 
