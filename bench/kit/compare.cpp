@@ -38,16 +38,22 @@ std::map<std::string, Entry>& comparisons() {
 
 void* subject_library = RTLD_DEFAULT;
 
+using Clock = std::chrono::steady_clock;
+double seconds_since(Clock::time_point start) {
+  return std::chrono::duration<double>(Clock::now() - start).count();
+}
+double untimed_seconds = 0;
+
 // Seconds for one run. Short runs are repeated, so that the clock and the waking of threads don't
 // count; in a long one they don't anyway. Processes that run together follow the clock of the
 // first.
 double measure(const Subject& subject, const std::function<void()>& run) {
-  using Clock = std::chrono::steady_clock;
   constexpr double kLeastSeconds = 5e-3, kLongSeconds = 0.1;
   const auto time = [&](int64_t repeats) {
+    untimed_seconds = 0;
     const auto start = Clock::now();
     for (int64_t i = 0; i < repeats; ++i) run();
-    double seconds = std::chrono::duration<double>(Clock::now() - start).count();
+    double seconds = seconds_since(start) - untimed_seconds;
     if (subject.share) subject.share(&seconds, sizeof seconds);
     return seconds;
   };
@@ -217,6 +223,12 @@ void compare(benchmark::State& state, const std::string& name, const Entry& entr
 }
 
 }  // namespace
+
+void untimed(const std::function<void()>& work) {
+  const auto start = Clock::now();
+  work();
+  untimed_seconds += seconds_since(start);
+}
 
 void* find_function(const char* name) {
   void* const found = dlsym(subject_library, name);

@@ -35,6 +35,10 @@ struct Subject {
   std::function<void(void* data, int bytes)> share = nullptr;
 };
 
+// For use in what is timed: does work that doesn't count, such as a fresh copy of a matrix that the
+// last run has overwritten.
+void untimed(const std::function<void()>& work);
+
 // A function of the subject's library; for use in prepare.
 void* find_function(const char* name);
 template <class Function>

@@ -1,5 +1,5 @@
-// Factorizations overwrite their matrix, so each run of a benchmark gets a fresh copy; what the
-// copy and our matrix product of the same order take can stand beside.
+// Factorizations overwrite their matrix, so each run of a benchmark gets a fresh copy, which isn't
+// timed; what our matrix product of the same order takes can stand beside.
 #pragma once
 
 #include <dod/blas.h>
@@ -13,15 +13,9 @@ namespace bench {
 template <class T, class Work>
 std::function<void()> on_fresh_copies(std::vector<T> elements, Work work) {
   return [=, copy = elements]() mutable {
-    std::copy(elements.begin(), elements.end(), copy.begin());
+    untimed([&] { std::copy(elements.begin(), elements.end(), copy.begin()); });
     work(copy.data());
   };
-}
-
-template <class T>
-Subject copy_of_square() {
-  return {"copy", "",
-          [](int64_t n) { return on_fresh_copies(test::random_vector<T>(n * n), [](T*) {}); }};
 }
 
 template <class T, class Gemm>

@@ -1,6 +1,5 @@
 // QR and LQ factorizations against OpenBLAS on its own threads, beside our matrix product of the
-// same order. Every run includes the copy of a fresh matrix, whose time stands beside: two thirds
-// of gemm_s / (ours_s - copy_s) is the share of the product's rate that a square factorization
+// same order: two thirds of vs_gemm is the share of the product's rate that a square factorization
 // reaches.
 #include <dod/lapack.h>
 
@@ -24,13 +23,13 @@ bench::Subject routine(const char* name, const char* library, const std::string&
           }};
 }
 
-const bench::Subject product = bench::matrix_product(), copy = bench::copy_of_square<double>();
+const bench::Subject product = bench::matrix_product();
 
 const bench::Comparison comparisons[] = {
     {"dgeqrf",
      {200, 500, 1000, 2000, 4000, 8000},
      {routine("ours", "", "dod_lapack_dgeqrf"), routine("openblas", bench::kOpenBlas, "dgeqrf_"),
-      product, copy}},
+      product}},
     {"dgeqrf_200_columns",
      {1000, 20000, 200000},
      {routine("ours", "", "dod_lapack_dgeqrf", 200),
@@ -38,7 +37,7 @@ const bench::Comparison comparisons[] = {
     {"dgelqf",
      {500, 2000, 4000},
      {routine("ours", "", "dod_lapack_dgelqf"), routine("openblas", bench::kOpenBlas, "dgelqf_"),
-      product, copy}},
+      product}},
 };
 
 }  // namespace

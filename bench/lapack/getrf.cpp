@@ -1,6 +1,5 @@
 // LU factorizations against OpenBLAS on its own threads, and beside our matrix product of the same
-// order. Every run includes the copy of a fresh matrix, whose time stands beside: a third of gemm_s
-// / (ours_s - copy_s) is the share of the product's rate that the factorization reaches.
+// order: a third of vs_gemm is the share of the product's rate that the factorization reaches.
 #include <dod/lapack.h>
 
 #include "bench/lapack/fresh.hpp"
@@ -31,7 +30,7 @@ struct Subjects {
             {500, 1000, 2000, 4000, 8000},
             {factor("ours", "", "dod_lapack_" + routine, 0, 0),
              factor("openblas", bench::kOpenBlas, routine + "_", 0, 0),
-             bench::matrix_product<T>(gemm), bench::copy_of_square<T>()}};
+             bench::matrix_product<T>(gemm)}};
   }
   bench::Comparison tall() const {
     return {routine + "_200_columns",

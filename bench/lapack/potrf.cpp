@@ -1,8 +1,6 @@
 // Cholesky factorizations by tiles, against OpenBLAS on its own threads, beside our matrix product
-// of the same order and a plain recursion over our threaded solves and updates. Every run includes
-// the copy of a fresh matrix, so that a sixth of gemm_s / (ours_s - copy_s) is the least share of
-// the product's rate that the factorization reaches: copy_s is the time of the copy alone, which
-// takes three to five times as long where other processors hold the last factor in their caches.
+// of the same order and a plain recursion over our threaded solves and updates. A sixth of vs_gemm
+// is the share of the product's rate that the factorization reaches.
 #include <dod/core/lapack.h>
 #include <dod/lapack.h>
 
@@ -51,7 +49,6 @@ const bench::Comparison square{
       [](int64_t n) {
         return on_fresh_copies(n, [](int64_t order, double* a) { recurse(order, a, order); });
       }},
-     bench::matrix_product(),
-     bench::copy_of_square<double>()}};
+     bench::matrix_product()}};
 
 }  // namespace

@@ -16,8 +16,10 @@ auto on_fresh_copies(int64_t n, int64_t elements, int64_t sides, Diagonal diagon
   Vector a = test::random_vector<double>(elements);
   for (int64_t j = 0; j < n; ++j) a[diagonal(j)] = double(n);
   return [=, b = test::random_vector<double>(sides), x = a, y = Vector(sides)]() mutable {
-    std::copy(a.begin(), a.end(), x.begin());
-    std::copy(b.begin(), b.end(), y.begin());
+    bench::untimed([&] {
+      std::copy(a.begin(), a.end(), x.begin());
+      std::copy(b.begin(), b.end(), y.begin());
+    });
     work(x.data(), y.data());
   };
 }
@@ -35,11 +37,11 @@ bench::Subject inverse_of(const char* name, const char* library, const char* sym
           }};
 }
 
-const bench::Comparison inverses{"dtrtri",
-                                 {200, 500, 1000, 2000, 4000, 8000},
-                                 {inverse_of("ours", "", "dod_lapack_dtrtri"),
-                                  inverse_of("openblas", bench::kOpenBlas, "dtrtri_"),
-                                  bench::matrix_product()}};
+const bench::Comparison inverses{
+    "dtrtri",
+    {200, 500, 1000, 2000, 4000, 8000},
+    {inverse_of("ours", "", "dod_lapack_dtrtri"),
+     inverse_of("openblas", bench::kOpenBlas, "dtrtri_"), bench::matrix_product()}};
 
 constexpr int64_t kSides = 100;
 
