@@ -26,6 +26,7 @@ class Progress {
 
   // False when the callback asks to stop. For one thread only.
   bool report() {
+    has_reported_ = true;
     const int64_t thread = 0, percent = done_.load(std::memory_order_relaxed) * 100 / total_;
     const bool goes_on =
         dod_serv_progress(&thread, &percent, stage_, int32_t(std::strlen(stage_) + 1)) == 0;
@@ -35,6 +36,8 @@ class Progress {
     }
     return goes_on;
   }
+
+  bool has_reported() const { return has_reported_; }
 
   void finish(bool complete) {
     if (!prints_) return;
@@ -55,6 +58,7 @@ class Progress {
   const bool prints_;
   const char* const stage_;
   int64_t percent_ = 0;
+  bool has_reported_ = false;
   std::atomic<int64_t> done_{0};
 };
 
@@ -199,6 +203,8 @@ FactorizationResult factorize(const FactorizationTask<T, I>& task) {
     const LockGuard guard(adding);
     all += own;
   });
+  // The first thread, which reports, may have come too late for any supernode.
+  if (!task.trailing && !progress.has_reported() && !progress.report()) error.set(-13);
   progress.finish(error.get() == 0);
   return {error.get(), all};
 }

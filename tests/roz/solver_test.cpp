@@ -620,8 +620,12 @@ TEST_F(SolverTest, StopsWhenTheProgressCallbackAsks) {
   Solver<double> solver(2);
   dod_serv_set_progress([](const int64_t*, const int64_t*, const char*, int32_t) { return 1; });
   EXPECT_EQ(solver.phase(12, m), -13);
+  // Also where the other threads are quicker than the one that reports, as mostly here.
+  const auto more = laplacian<double>(20, 2);
+  solver.vazav[59] = 1;
+  for (int i = 0; i < 20; ++i) ASSERT_EQ(solver.phase(12, more), -13);
   dod_serv_set_progress(nullptr);
-  EXPECT_EQ(solver.phase(22, m), 0);
+  EXPECT_EQ(solver.phase(22, more), 0);
 }
 
 }  // namespace
