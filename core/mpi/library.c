@@ -27,13 +27,26 @@ static int release_copy(MPI_Comm comm, int key, void* copy, void* unused) {
   return MPI_Comm_free(&own);
 }
 
+/* Whether processes can talk to each other with it. MPI would end the program at a handle of
+   nothing, such as one that has been freed. */
+static int serves(MPI_Comm comm) {
+  int has_others = 1; /* beside its own group */
+  MPI_Errhandler usual;
+  MPI_Comm_get_errhandler(MPI_COMM_WORLD, &usual);
+  MPI_Comm_set_errhandler(MPI_COMM_WORLD, MPI_ERRORS_RETURN);
+  const int error = MPI_Comm_test_inter(comm, &has_others);
+  MPI_Comm_set_errhandler(MPI_COMM_WORLD, usual);
+  MPI_Errhandler_free(&usual);
+  return error == MPI_SUCCESS && !has_others;
+}
+
 static int32_t copy(int32_t comm) {
   static int key = MPI_KEYVAL_INVALID;
   const MPI_Comm given = MPI_Comm_f2c(comm);
   MPI_Comm own;
   void* known;
   int found;
-  if (given == MPI_COMM_NULL) return -1;
+  if (given == MPI_COMM_NULL || !serves(given)) return -1;
   if (key == MPI_KEYVAL_INVALID) {
     MPI_Comm_create_keyval(MPI_COMM_NULL_COPY_FN, release_copy, &key, NULL);
   }

@@ -202,8 +202,6 @@ int32_t check(const roz::Phases& phases, const roz::Call<I>& call, const Solver<
 
 template <class I>
 int32_t run(void** handle, const roz::Call<I>& call, int32_t comm) {
-  Communicator all;
-  if (!connect(comm, all)) return roz::kBadInput;
   Solver<I>*& solver = solver_in<I>(handle);
   const auto keep = [&](std::unique_ptr<Solver<I>> other) {
     delete solver;
@@ -212,6 +210,12 @@ int32_t run(void** handle, const roz::Call<I>& call, int32_t comm) {
   };
   const roz::Phases* const phases = roz::find_phases(call.phase);
   const bool ends = call.phase == -1;
+  Communicator all;
+  if (!connect(comm, all)) {
+    // A program may release its solver after MPI or the communicator.
+    if (ends) keep(nullptr);
+    return ends ? roz::kDone : roz::kBadInput;
+  }
   int32_t error = ends     ? roz::kDone
                   : phases ? check(*phases, call, solver, comm, all.first())
                            : roz::kBadInput;

@@ -1,5 +1,7 @@
 // The distributed solver from a matrix on process 0 to its solution, on as many processes as run
 // this program.
+#include "tests/cpds/solver.hpp"
+
 #include <dlfcn.h>
 #include <dod/core/serv.h>
 #include <dod/cpds.h>
@@ -7,7 +9,6 @@
 
 #include <atomic>
 
-#include "tests/cpds/solver.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/process.hpp"
@@ -485,7 +486,7 @@ TEST_F(DistributedSolverTest, FactorizesStepByStep) {
   EXPECT_EQ(dod_cpds_for_parallel_fct_omp(context), 0);
   EXPECT_EQ(dod_cpds_sp_copy_a2l_value_real(context), -1);  // has other elements
   ASSERT_EQ(dod_cpds_copy_a2l_value_real(context), 0);
-  context->msglvl = 1;
+  context->msglvl = process() == 0;
   testing::internal::CaptureStdout();
   EXPECT_EQ(dod_cpds_fct_omp_driver_real(context), 0);
   const std::string said = testing::internal::GetCapturedStdout();
@@ -503,7 +504,8 @@ TEST_F(DistributedSolverTest, WorksWithoutMpi) {
   expect_solution(solver, 13, laplacian<double>(10 + process(), 3), 2);
 }
 
-// Only some of the processes solve, while the others do something else.
+// Only some of the processes solve, while the others do something else. In the end their
+// communicator has gone before the solver.
 TEST_F(DistributedSolverTest, TakesPartsOfTheProcesses) {
   MPI_Comm part;
   MPI_Comm_split(MPI_COMM_WORLD, process() % 2, -process(), &part);
@@ -516,14 +518,18 @@ TEST_F(DistributedSolverTest, TakesPartsOfTheProcesses) {
   int64_t vazav[64] = {}, error = -77;
   const int64_t one = 1, mtype = 2, quiet = 0;
   const int32_t comm = MPI_Comm_c2f(part);
-  for (const int64_t phase : {13, -1}) {
+  const auto call = [&](int64_t phase) {
     dod_cpds_zazive(handle, &one, &one, &mtype, &phase, &m.n, m.a.data(), m.ia.data(), m.ja.data(),
                     nullptr, &one, vazav, &quiet, const_cast<double*>(b.data()), x.data(), &error,
                     &comm);
-    EXPECT_EQ(error, 0);
-  }
+    return error;
+  };
+  EXPECT_EQ(call(13), 0);
   if (rank == 0) EXPECT_LE(m.residual(x.data(), b.data()), 30);
   MPI_Comm_free(&part);
+  EXPECT_EQ(call(33), -1);
+  EXPECT_EQ(call(-1), 0);
+  EXPECT_EQ(handle[0], nullptr);
 }
 
 TEST_F(DistributedSolverTest, FactorizesOnSeveralThreads) {
@@ -553,19 +559,39 @@ TEST_F(DistributedSolverTest, TakesItsShareOfTheNode) {
             enough ? "error 0, shared 1" : "error 0, shared 0");
 }
 
-// A program that has not started MPI brings a communicator.
+// A program brings a communicator before it has started MPI, and after it has ended it. It is
+// another job than the one that runs this test.
 FRESH_CASE(without_mpi) {
+  for (char** next = environ; *next;) {
+    const std::string variable = *next;
+    if (variable.starts_with("OMPI_") || variable.starts_with("PMIX_")) {
+      unsetenv(variable.substr(0, variable.find('=')).c_str());
+    } else {
+      ++next;
+    }
+  }
   const auto m = laplacian<double>(5, 1);
   void* handle[64] = {};
   int64_t vazav[64] = {}, error = -77;
-  const int64_t one = 1, mtype = 2, phase = 11, quiet = 0;
+  const int64_t one = 1, mtype = 2, quiet = 0;
   const int32_t comm = 0;
-  dod_cpds_zazive(handle, &one, &one, &mtype, &phase, &m.n, m.a.data(), m.ia.data(), m.ja.data(),
-                  nullptr, &one, vazav, &quiet, nullptr, nullptr, &error, &comm);
-  std::printf("error %d", int(error));
+  const auto call = [&](int64_t phase) {
+    dod_cpds_zazive(handle, &one, &one, &mtype, &phase, &m.n, m.a.data(), m.ia.data(), m.ja.data(),
+                    nullptr, &one, vazav, &quiet, nullptr, nullptr, &error, &comm);
+    std::printf("%d ", int(error));
+  };
+  call(12);
+  setenv("OMPI_ALLOW_RUN_AS_ROOT", "1", 1);
+  setenv("OMPI_ALLOW_RUN_AS_ROOT_CONFIRM", "1", 1);
+  MPI_Init(nullptr, nullptr);
+  call(12);
+  MPI_Finalize();
+  call(22);
+  call(-1);
+  std::printf("%p", handle[0]);
 }
 TEST_F(DistributedSolverTest, RefusesACommunicatorWithoutMpi) {
-  if (process() == 0) EXPECT_EQ(run_fresh("without_mpi").output, "error -1");
+  if (process() == 0) EXPECT_EQ(run_fresh("without_mpi").output, "-1 0 -1 0 (nil)");
 }
 
 }  // namespace
