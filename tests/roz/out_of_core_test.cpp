@@ -24,10 +24,11 @@ namespace {
 using namespace test;
 
 // What the system does when the library makes room, reads and writes: after some more calls it
-// refuses; it may move half of what it is asked for, and have no files without a name.
+// refuses; it may move half of what it is asked for, find files shorter than they were, and have
+// none without a name.
 constexpr int64_t kAllCalls = INT64_MAX;
 std::atomic<int64_t> calls_left{kAllCalls}, bytes_read{0};
-std::atomic<bool> moves_half{false}, names_files{false};
+std::atomic<bool> moves_half{false}, names_files{false}, files_end{false};
 // Where the files lie that tell of control groups, or null for the system's.
 const char* groups = nullptr;
 
@@ -45,6 +46,7 @@ Function* system_function(const char* name) {
 extern "C" DOD_EXPORT ssize_t pread(int file, void* to, size_t bytes, off_t offset) {
   static const auto real = system_function<ssize_t(int, void*, size_t, off_t)>("pread");
   if (refuses()) return errno = EIO, -1;
+  if (files_end) return 0;
   const ssize_t got = real(file, to, part_of(bytes), offset);
   bytes_read += got;
   return got;
@@ -83,7 +85,7 @@ class OutOfCoreTest : public TeamTest<3> {
   ~OutOfCoreTest() override {
     dod_roz_set_panel_memory(0);
     calls_left = kAllCalls;
-    moves_half = names_files = false;
+    moves_half = names_files = files_end = false;
     groups = nullptr;
   }
 };
@@ -279,6 +281,10 @@ TEST_F(OutOfCoreTest, ReportsFailingFiles) {
     moves_half = true;
     EXPECT_EQ(pair.from_file.solve(23, *m, b), expected);
     moves_half = false;
+    files_end = true;  // somebody has cut them
+    EXPECT_EQ(pair.from_file.call(33, *m, 1, b.data(), b.data()), -11);
+    files_end = false;
+    EXPECT_EQ(pair.from_file.solve(33, *m, b), expected);
   }
 }
 
