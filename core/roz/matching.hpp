@@ -11,8 +11,8 @@
 
 namespace dod::roz {
 
-// The sizes of a matrix's entries as what they cost: base-2 logarithms, counted down from the
-// largest of each row. Zeros are left out.
+// The sizes of a scaled matrix's entries as what they cost: base-2 logarithms, counted down from
+// the largest of each row. Zeros are left out.
 template <class I>
 struct Costs {
   Array<int64_t> start;
@@ -24,14 +24,16 @@ struct Costs {
 };
 
 template <class T, class I>
-Costs<I> costs_of(const Pattern<I>& a, const T* values) {
+Costs<I> costs_of(const Pattern<I>& a, const T* values, const int32_t* column_exponents,
+                  const int32_t* row_exponents) {
   // Calls entry(row, column, size) for both triangles.
   const auto each = [&](auto&& entry) {
     for (int64_t row = 0; row < a.n; ++row) {
       for (int64_t k = a.begin(row); k < a.end(row); ++k) {
         const int64_t column = a.column(k);
-        const double size = std::abs(values[k]);
+        double size = std::abs(values[k]);
         if (!(size > 0) || std::isinf(size)) continue;
+        size = std::log2(size) + row_exponents[row] + column_exponents[column];
         entry(row, column, size);
         if (a.triangle && row != column) entry(column, row, size);
       }
@@ -43,7 +45,7 @@ Costs<I> costs_of(const Pattern<I>& a, const T* values) {
   c.cost.resize(c.start[a.n]);
   fill_lists(a.n, c.start.data(), each, [&](int64_t place, int64_t column, double size) {
     c.column[place] = I(column);
-    c.cost[place] = std::log2(size);
+    c.cost[place] = size;
   });
   for (int64_t row = 0; row < a.n; ++row) {
     const Range entries{c.start[row], c.start[row + 1] - c.start[row]};

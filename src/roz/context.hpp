@@ -121,7 +121,8 @@ struct Factor {
   std::unique_ptr<PanelStore> store;  // null where it doesn't
   Buffer<I> ipiv;
   bool complete = false;
-  int schur = 0;  // the setting with which it was made, if any rows were marked
+  bool nearly_singular = false;  // as far as its pivots tell
+  int schur = 0;                 // the setting with which it was made, if any rows were marked
 
   Buffer<char> values;  // scaled, in the caller's order
   Scaling scaling;

@@ -164,6 +164,8 @@ int32_t run_factorization(Context<I>& c) {
   if (c.msglvl == 1) {
     std::printf("Memory allocated on phase %3d \t%4.4lf MB\n", 22, double(c.bytes_now) * 0x1p-20);
   }
+  Array<T> diagonal(task.kind.factorization == Factorization::kCholesky ? c.n : 0);
+  if (!diagonal.empty()) task.matrix_diagonal = diagonal.data();
   c.schur_only = 0;
   Factor<I>& factor = factor_of<I>(c);
   Array<char> marks = std::exchange(factor.marks, {});
@@ -198,6 +200,7 @@ int32_t run_factorization(Context<I>& c) {
       pivots += result.pivots;
     }
   }
+  factor.nearly_singular = could_be_singular(pivots, task.kind, largest);
   if (inverts && result.error == 0) {
     const bool all = task.schur < 0 || task.trailing;
     result.error = invert_diagonal_blocks<T, I>(c, task, all ? c.nsuper : task.schur);

@@ -107,6 +107,7 @@ class WholeSolve {
     system_.a = {solver.pattern(), static_cast<const T*>(c.a_values), solver.type->hermitian,
                  operation, &solver.columns};
     system_.row_exponents = rows_.exponents;
+    system_.nearly_singular = factor_of<I>(c).nearly_singular;
     system_.solve = [this](const Matrix<const T>& b, const Matrix<T>& x) {
       return solve_with_factor(b, x);
     };
@@ -118,7 +119,8 @@ class WholeSolve {
   int32_t run(bool has_solutions) {
     const I asked = c_.vazav[kRefinement], part = c_.vazav[kPartial];
     const bool wants_norm = c_.vazav[kResidual] < 0,
-               checks = solver_of<I>(c_).type->factorization != Factorization::kCholesky;
+               checks = system_.nearly_singular ||
+                        solver_of<I>(c_).type->factorization != Factorization::kCholesky;
     if (has_solutions && part >= 1 && part <= 3) return kBadInput;
     Refinement refinement(asked, c_.vazav[kTolerance]);
 

@@ -139,6 +139,12 @@ int64_t finish_supernode(const FactorizationTask<T, I>& task, const Supernodes<T
   if (!task.factors(s)) return 0;
 
   const int64_t info = factor_panel(task.kind, panel, task.least_pivot, work.scratch, pivots);
+  if (task.kind.factorization == Factorization::kCholesky && task.matrix_diagonal && info == 0) {
+    for (int64_t j = 0; j < panel.l.columns; ++j) {
+      const T before = task.matrix_diagonal[panel.first + j];
+      pivots.see(std::norm(panel.l(j, j)) / std::real(before));
+    }
+  }
   if (task.pivots) {
     const bool squares = task.kind.factorization == Factorization::kCholesky;
     for (int64_t j = 0; j < panel.l.columns; ++j) {

@@ -10,37 +10,31 @@ template <class I>
 struct Matching {
   Array<I> mate;      // of a triangle: the row with which each one is eliminated, or itself
   Array<I> moved_to;  // of a whole matrix: the column on whose diagonal each row comes
-  // With which a factorization begins; all zero where the matrix has been left as it is.
+  // With which a factorization begins.
   Scaling scaling;
 };
-
-// Factors of 1 for all rows and columns.
-template <class I>
-Scaling neutral_scaling(const Pattern<I>& pattern) {
-  return {Array<int32_t>(pattern.n, 0), Array<int32_t>(pattern.triangle ? 0 : pattern.n, 0)};
-}
 
 // Does nothing to a singular matrix, nor without being told to where the diagonal is good: the
 // rows of large entries make the factor of such a matrix larger, and no better.
 template <class T, class I>
 Matching<I> match(const Pattern<I>& pattern, const Columns<I>& columns, const T* values,
                   bool always, int threads) {
-  Matching<I> matching{{}, {}, neutral_scaling(pattern)};
+  Matching<I> matching{{}, {}, find_units(pattern, columns, values, threads)};
   Scaling& scaling = matching.scaling;
-  if (!always && !lacks_diagonal(pattern, columns, values, threads)) return matching;
-  const Costs<I> costs = costs_of(pattern, values);
+  if (!always && !lacks_diagonal(pattern, columns, values, scaling, threads)) return matching;
+  const Costs<I> costs = costs_of(pattern, values, scaling.of_columns(), scaling.of_rows());
   Matcher<I> matcher(costs);
   if (!matcher.run()) return matching;
-  const auto exponent = [](double logarithm) {
+  const auto take = [](int32_t& exponent, double more) {
     constexpr double kMost = std::numeric_limits<Real<T>>::max_exponent - 2;
-    return int32_t(std::lround(std::clamp(logarithm, -kMost, kMost)));
+    exponent = int32_t(std::lround(std::clamp(exponent + more, -kMost, kMost)));
   };
   for (int64_t i = 0; i < pattern.n; ++i) {
     if (pattern.triangle) {
-      scaling.columns[i] = exponent((matcher.row_scale(i) + matcher.column_scale(i)) / 2);
+      take(scaling.columns[i], (matcher.row_scale(i) + matcher.column_scale(i)) / 2);
     } else {
-      scaling.columns[i] = exponent(matcher.column_scale(i));
-      scaling.rows[i] = exponent(matcher.row_scale(i));
+      take(scaling.columns[i], matcher.column_scale(i));
+      take(scaling.rows[i], matcher.row_scale(i));
     }
   }
   if (pattern.triangle) {

@@ -379,6 +379,9 @@ class Repetition {
       eliminate_largest(kind_, e);
       count_eigenvalues(e.factored(), e.pivots.data(), pivots);
     }
+    each_block_of_d(
+        e.factored(), e.pivots.data(), [&](int64_t, T d) { pivots.see(std::abs(d)); },
+        [&](int64_t, T, T off, T) { pivots.see(std::abs(off)); });
     finish_elimination(kind_, e);
   }
 

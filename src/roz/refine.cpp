@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <optional>
 
 #include "src/roz/context.hpp"
@@ -31,10 +32,12 @@ struct Sum {
 template <class T>
 struct PreciseSum {
   T high, low = 0;
+  T size;
 
   PreciseSum() = default;
-  explicit PreciseSum(T first) : high(first) {}
+  explicit PreciseSum(T first) : high(first), size(std::abs(first)) {}
   void subtract(T a, T x) {
+    size += std::abs(a * x);
     const T product = -a * x, rounded_off = std::fma(-a, x, -product);
     const T sum = high + product, added = sum - high;
     low += (high - (sum - added)) + (product - added) + rounded_off;
@@ -45,10 +48,13 @@ struct PreciseSum {
 template <class R>
 struct PreciseSum<std::complex<R>> {
   PreciseSum<R> real, imaginary;
+  R size;
 
   PreciseSum() = default;
-  explicit PreciseSum(std::complex<R> first) : real(first.real()), imaginary(first.imag()) {}
+  explicit PreciseSum(std::complex<R> first)
+      : real(first.real()), imaginary(first.imag()), size(size_of(first)) {}
   void subtract(std::complex<R> a, std::complex<R> x) {
+    size += size_of(a) * size_of(x);
     real.subtract(a.real(), x.real());
     real.subtract(-a.imag(), x.imag());
     imaginary.subtract(a.real(), x.imag());
@@ -76,13 +82,6 @@ class RowSums {
     int64_t j = 0;
     for (; j + 4 <= x.columns; j += 4) run_some<Kind, 4>(b, x, j, rows, take);
     for (; j < x.columns; ++j) run_some<Kind, 1>(b, x, j, rows, take);
-  }
-
-  // The size of the largest element of op(A)'s row.
-  Real<T> largest_in(int64_t i) const {
-    Real<T> largest = 0;
-    each_element(i, [&](T value, int64_t) { take_larger(largest, size_of(value)); });
-    return largest;
   }
 
  private:
@@ -204,91 +203,75 @@ float norm_of(const LinearSystem<T, I>& system, const Matrix<T>& r, double scale
 
 template <class R>
 struct Quality {
-  R right_side = 0, residual = 0, sum = 0;  // the largest elements of b, r and |b| + |A||x|
-  R error = 0;  // the largest residual of a row over the size of what it comes from
-  // Binary digits that small parts of the solution lack, whose rows count as right. They may be
-  // lost in rounding errors of the large parts, or worth another correction.
-  int64_t missing = 0;
+  static constexpr R kEpsilon = std::numeric_limits<R>::epsilon();
 
-  // At most 1 if nothing but rounding is wrong, and the residual small as a whole: a thousandth of
-  // b or, unless `strictly`, up to a tenth where rounding errors leave as much in any solution.
-  R distance(bool strictly = false) const {
-    constexpr R kEpsilon = std::numeric_limits<R>::epsilon();
-    const R rounding = strictly ? 0 : kEpsilon * sum,
-            allowed = std::clamp(rounding, right_side / 1000, right_side / 10);
-    return residual > 0 ? std::max(error / (1000 * kEpsilon), residual / allowed)
-                        : error;  // 0, or not a number
-  }
-  // A singular matrix can have solutions so large that nothing of b is left in their sums.
-  bool good(bool strictly = false) const {
-    return distance(strictly) <= 1 && std::numeric_limits<R>::epsilon() * sum <= right_side;
-  }
-  bool complete() const { return good() && missing == 0; }
-  bool better_than(const Quality& other) const {
-    return other.good() ? good() && missing < other.missing : distance() < other.distance();
-  }
-  // Whether it is worth to go on after a correction.
-  bool gains_on(const Quality& before) const {
-    if (before.good()) return good() && 4 * missing < 3 * before.missing;
-    return good() || distance() < before.distance() / 4;
-  }
+  // The largest elements of b, of the residual r, and of s = |b| + |A||x|; and the largest |r| of a
+  // row over its s, which doesn't depend on the units of rows and columns.
+  R right_side = 0, residual = 0, sum = 0, error = 0;
+
+  Quality() = default;
+  // Of one row.
+  Quality(R right_side, R residual, R sum)
+      : right_side(right_side),
+        residual(residual),
+        sum(sum),
+        error(residual == 0 ? 0 : residual / sum) {}
 
   void take(const Quality& other) {
     take_larger(right_side, other.right_side);
     take_larger(residual, other.residual);
     take_larger(sum, other.sum);
     take_larger(error, other.error);
-    missing += other.missing;
+  }
+
+  // Right for all that the sums say, and not so large that hardly anything of b is left in them.
+  // Such a solution could be that of a singular matrix, too.
+  bool is_good() const {
+    return error <= 1000 * kEpsilon && residual <= right_side / 1000 &&
+           std::pow(kEpsilon, R(0.75)) * sum <= right_side;
   }
 };
 
-// Stores the residuals and tells for each column how good it is.
-template <class T, class I>
-Array<Quality<Real<T>>> examine(const SparseOperand<T, I>& a, const Matrix<const T>& b,
-                                const Matrix<const T>& x, const Matrix<T>& r, int threads) {
-  using R = Real<T>;
-  constexpr R kRounding = 1000 * std::numeric_limits<R>::epsilon();
-  // Of the solution: what each thread finds, and then what it knows of all.
-  Array<R> found(threads * x.columns, R(0)), largest(threads * x.columns, R(0));
-  Array<Quality<R>> qualities(threads * x.columns, Quality<R>());
-  const RowSums<T, I> sums(a);
-  run_team(threads, [&](Member me) {
-    const Range rows = me.share(a.size());
-    for (int64_t j = 0; j < x.columns; ++j) {
-      R& own = found[me.index * x.columns + j];
-      for (int64_t i = rows.start; i < rows.end(); ++i) take_larger(own, size_of(x(i, j)));
-    }
-    me.meet();
-    R* const size = largest.data() + me.index * x.columns;
-    for (int64_t k = 0; k < me.size * x.columns; ++k) take_larger(size[k % x.columns], found[k]);
-    sums.template run<Sum>(b, x, rows, [&](int64_t i, int64_t j, const Sum<T>& sum) {
-      const R residual = size_of(sum.value);
-      r(i, j) = sum.value;
-      Quality<R>& own = qualities[me.index * x.columns + j];
-      take_larger(own.right_side, size_of(b(i, j)));
-      take_larger(own.residual, residual);
-      take_larger(own.sum, sum.size);
-      if (residual == 0) return;
-      R scale = sum.size;
-      if (residual > kRounding * scale) {
-        own.missing += 1 + std::ilogb(residual / scale) - std::ilogb(kRounding);
-        // The large parts of the solution leave rounding errors in rows that have hardly more.
-        scale += sums.largest_in(i) * size[j] / 100;
-      }
-      take_larger(own.error, residual / scale);
-    });
-  });
-  for (int64_t k = x.columns; k < threads * x.columns; ++k) {
-    qualities[k % x.columns].take(qualities[k]);
+// What is left of a residual when the solution is a sum of two numbers: the largest element, and
+// the largest of a row over the largest s that it has had.
+template <class R>
+struct Rest {
+  R size = 0, error = 0;
+
+  void take(const Rest& other) {
+    take_larger(size, other.size);
+    take_larger(error, other.error);
   }
-  qualities.resize(x.columns);
-  return qualities;
+};
+
+// Calls examine(rows, findings) in a team, with something like the above for each column. Returns
+// what has been found in all rows.
+template <class Finding, class Examine>
+Array<Finding> examine_rows(int64_t n, int64_t columns, int threads, const Examine& examine) {
+  Array<Finding> found(threads * columns, Finding());
+  run_team(threads, [&](Member me) { examine(me.share(n), found.data() + me.index * columns); });
+  for (int64_t k = columns; k < threads * columns; ++k) found[k % columns].take(found[k]);
+  found.resize(columns);
+  return found;
+}
+
+template <class T, class I>
+Array<Quality<Real<T>>> examine(const LinearSystem<T, I>& system, const Matrix<const T>& b,
+                                const Matrix<const T>& x) {
+  using R = Real<T>;
+  const RowSums<T, I> sums(system.a);
+  return examine_rows<Quality<R>>(
+      system.a.size(), x.columns, system.threads, [&](Range rows, Quality<R>* own) {
+        sums.template run<Sum>(b, x, rows, [&](int64_t i, int64_t j, const Sum<T>& sum) {
+          own[j].take({size_of(b(i, j)), size_of(sum.value), sum.size});
+        });
+      });
 }
 
 // ---- GMRES
 
-// One column of a system. Its factor stands on the right side, so that the residuals are those of
-// the system itself.
+// One column of a system. Its factor only chooses directions, whose products are those with the
+// matrix itself: so it may be as bad as it likes.
 template <class T, class I>
 class Gmres {
  public:
@@ -296,9 +279,9 @@ class Gmres {
       : system_(system),
         n_(system.a.size()),
         basis_(allocate<T>((kSteps + 1) * n_)),
-        work_(allocate<T>(2 * n_)) {}
+        directions_(allocate<T>((kSteps + 1) * n_)) {}
 
-  explicit operator bool() const { return basis_ && work_; }
+  explicit operator bool() const { return basis_ && directions_; }
 
   // correction = about op(A)^-1 r.
   int32_t run(const T* r, T* correction) {
@@ -314,9 +297,10 @@ class Gmres {
     while (steps < kSteps && std::abs(right[steps]) > kGain * size) {
       const int k = steps++;
       // The product comes with the opposite sign, as does what is made orthogonal to it.
-      if (const int32_t error = system_.solve(column(k), work(0))) return error;
-      find_residual<T, I>(system_.a, {nullptr, n_, 1, n_}, work(0), work(1), false, threads);
-      T* const w = work(1).data;
+      if (const int32_t error = system_.solve(column(k), direction(k))) return error;
+      find_residual<T, I>(system_.a, {nullptr, n_, 1, n_}, direction(k), direction(kSteps), false,
+                          threads);
+      T* const w = direction(kSteps).data;
       for (int i = 0; i <= k; ++i) {
         const Factor part = dot(column(i).data, w, n_, threads);
         h[i][k] = -part;
@@ -340,18 +324,18 @@ class Gmres {
       for (int j = k + 1; j < steps; ++j) right[k] -= times(h[k][j], right[j]);
       right[k] /= h[k][k];
     }
-    std::fill_n(work(1).data, n_, T(0));
+    std::fill_n(correction, n_, T(0));
     for (int k = 0; k < steps; ++k) {
-      add(T(right[k]), column(k).data, work(1).data, n_, threads);
+      add(T(right[k]), direction(k).data, correction, n_, threads);
     }
-    return system_.solve(work(1), {correction, n_, 1, n_});
+    return kDone;
   }
 
  private:
   static constexpr int kSteps = 40;
 
   Matrix<T> column(int64_t k) const { return {basis_.get() + k * n_, n_, 1, n_}; }
-  Matrix<T> work(int64_t k) const { return {work_.get() + k * n_, n_, 1, n_}; }
+  Matrix<T> direction(int64_t k) const { return {directions_.get() + k * n_, n_, 1, n_}; }
   void fill(int k, const T* from, double factor) const {
     T* const to = column(k).data;
     each_run(n_, system_.threads, [=](int64_t, Range run) {
@@ -369,7 +353,7 @@ class Gmres {
 
   const LinearSystem<T, I>& system_;
   const int64_t n_;
-  const Buffer<T> basis_, work_;
+  const Buffer<T> basis_, directions_;  // of the latter, the last is for products
 };
 
 // ---- Columns that a solve has left wrong
@@ -379,7 +363,54 @@ void copy_column(const Matrix<const T>& from, int64_t i, const Matrix<T>& to, in
   std::copy_n(from.at(0, i), from.rows, to.at(0, j));
 }
 
-// Some columns of a system, with what is known of each.
+// The parts of a matrix that nothing connects. Each solves a system of its own, whose right-hand
+// side can have any size.
+template <class T, class I>
+class Parts {
+ public:
+  Parts() = default;
+  explicit Parts(const SparseOperand<T, I>& a) : n_(a.size()), root_(2 * n_) {
+    const bool by_rows = a.pattern.triangle || a.operation == Operation::kPlain;
+    std::iota(root_.begin(), root_.end(), I(0));
+    const auto join = [&](int64_t row, int64_t column) {
+      if (!by_rows) std::swap(row, column);
+      root_[find(row)] = find(n_ + column);
+    };
+    for (int64_t i = 0; i < n_; ++i) {
+      for (int64_t k = a.pattern.begin(i); k < a.pattern.end(i); ++k) {
+        if (a.values[k] == T(0)) continue;
+        join(i, a.pattern.column(k));
+        if (a.pattern.triangle) join(a.pattern.column(k), i);
+      }
+    }
+    for (size_t i = 0; i < root_.size(); ++i) root_[i] = find(i);
+  }
+
+  // The exponents that give all parts of a right-hand side the same size: those of its rows, and
+  // then those of the solution's.
+  Array<int32_t> find_exponents(const T* b) const {
+    Array<Real<T>> largest(root_.size(), 0);
+    for (int64_t i = 0; i < n_; ++i) take_larger(largest[root_[i]], size_of(b[i]));
+    Array<int32_t> exponents(root_.size(), 0);
+    for (size_t i = 0; i < root_.size(); ++i) {
+      const Real<T> size = largest[root_[i]];
+      if (size > 0 && std::isfinite(size)) exponents[i] = -std::ilogb(size);
+    }
+    return exponents;
+  }
+
+ private:
+  I find(int64_t i) {
+    while (root_[i] != i) i = root_[i] = root_[root_[i]];
+    return I(i);
+  }
+
+  int64_t n_ = 0;
+  Array<I> root_;  // of each row, and then of each column
+};
+
+// Some columns of a system, whose solutions are sums of two numbers. So their residuals go on
+// shrinking, unless the matrix is singular: what no solution explains stays in them.
 template <class T, class I>
 class Corrections {
  public:
@@ -389,83 +420,194 @@ class Corrections {
       : system_(system),
         n_(system.a.size()),
         count_(count),
-        memory_(allocate<T>(6 * n_ * count)),
-        qualities_(count) {}
+        memory_(allocate<T>(5 * n_ * count)),
+        sums_(allocate<R>(n_ * count)),
+        columns_(count),
+        exponents_(count) {
+    if (system.nearly_singular) parts_.emplace(system.a);
+  }
 
-  explicit operator bool() const { return memory_ != nullptr; }
+  explicit operator bool() const { return memory_ && sums_; }
 
-  void set(int64_t j, const Matrix<const T>& b, const Matrix<const T>& x, const Matrix<const T>& r,
-           int64_t from, const Quality<R>& quality) {
+  void set(int64_t j, const Matrix<const T>& b, const Matrix<const T>& x, int64_t from) {
     copy_column<T>(b, from, part(kB), j);
     copy_column<T>(x, from, part(kX), j);
-    copy_column<T>(r, from, part(kR), j);
-    qualities_[j] = quality;
+    if (parts_) {
+      exponents_[j] = parts_->find_exponents(b.at(0, from));
+      for (int64_t i = 0; i < n_; ++i) {
+        T &right_side = part(kB)(i, j), &solution = part(kX)(i, j);
+        right_side = times_power(right_side, exponents_[j][i]);
+        solution = times_power(solution, exponents_[j][n_ + i]);
+      }
+    }
+    std::fill_n(part(kMore).at(0, j), n_, T(0));
+    std::fill_n(largest_sums().at(0, j), n_, R(0));
   }
 
   // Solves for what is left, as long as that gains some digits.
   int32_t refine(int& steps) {
     constexpr int kMost = 10;
-    Array<char> stands(count_, 0);
-    for (int step = 0; step < kMost; ++step) {
-      if (std::count(stands.begin(), stands.end(), 0) == 0) break;
+    const Range all{0, count_};
+    look(all);
+    for (int64_t j = 0; j < count_; ++j) {
+      columns_[j].good = is_right(columns_[j]);
+      columns_[j].goes_on = !columns_[j].good;
+    }
+    for (int step = 0; step < kMost && goes_on(); ++step) {
       if (const int32_t error = system_.solve(part(kR), part(kCorrection))) return error;
       ++steps;
-      const Array<Quality<R>> better = improve({0, count_});
-      for (int64_t j = 0; j < count_; ++j) {
-        if (stands[j]) continue;
-        const bool goes_on = better[j].gains_on(qualities_[j]);
-        accept(j, j, better[j]);
-        stands[j] = qualities_[j].complete() || !goes_on;
-      }
+      correct(all, R(0.25));
     }
     return kDone;
   }
 
-  // GMRES for a column that is still wrong. With a singular matrix it can find solutions that are
-  // large enough for any residual.
+  // GMRES for a column that is still wrong.
   int32_t iterate(int64_t j, Gmres<T, I>& gmres, int& steps) {
     constexpr int kMost = 10;
-    for (int cycle = 0; cycle < kMost && !qualities_[j].good(true); ++cycle) {
+    Column& column = columns_[j];
+    column.goes_on = std::isfinite(column.rest.size);
+    for (int cycle = 0; cycle < kMost && column.goes_on; ++cycle) {
       const Range one{j, 1};
       const int32_t error = gmres.run(part(kR).at(0, j), part(kCorrection).columns_of(one).data);
       if (error) return error;
       ++steps;
-      const R before = qualities_[j].distance();
-      const Quality<R> better = improve(one)[0];
-      accept(j, j, better);
-      if (!(better.distance() < Real<T>(0.9) * before)) break;  // as with a singular matrix
+      correct(one, R(0.9));
     }
-    return qualities_[j].good(true) ? kDone : kNotSolved;
+    return column.good ? kDone : kNotSolved;
   }
 
-  bool good(int64_t j) const { return qualities_[j].good(); }
-  Matrix<const T> solution() const { return part(kX); }
+  bool good(int64_t j) const { return columns_[j].good; }
+  void give_solution(int64_t j, const Matrix<T>& x, int64_t to) const {
+    copy_column<T>(part(kX), j, x, to);
+    for (int64_t i = 0; parts_ && i < n_; ++i) {
+      x(i, to) = times_power(x(i, to), -exponents_[j][n_ + i]);
+    }
+  }
 
  private:
-  enum Part { kB, kX, kR, kCorrection, kNewX, kNewR };
+  enum Part { kB, kX, kMore, kR, kCorrection };  // the solutions are kX + kMore
+  static constexpr R kEpsilon = Quality<R>::kEpsilon;
+  struct Column {
+    Quality<R> quality;
+    Rest<R> rest;
+    bool settled = false;  // the last correction was small
+    bool good = false, goes_on = true;
+  };
 
   Matrix<T> part(Part which) const { return {memory_.get() + which * n_ * count_, n_, count_, n_}; }
-  // Tries the corrections of some columns.
-  Array<Quality<R>> improve(Range columns) {
-    const Matrix<T> x = part(kNewX).columns_of(columns), old = part(kX).columns_of(columns),
-                    correction = part(kCorrection).columns_of(columns);
-    each_run(n_ * columns.length, system_.threads, [=](int64_t, Range run) {
-      for (int64_t i = run.start; i < run.end(); ++i) x.data[i] = old.data[i] + correction.data[i];
-    });
-    return examine<T, I>(system_.a, part(kB).columns_of(columns), x,
-                         part(kNewR).columns_of(columns), system_.threads);
+  // The largest |b| + |A||x| that each row has had.
+  Matrix<R> largest_sums() const { return {sums_.get(), n_, count_, n_}; }
+  bool goes_on() const {
+    return std::any_of(columns_.begin(), columns_.end(), [](const Column& c) { return c.goes_on; });
   }
-  void accept(int64_t j, int64_t from, const Quality<R>& better) {
-    if (!better.better_than(qualities_[j])) return;
-    copy_column<T>(part(kNewX), from, part(kX), j);
-    copy_column<T>(part(kNewR), from, part(kR), j);
-    qualities_[j] = better;
+
+  // Finds the residuals of some columns, and how good they are.
+  void look(Range columns) {
+    const Matrix<T> b = part(kB).columns_of(columns), x = part(kX).columns_of(columns),
+                    more = part(kMore).columns_of(columns), r = part(kR).columns_of(columns);
+    const Matrix<R> largest = largest_sums().columns_of(columns);
+    Column* const some = columns_.data() + columns.start;
+    const RowSums<T, I> rows_of_a(system_.a);
+    const auto qualities =
+        examine_rows<Quality<R>>(n_, x.columns, system_.threads, [&](Range rows, Quality<R>* own) {
+          rows_of_a.template run<PreciseSum>(
+              b, x, rows, [&](int64_t i, int64_t j, const PreciseSum<T>& sum) {
+                r(i, j) = sum.get();
+                own[j].take({size_of(b(i, j)), size_of(r(i, j)), sum.size});
+                take_larger(largest(i, j), sum.size);
+              });
+        });
+    const auto rests =
+        examine_rows<Rest<R>>(n_, x.columns, system_.threads, [&](Range rows, Rest<R>* own) {
+          rows_of_a.template run<Sum>(r, more, rows, [&](int64_t i, int64_t j, const Sum<T>& sum) {
+            r(i, j) = sum.value;
+            const R size = size_of(sum.value);
+            // Rows beside much larger sums end in rounding errors sooner.
+            const R least = std::sqrt(kEpsilon) * qualities[j].sum;
+            own[j].take({size, size == 0 ? 0 : size / std::max(largest(i, j), least)});
+          });
+        });
+    for (int64_t j = 0; j < x.columns; ++j) {
+      some[j].quality = qualities[j];
+      some[j].rest = rests[j];
+    }
+  }
+
+  // Either the solution is small enough for its sums to tell, or it explains b to more digits than
+  // any solution of a singular matrix has beyond those of b. Even then, rounding errors in the
+  // matrix must leave something of it.
+  bool is_right(const Column& column) const {
+    const Quality<R>& q = column.quality;
+    if (q.is_good()) return true;
+    const R least = std::pow(kEpsilon, R(4) / 3);
+    return 30 * kEpsilon * q.sum <= q.right_side &&
+           (column.rest.size == 0 || (column.settled && column.rest.error < least));
+  }
+
+  // Adds the corrections of some columns, and takes back those that make them worse.
+  void correct(Range columns, R gain) {
+    struct Change {
+      R correction = 0, solution = 0;
+      void take(const Change& other) {
+        take_larger(correction, other.correction);
+        take_larger(solution, other.solution);
+      }
+    };
+    const auto changes =
+        examine_rows<Change>(n_, columns.length, system_.threads, [&](Range rows, Change* own) {
+          for (int64_t j = 0; j < columns.length; ++j) {
+            const T *const correction = part(kCorrection).at(0, columns.start + j),
+                           *const x = part(kX).at(0, columns.start + j);
+            for (int64_t i = rows.start; i < rows.end(); ++i) {
+              own[j].take({size_of(correction[i]), size_of(x[i])});
+            }
+          }
+        });
+    const Array<Column> before(columns_.begin() + columns.start, columns_.begin() + columns.end());
+    for (int64_t j = columns.start; j < columns.end(); ++j) {
+      Column& column = columns_[j];
+      const Change& change = changes[j - columns.start];
+      if (!std::isfinite(change.correction)) column.goes_on = false;
+      if (!column.goes_on) continue;
+      column.settled = change.correction < change.solution / 10;
+      // What was no solution at all says nothing about rounding errors.
+      if (column.rest.size > column.quality.sum / 1000) {
+        std::fill_n(largest_sums().at(0, j), n_, R(0));
+      }
+      move(j, 1);
+    }
+    look(columns);
+    for (int64_t j = columns.start; j < columns.end(); ++j) {
+      Column& column = columns_[j];
+      if (!column.goes_on) continue;
+      const Rest<R>&now = column.rest, &then = before[j - columns.start].rest;
+      column.good = is_right(column);
+      column.goes_on =
+          !column.good && (now.error < gain * then.error || now.size < gain * then.size);
+      if (column.good || column.goes_on || now.size <= then.size) continue;
+      move(j, -1);
+      look({j, 1});
+    }
+  }
+  void move(int64_t j, R sign) {
+    T *const x = part(kX).at(0, j), *const more = part(kMore).at(0, j);
+    const T* const correction = part(kCorrection).at(0, j);
+    each_run(n_, system_.threads, [=](int64_t, Range run) {
+      for (int64_t i = run.start; i < run.end(); ++i) {
+        const T change = sign * correction[i] + more[i], sum = x[i] + change, added = sum - x[i];
+        more[i] = (x[i] - (sum - added)) + (change - added);
+        x[i] = sum;
+      }
+    });
   }
 
   const LinearSystem<T, I>& system_;
   const int64_t n_, count_;
   const Buffer<T> memory_;
-  Array<Quality<R>> qualities_;
+  const Buffer<R> sums_;
+  Array<Column> columns_;
+  std::optional<Parts<T, I>> parts_;  // where some of them could be singular
+  Array<Array<int32_t>> exponents_;   // by which their columns are scaled
 };
 
 }  // namespace
@@ -487,21 +629,19 @@ void find_residual(const SparseOperand<T, I>& a, const Matrix<const T>& b, const
 template <class T, class I>
 int32_t make_right(const LinearSystem<T, I>& system, const Matrix<const T>& b, const Matrix<T>& x,
                    int& steps) {
-  const int64_t n = system.a.size();
-  const Buffer<T> memory = allocate<T>(n * x.columns);
-  if (!memory) return kNoMemory;
-  const Matrix<T> r{memory.get(), n, x.columns, n};
-  const auto qualities = examine<T, I>(system.a, b, x, r, system.threads);
-  Array<int64_t> wrong;
+  const auto qualities = examine<T, I>(system, b, x);
+  Array<int64_t> doubtful;
   for (int64_t j = 0; j < x.columns; ++j) {
-    if (!qualities[j].complete() && std::isfinite(qualities[j].right_side)) wrong.push_back(j);
+    const auto& q = qualities[j];
+    if (!std::isfinite(q.right_side)) continue;
+    if (system.nearly_singular || !q.is_good()) doubtful.push_back(j);
   }
-  if (wrong.empty()) return kDone;
+  if (doubtful.empty()) return kDone;
 
-  const int64_t count = int64_t(wrong.size());
+  const int64_t count = int64_t(doubtful.size());
   Corrections<T, I> some(system, count);
   if (!some) return kNoMemory;
-  for (int64_t k = 0; k < count; ++k) some.set(k, b, x, r, wrong[k], qualities[wrong[k]]);
+  for (int64_t k = 0; k < count; ++k) some.set(k, b, x, doubtful[k]);
   if (const int32_t error = some.refine(steps)) return error;
   std::optional<Gmres<T, I>> gmres;
   for (int64_t k = 0; k < count; ++k) {
@@ -509,7 +649,7 @@ int32_t make_right(const LinearSystem<T, I>& system, const Matrix<const T>& b, c
       if (!gmres && !gmres.emplace(system)) return kNoMemory;
       if (const int32_t error = some.iterate(k, *gmres, steps)) return error;
     }
-    copy_column<T>(some.solution(), k, x, wrong[k]);
+    some.give_solution(k, x, doubtful[k]);
   }
   return kDone;
 }

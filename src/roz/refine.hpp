@@ -35,6 +35,8 @@ struct LinearSystem {
   // x = op(A)^-1 b, as well as a factor does it. Returns 0 or an error, with which all ends.
   std::function<int32_t(const Matrix<const T>& b, const Matrix<T>& x)> solve;
   int threads = 1;
+  // Whether the factor's pivots are such as a singular matrix has, too.
+  bool nearly_singular = false;
   // Where rows of A have been scaled by powers of two: the exponents, for norms as they were.
   const int32_t* row_exponents = nullptr;
 };
@@ -47,7 +49,7 @@ struct LinearSystem {
 struct Refinement {
   int steps;
   float tolerance;
-  bool precise;      // residuals in twice the working precision
+  bool precise;           // residuals in twice the working precision
   bool over_all = false;  // norms are relative to those of all right-hand sides over their elements
 
   int residuals = 0;  // out: how many were looked at before it stopped, else the steps

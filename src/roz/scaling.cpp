@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <atomic>
 
-#include "src/roz/match.hpp"
 #include "src/service/team.hpp"
 
 namespace dod::roz {
@@ -26,22 +25,28 @@ int exponent_of(std::complex<R> value) {
   return std::max(exponent_of(value.real()), exponent_of(value.imag()));
 }
 
+// The lowest and the highest exponent among the largest entries of rows and columns.
+struct Exponents {
+  int lowest = -kNone, highest = kNone;
+
+  void take(const Exponents& other) {
+    lowest = std::min(lowest, other.lowest);
+    highest = std::max(highest, other.highest);
+  }
+  // Whether balancing would leave factors of which none is too large, but not the best ones.
+  bool are_far_apart() const { return highest - lowest > 20; }
+};
+
 // Halves the exponents of the largest entries of rows and columns, again and again, until none is
-// left to halve. False, with nothing done, if they are further than `far` from each other.
+// left to halve. Returns what they were at first; if that is too far apart and `tries`, nothing
+// else is done.
 template <class T, class I>
-bool balance(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads, int far,
-             const char* kept, Scaling& scaling) {
+Exponents balance(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
+                  bool tries, const char* kept, Scaling& scaling) {
   constexpr int kPasses = 20, kMost = std::numeric_limits<Real<T>>::max_exponent - 2;
-  struct Exponents {
-    int lowest = -kNone, highest = kNone;
-    void take(const Exponents& other) {
-      lowest = std::min(lowest, other.lowest);
-      highest = std::max(highest, other.highest);
-    }
-  };
   Array<Exponents> found(threads, Exponents());
   Array<int32_t> next_columns(a.n), next_rows(a.triangle ? 0 : a.n);
-  std::atomic<bool> too_far{false};
+  Exponents before;
   run_team(threads, [&](Member me) {
     const Range share = me.share(a.n);
     for (int pass = 0; pass < kPasses; ++pass) {
@@ -76,7 +81,8 @@ bool balance(const Pattern<I>& a, const Columns<I>& columns, const T* values, in
       me.meet();
       Exponents all;
       for (int i = 0; i < me.size; ++i) all.take(found[i]);
-      if (all.highest - all.lowest > far) return too_far.store(true, std::memory_order_relaxed);
+      if (pass == 0 && me.index == 0) before = all;
+      if (tries && pass == 0 && all.are_far_apart()) return;
       if (all.lowest >= -1 && all.highest <= 1) return;
       std::copy_n(next_columns.data() + share.start, share.length,
                   scaling.columns.data() + share.start);
@@ -88,14 +94,93 @@ bool balance(const Pattern<I>& a, const Columns<I>& columns, const T* values, in
       me.meet();
     }
   });
-  return !too_far;
+  return before;
+}
+
+// The factors for which the squares of all entries' exponents have the smallest sum, but for what
+// changes slowly from row to row.
+template <class T, class I>
+Scaling fit_exponents(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
+                      const char* kept) {
+  // Chebyshev's iteration for eigenvalues from kLeast to 2. It needs no sums over all rows, and so
+  // gives the same factors whatever the number of threads.
+  constexpr int kSteps = 40;
+  constexpr float kLeast = 0.01F, kMiddle = (2 + kLeast) / 2, kRadius = (2 - kLeast) / 2;
+  const int64_t parts = a.triangle ? 1 : 2;  // the columns' factors, then those of the rows
+  Array<float> now(parts * a.n, 0.F), step(parts * a.n, 0.F);
+  const auto counts = [&](int64_t k, int64_t i, int64_t j) {
+    return exponent_of(values[k]) > kNone && !(kept && (kept[i] || kept[j]));
+  };
+  run_team(threads, [&](Member me) {
+    const Range share = me.share(a.n);
+    float damping = 0, gain = 1 / kMiddle, ratio = kRadius / kMiddle;
+    for (int n = 0; n < kSteps; ++n) {
+      const float *const of_column = now.data(), *const of_row = of_column + (parts - 1) * a.n;
+      for (int64_t i = share.start; i < share.end(); ++i) {
+        struct Mean {
+          float sum = 0, count = 0;
+          void take(float exponent) { sum += exponent, ++count; }
+          float get() const { return count > 0 ? sum / count : 0; }
+        } row, column;
+        for (int64_t k = a.begin(i); k < a.end(i); ++k) {
+          const int64_t j = a.column(k);
+          if (counts(k, i, j)) row.take(float(exponent_of(values[k])) + of_row[i] + of_column[j]);
+        }
+        Mean& other = a.triangle ? row : column;
+        for (int64_t k = columns.start[i]; k < columns.start[i + 1]; ++k) {
+          const int64_t j = columns.row[k], number = columns.number[k];
+          if (!counts(number, j, i)) continue;
+          other.take(float(exponent_of(values[number])) + of_row[j] + of_column[i]);
+        }
+        const auto advance = [&](float& last, const Mean& mean) {
+          last = damping * last - gain * mean.get();
+        };
+        if (!a.triangle) advance(step[i], column);
+        advance(step[(parts - 1) * a.n + i], row);
+      }
+      me.meet();
+      for (int64_t part = 0; part < parts; ++part) {
+        for (int64_t i = part * a.n + share.start; i < part * a.n + share.end(); ++i) {
+          now[i] += step[i];
+        }
+      }
+      me.meet();
+      const float next = 1 / (2 * kMiddle / kRadius - ratio);
+      damping = next * ratio;
+      gain = 2 * next / kRadius;
+      ratio = next;
+    }
+  });
+  Scaling scaling = neutral_scaling(a);
+  const auto exponent = [](float value) {
+    constexpr float kMost = std::numeric_limits<Real<T>>::max_exponent - 2;
+    return int32_t(std::lround(std::clamp(value, -kMost, kMost)));
+  };
+  for (int64_t i = 0; i < a.n; ++i) {
+    scaling.columns[i] = exponent(now[i]);
+    if (!a.triangle) scaling.rows[i] = exponent(now[a.n + i]);
+  }
+  return scaling;
 }
 
 }  // namespace
 
 template <class T, class I>
-bool lacks_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads) {
+Scaling find_units(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads) {
+  Scaling scaling = neutral_scaling(a);
+  if (!balance(a, columns, values, threads, true, nullptr, scaling).are_far_apart()) {
+    return neutral_scaling(a);
+  }
+  scaling = fit_exponents(a, columns, values, threads, nullptr);
+  balance(a, columns, values, threads, false, nullptr, scaling);
+  return scaling;
+}
+
+template <class T, class I>
+bool lacks_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* values,
+                    const Scaling& scaling, int threads) {
   constexpr double kLeast = 0.01;
+  const int32_t *const of_column = scaling.of_columns(), *const of_row = scaling.of_rows();
   Array<double> in_column(a.n);
   std::atomic<bool> lacks{false};
   run_team(threads, [&](Member me) {
@@ -103,7 +188,8 @@ bool lacks_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* val
     for (int64_t i = share.start; i < share.end(); ++i) {
       double largest = 0;
       for (int64_t k = columns.start[i]; k < columns.start[i + 1]; ++k) {
-        take_larger(largest, double(size_of(values[columns.number[k]])));
+        const double size = double(size_of(values[columns.number[k]]));
+        take_larger(largest, times_power(size, of_row[columns.row[k]] + of_column[i]));
       }
       in_column[i] = largest;
     }
@@ -111,7 +197,8 @@ bool lacks_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* val
     for (int64_t i = share.start; i < share.end(); ++i) {
       double in_row = 0, diagonal = 0;
       for (int64_t k = a.begin(i); k < a.end(i); ++k) {
-        const double size = double(size_of(values[k]));
+        const double size =
+            times_power(double(size_of(values[k])), of_row[i] + of_column[a.column(k)]);
         take_larger(in_row, size);
         if (a.column(k) == i) diagonal = size;
       }
@@ -129,12 +216,10 @@ bool lacks_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* val
 template <class T, class I>
 Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
               Scaling& scaling, T* scaled, const char* kept) {
-  // Passes from far away find factors of which none is too large, but not the best ones.
-  constexpr int kFar = 20, kAny = std::numeric_limits<int>::max();
   if (!scaling.columns.empty() &&
-      !balance(a, columns, values, threads, kept ? kAny : kFar, kept, scaling)) {
-    scaling = match(a, columns, values, true, threads).scaling;
-    balance(a, columns, values, threads, kAny, kept, scaling);
+      balance(a, columns, values, threads, true, kept, scaling).are_far_apart()) {
+    scaling = fit_exponents(a, columns, values, threads, kept);
+    balance(a, columns, values, threads, false, kept, scaling);
   }
   const int32_t *const of_column = scaling.of_columns(), *const of_row = scaling.of_rows();
   struct Largest {
@@ -164,13 +249,17 @@ Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, i
   return of_others > 0 && std::isfinite(of_all) ? of_others : of_all;
 }
 
-#define INSTANTIATE(p, T)                                                                        \
-  template Real<T> scale(const Pattern<int32_t>&, const Columns<int32_t>&, const T*, int,        \
-                         Scaling&, T*, const char*);                                             \
-  template Real<T> scale(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int,        \
-                         Scaling&, T*, const char*);                                             \
-  template bool lacks_diagonal(const Pattern<int32_t>&, const Columns<int32_t>&, const T*, int); \
-  template bool lacks_diagonal(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int);
+#define INSTANTIATE(p, T)                                                                       \
+  template Real<T> scale(const Pattern<int32_t>&, const Columns<int32_t>&, const T*, int,       \
+                         Scaling&, T*, const char*);                                            \
+  template Real<T> scale(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int,       \
+                         Scaling&, T*, const char*);                                            \
+  template Scaling find_units(const Pattern<int32_t>&, const Columns<int32_t>&, const T*, int); \
+  template Scaling find_units(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int); \
+  template bool lacks_diagonal(const Pattern<int32_t>&, const Columns<int32_t>&, const T*,      \
+                               const Scaling&, int);                                            \
+  template bool lacks_diagonal(const Pattern<int64_t>&, const Columns<int64_t>&, const T*,      \
+                               const Scaling&, int);
 DOD_FOR_EACH_TYPE(INSTANTIATE)
 
 }  // namespace dod::roz

@@ -45,10 +45,22 @@ std::complex<R> times_power(std::complex<R> value, int exponent) {
   return {times_power(value.real(), exponent), times_power(value.imag(), exponent)};
 }
 
-// Whether an element of the diagonal is much smaller than the largest of its row and column.
-// Compiled, like scale(), in scaling.cpp for every element and integer type.
+// Factors of 1 for all rows and columns.
+template <class I>
+Scaling neutral_scaling(const Pattern<I>& pattern) {
+  return {Array<int32_t>(pattern.n, 0), Array<int32_t>(pattern.triangle ? 0 : pattern.n, 0)};
+}
+
+// Factors that don't depend on the units of a matrix's rows and columns: they bring all entries as
+// near to 1 as they can. Those of a matrix whose rows and columns are alike are all 1. Compiled,
+// like what follows, in scaling.cpp for every element and integer type.
 template <class T, class I>
-bool lacks_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads);
+Scaling find_units(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads);
+
+// Whether a scaled element of the diagonal is much smaller than the largest of its row and column.
+template <class T, class I>
+bool lacks_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* values,
+                    const Scaling& scaling, int threads);
 
 // Improves a scaling, if there is one, and stores the scaled values. Returns the largest of them,
 // which is infinite or NaN if one is. Rows and columns that are marked in `kept` keep their units,

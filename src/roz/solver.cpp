@@ -291,7 +291,8 @@ int32_t solve(const Call<I>& call, int part, const Solver<I>& solver) {
   c.rhs = rhs.get();
   c.nthreads = threads_for_solve<I>(c);
   const bool refines = call.vazav[kRefinement] != 0 || call.vazav[kResidual] < 0;
-  if (part == 0 && (refines || solver.type->factorization != Factorization::kCholesky)) {
+  if (part == 0 && (refines || factor.nearly_singular ||
+                    solver.type->factorization != Factorization::kCholesky)) {
     return steps.solve_wholly(c);
   }
   steps.to_factor_order(&c);
