@@ -237,7 +237,8 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver) {
   Factor<I>& factor = solver.factors[c.matrix_index];
   const bool begins_anew = call.vazav[kChanges] != 1 || !factor.complete || factor.changed ||
                            factor.schur || wants_schur(call.vazav) ||
-                           bool(factor.store) != (call.vazav[kOutOfCore] != 0);
+                           bool(factor.store) != (call.vazav[kOutOfCore] != 0) ||
+                           (factor.store && factor.store->file().is_shared());
   const Buffer<char> before = begins_anew ? nullptr : std::move(factor.values);
   factor.complete = false;
   factor.schur = c.n_trailing > 0 && wants_schur(call.vazav) ? int(call.vazav[kSchur]) : 0;

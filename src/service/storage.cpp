@@ -1,10 +1,12 @@
 #include "src/service/storage.hpp"
 
 #include <fcntl.h>
+#include <pthread.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -15,6 +17,12 @@
 
 namespace dod {
 namespace {
+
+std::atomic<int> forks{0};
+__attribute__((constructor)) void count_forks() {
+  const auto count = [] { ++forks; };
+  pthread_atfork(nullptr, count, count);
+}
 
 int open_unnamed() {
   const char* const folder = std::getenv("TMPDIR");
@@ -105,9 +113,13 @@ int64_t free_memory() {
 }
 
 bool TemporaryFile::reserve(int64_t bytes) {
+  if (is_shared()) release();
   if (file_ >= 0 && bytes <= size_) return true;
   const bool allowed = is_allowed(bytes);
-  if (allowed && file_ < 0) file_ = open_unnamed();
+  if (allowed && file_ < 0) {
+    file_ = open_unnamed();
+    forks_ = forks;
+  }
   int error = allowed && file_ >= 0 ? EINTR : EFBIG;
   while (error == EINTR) error = fallocate(file_, 0, 0, bytes) == 0 ? 0 : errno;
   // Where room can't be kept, a full disk shows in the writes.
@@ -119,6 +131,8 @@ bool TemporaryFile::reserve(int64_t bytes) {
   size_ = bytes;
   return true;
 }
+
+bool TemporaryFile::is_shared() const { return file_ >= 0 && forks_ != forks; }
 
 void TemporaryFile::release() {
   if (file_ >= 0) close(std::exchange(file_, -1));

@@ -17,8 +17,10 @@ class TemporaryFile {
   ~TemporaryFile() { release(); }
 
   // Makes the file so large at least, with room for it on the disk. A file that can't grow loses
-  // what it has.
+  // what it has, and so does a shared one, which the other process keeps.
   bool reserve(int64_t bytes);
+  // Whether a fork has left it with two processes.
+  bool is_shared() const;
   void release();
 
   // Threads may do these side by side.
@@ -30,6 +32,7 @@ class TemporaryFile {
  private:
   int file_ = -1;
   int64_t size_ = 0;
+  int forks_ = 0;  // those of the process before the file was made
 };
 
 }  // namespace dod

@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -358,6 +359,25 @@ TEST_F(OutOfCoreTest, ServesSeveralSolversAtOnce) {
 }
 
 // A container's limit counts for it and for all groups inside, but not what the system can drop.
+// A child of the process begins with its files.
+TEST_F(OutOfCoreTest, LeavesFactorsToTheProcessThatMadeThem) {
+  const auto m = laplacian<double>(12, 2);
+  const auto b = random_vector<double>(m.n);
+  Solver<double> solver(2);
+  solver.vazav[38] = solver.vazav[59] = 1;
+  const auto x = solver.solve(13, m, b);
+  const pid_t child = fork();
+  if (child == 0) {
+    auto changed = m;
+    changed.a[0] += 1;
+    _exit(worst_residual(changed, solver.solve(23, changed, b), b) < 50 ? 0 : 1);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(solver.solve(33, m, b), x);
+}
+
 TEST_F(OutOfCoreTest, TakesNoMoreThanAContainerHas) {
   using Files = std::vector<std::pair<const char*, const char*>>;
   const struct {
