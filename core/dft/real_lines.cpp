@@ -46,6 +46,74 @@ DOD_INLINED inline std::complex<R> times_i(std::complex<R> a) {
   return {-a.imag(), a.real()};
 }
 
+// ---- Pairs of elements
+
+// Element k of a transform and its mirror image, n / 2 - k, belong together, and so do those of a
+// line of half as many complex numbers. Parting makes the first pair of the second, joining the
+// opposite.
+template <class R>
+struct Twins {
+  std::complex<R> element, mirrored;
+};
+
+template <bool kPart, class R>
+DOD_INLINED inline Twins<R> turned(Twins<R> twins, std::complex<R> root) {
+  const std::complex<R> a = twins.element, b = std::conj(twins.mirrored);
+  const std::complex<R> difference = a - b;
+  const std::complex<R> even = kPart ? R(0.5) * (a + b) : a + b;
+  const std::complex<R> odd = kPart ? times(root, times_i(R(-0.5) * difference))
+                                    : times_i(times(std::conj(root), difference));
+  return {even + odd, std::conj(even - odd)};
+}
+
+// The same for a register of neighbours.
+template <bool kPart, class R, int kBytes>
+class ManyTwins {
+ public:
+  using T = std::complex<R>;
+  using Register = Lanes<R, kBytes>;
+  static constexpr int kCount = Register::kCount / 2;
+
+  // element and mirrored are the places of the first ones; the mirror images lie backwards.
+  DOD_INLINED static void turn(const T* element, const T* mirrored, const T* roots, T turn, T* to,
+                               T* to_mirrored) {
+    const Register a = load(element), b = reflected(load(mirrored - kCount + 1), All());
+    const Register given = load(roots);
+    const Register root = {turn.real() * given.lanes + turn.imag() * given.turned().lanes};
+    const Register difference = {a.lanes - b.lanes};
+    const R scale = kPart ? R(0.5) : R(1), sign = kPart ? -scale : scale;
+    const Register even = {scale * (a.lanes + b.lanes)};
+    const Register odd = {scale * part<1>(root, All()).lanes * difference.lanes +
+                          sign * part<0>(root, All()).lanes * difference.turned().lanes};
+    store({even.lanes + odd.lanes}, to);
+    store(reflected({even.lanes - odd.lanes}, All()), to_mirrored - kCount + 1);
+  }
+
+ private:
+  using All = std::make_integer_sequence<int, Register::kCount>;
+
+  DOD_INLINED static Register load(const T* from) {
+    Register x;
+    x.template load<Register::kCount>(reinterpret_cast<const R*>(from));
+    return x;
+  }
+  DOD_INLINED static void store(Register x, T* to) {
+    x.template store<Register::kCount>(reinterpret_cast<R*>(to));
+  }
+  // The conjugates, the last one first.
+  template <int... i>
+  DOD_INLINED static Register reflected(Register x, std::integer_sequence<int, i...>) {
+    constexpr int kAll = Register::kCount;
+    return {
+        __builtin_shufflevector(x.lanes, -x.lanes, (kAll - 2 - i / 2 * 2 + i % 2 * (1 + kAll))...)};
+  }
+  // The real or the imaginary part of each number, twice.
+  template <int kWhich, int... i>
+  DOD_INLINED static Register part(Register x, std::integer_sequence<int, i...>) {
+    return {__builtin_shufflevector(x.lanes, x.lanes, (i / 2 * 2 + kWhich)...)};
+  }
+};
+
 // ---- Real lines
 
 template <class R>
@@ -63,7 +131,8 @@ class RealPlan : public Plan {
   bool complete() const { return complex_ && (n_ % 2 || roots_); }
 
   int32_t from_real(R scale, int64_t count, Lines<const R> from, Lines<T> to) const {
-    return each_block(count, to.distance, to.stride, [&](int64_t lines, Lines<T> work) {
+    if (count == 1) from.distance = 0;
+    return each_block(count, !is_enough(from, to), to, [&](int64_t lines, Lines<T> work) {
       const int32_t status = n_ % 2 ? whole_from(scale, lines, from, to, work)
                                     : halves_from(scale, lines, from, to, work);
       from.first += lines * from.distance;
@@ -73,14 +142,15 @@ class RealPlan : public Plan {
   }
 
   void part_halves(Range twins, const T* from, T* to) const {
-    part_lines(twins, 1, {from, 1, 0}, {to, 1, 0});
+    turn_lines<true>(twins, 1, {from, 1, 0}, {to, 1, 0});
   }
   void join_halves(Range twins, const T* from, T* to) const {
-    join_lines(twins, 1, {from, 1, 0}, {to, 1, 0});
+    turn_lines<false>(twins, 1, {from, 1, 0}, {to, 1, 0});
   }
 
   int32_t to_real(R scale, int64_t count, Lines<const T> from, Lines<R> to) const {
-    return each_block(count, from.distance, from.stride, [&](int64_t lines, Lines<T> work) {
+    if (count == 1) to.distance = 0;
+    return each_block(count, !is_enough(to, from), from, [&](int64_t lines, Lines<T> work) {
       const int32_t status =
           n_ % 2 ? whole_to(scale, lines, from, to, work) : halves_to(scale, lines, from, to, work);
       from.first += lines * from.distance;
@@ -90,23 +160,25 @@ class RealPlan : public Plan {
   }
 
  private:
-  // Calls work(lines, complex lines to work in), which lie like those of the caller.
-  template <class Work>
-  int32_t each_block(int64_t count, int64_t distance, int64_t stride, Work work) const {
+  // Calls work(lines, complex lines to work in), which lie like those of the caller. They are only
+  // there if that needs room.
+  template <class Q, class Work>
+  int32_t each_block(int64_t count, bool needs_room, const Lines<Q>& callers, Work work) const {
     const int64_t elements = n_ % 2 ? n_ : n_ / 2;
     const int64_t most = lines_at_a_time(count, elements * sizeof(T));
     // Short lines work in what is at hand.
     alignas(64) char at_hand[8192];
     Buffer<T> allocated;
-    if (most * elements * sizeof(T) > sizeof(at_hand)) {
+    if (needs_room && most * elements * sizeof(T) > sizeof(at_hand)) {
       allocated = allocate<T>(most * elements);
       if (!allocated) return 1;
     }
     T* const room = allocated ? allocated.get() : reinterpret_cast<T*>(at_hand);
     for (int64_t done = 0; done < count; done += most) {
       const int64_t lines = std::min(most, count - done);
-      const Lines<T> place = std::abs(distance) < std::abs(stride) ? Lines<T>{room, lines, 1}
-                                                                   : Lines<T>{room, 1, elements};
+      const Lines<T> place = std::abs(callers.distance) < std::abs(callers.stride)
+                                 ? Lines<T>{room, lines, 1}
+                                 : Lines<T>{room, 1, elements};
       if (const int32_t status = work(lines, place)) return status;
     }
     return 0;
@@ -118,24 +190,13 @@ class RealPlan : public Plan {
 
   // Whether lines of real numbers are lines of complex ones as they stand.
   template <class Q>
-  static bool is_complex(int64_t lines, const Lines<Q>& real) {
-    return real.stride == 1 && (real.distance % 2 == 0 || lines == 1);
+  bool is_complex(const Lines<Q>& real) const {
+    return n_ % 2 == 0 && real.stride == 1 && real.distance % 2 == 0;
   }
-
-  // Element k of the transform and its mirror image, n / 2 - k, belong together, and so do those of
-  // a line of half as many complex numbers.
-  struct Twins {
-    T element, mirrored;
-  };
-  DOD_INLINED static Twins part(Twins halves, T root) {
-    const T a = halves.element, b = std::conj(halves.mirrored);
-    const T even = R(0.5) * (a + b), odd = times(root, times_i(R(-0.5) * (a - b)));
-    return {even + odd, std::conj(even - odd)};
-  }
-  DOD_INLINED static Twins join(Twins elements, T root) {
-    const T a = elements.element, b = std::conj(elements.mirrored);
-    const T even = a + b, odd = times_i(times(std::conj(root), a - b));
-    return {even + odd, std::conj(even - odd)};
+  // Whether the callers' lines are also the best ones to work in.
+  template <class Q, class P>
+  bool is_enough(const Lines<Q>& real, const Lines<P>& complex) const {
+    return is_complex(real) && complex.stride == 1;
   }
 
   // Calls visit(k, end, turn) for runs that make up the range; the root of each k is turn times
@@ -144,69 +205,71 @@ class RealPlan : public Plan {
   void each_run(Range twins, Visit visit) const {
     for (int64_t k = twins.start; k < twins.end();) {
       const int64_t first = k / kRoots * kRoots, end = std::min(first + kRoots, twins.end());
-      visit(k, end, T(root(first, n_)));
+      visit(k, end, first == 0 ? T(1) : T(root(first, n_)));
       k = end;
     }
   }
 
   int32_t halves_from(R scale, int64_t lines, Lines<const R> from, Lines<T> to,
                       Lines<T> work) const {
-    const int64_t half = n_ / 2;
     Lines<const T> source = constant(work);
-    if (is_complex(lines, from)) {
+    if (is_complex(from)) {
       source = {reinterpret_cast<const T*>(from.first), 1, from.distance / 2};
     } else {
-      each_element(work.distance == 1, lines, {0, half}, [=](int64_t l, int64_t j) DOD_INLINED {
+      each_element(work.distance == 1, lines, {0, n_ / 2}, [=](int64_t l, int64_t j) DOD_INLINED {
         at(work, l, j) = {at(from, l, 2 * j), at(from, l, 2 * j + 1)};
       });
     }
+    if (is_enough(from, to)) work = to;
     if (core::transform(*complex_, kForward, scale, lines, source, work)) return 1;
-    part_lines({0, half / 2 + 1}, lines, constant(work), to);
+    turn_lines<true>({0, n_ / 4 + 1}, lines, constant(work), to);
     return 0;
   }
 
-  void part_lines(Range twins, int64_t lines, Lines<const T> from, Lines<T> to) const {
+  // Parts or joins lines.
+  template <bool kPart>
+  void turn_lines(Range twins, int64_t lines, Lines<const T> from, Lines<T> to) const {
     const int64_t half = n_ / 2;
     each_run(twins, [=, this](int64_t first, int64_t end, T turn) {
-      const T* roots = roots_.get();
-      run_on_processor([=](auto) DOD_INLINED {
-        each_element(to.distance == 1, lines, {first, end - first},
-                     [=](int64_t l, int64_t k) DOD_INLINED {
-                       const Twins halves = {at(from, l, k), at(from, l, k ? half - k : 0)};
-                       const Twins parted = part(halves, times(turn, roots[k % kRoots]));
-                       at(to, l, half - k) = parted.mirrored;
-                       at(to, l, k) = parted.element;
-                     });
-      });
-    });
-  }
-
-  void join_lines(Range twins, int64_t lines, Lines<const T> from, Lines<T> to) const {
-    const int64_t half = n_ / 2;
-    each_run(twins, [=, this](int64_t first, int64_t end, T turn) {
-      const T* roots = roots_.get();
-      run_on_processor([=](auto) DOD_INLINED {
-        each_element(to.distance == 1, lines, {first, end - first},
-                     [=](int64_t l, int64_t k) DOD_INLINED {
-                       Twins elements = {at(from, l, k), at(from, l, half - k)};
-                       if (k == 0) elements = {elements.element.real(), elements.mirrored.real()};
-                       const Twins joined = join(elements, times(turn, roots[k % kRoots]));
-                       if (k) at(to, l, half - k) = joined.mirrored;
-                       at(to, l, k) = joined.element;
-                     });
+      const T* const roots = roots_.get() - first / kRoots * kRoots;
+      const auto one = [=](int64_t l, int64_t k) DOD_INLINED {
+        // The first element and the one after the last are real, and together a complex one.
+        Twins<R> twins = {at(from, l, k), at(from, l, kPart && k == 0 ? 0 : half - k)};
+        if (!kPart && k == 0) twins = {twins.element.real(), twins.mirrored.real()};
+        twins = turned<kPart>(twins, times(turn, roots[k]));
+        if (kPart || k > 0) at(to, l, half - k) = twins.mirrored;
+        at(to, l, k) = twins.element;
+      };
+      run_on_processor([=](auto bytes) DOD_INLINED {
+        if (from.stride != 1 || to.stride != 1) {
+          return each_element(to.distance == 1, lines, {first, end - first}, one);
+        }
+        using Many = ManyTwins<kPart, R, bytes>;
+        for (int64_t l = 0; l < lines; ++l) {
+          const T* const x = &at(from, l, 0);
+          T* const y = &at(to, l, 0);
+          int64_t k = first;
+          if (k == 0) one(l, k++);
+          for (; k + Many::kCount <= end && 2 * k + Many::kCount <= half + 1; k += Many::kCount) {
+            Many::turn(x + k, x + half - k, roots + k, turn, y + k, y + half - k);
+          }
+          for (; k < end; ++k) one(l, k);
+        }
       });
     });
   }
 
   int32_t halves_to(R scale, int64_t lines, Lines<const T> from, Lines<R> to, Lines<T> work) const {
-    const int64_t half = n_ / 2;
-    join_lines({0, half / 2 + 1}, lines, from, work);
-    if (is_complex(lines, to)) {
-      return core::transform(*complex_, kBackward, scale, lines, constant(work),
-                             {reinterpret_cast<T*>(to.first), 1, to.distance / 2});
+    const Lines<T> target = {reinterpret_cast<T*>(to.first), 1, to.distance / 2};
+    if (is_enough(to, from)) work = target;
+    turn_lines<false>({0, n_ / 4 + 1}, lines, from, work);
+    const bool complex = is_complex(to);
+    if (core::transform(*complex_, kBackward, scale, lines, constant(work),
+                        complex ? target : work)) {
+      return 1;
     }
-    if (core::transform(*complex_, kBackward, scale, lines, constant(work), work)) return 1;
-    each_element(work.distance == 1, lines, {0, half}, [=](int64_t l, int64_t j) DOD_INLINED {
+    if (complex) return 0;
+    each_element(work.distance == 1, lines, {0, n_ / 2}, [=](int64_t l, int64_t j) DOD_INLINED {
       const T pair = at(work, l, j);
       at(to, l, 2 * j) = pair.real();
       at(to, l, 2 * j + 1) = pair.imag();
