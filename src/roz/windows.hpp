@@ -38,11 +38,11 @@ class Windows {
       : task_(task), f_(task.factor), stored_(f_, *task.store), error_(error) {
     const Range all{0, f_.nsuper};
     const int64_t bytes = panel_memory();
-    // Larger windows let the others be read less often.
-    window_bytes_ = stored_.bytes_for(all, PanelPart::kAll, bytes / 5 * 4);
-    if (window_bytes_ < stored_.room(all, PanelPart::kAll)) {
+    // Small batches suffice. Larger windows let the others be read less often.
+    if (bytes < stored_.room(all, PanelPart::kAll)) {
       batch_bytes_ = stored_.bytes_for(all, PanelPart::kAll, bytes / 10) + 2 * kAligned;
     }
+    window_bytes_ = stored_.bytes_for(all, PanelPart::kAll, bytes - 2 * batch_bytes_);
     window_ = allocate<char>(window_bytes_);
     batch_memory_ = allocate<char>(2 * batch_bytes_);
     copy_ = allocate<T>(stored_.largest_copy());
