@@ -1,4 +1,5 @@
-// Dense work on one supernode in the solve. x holds the right-hand sides, one in each column.
+// Dense work on one supernode in the solve. The right-hand sides are the columns of x or its rows,
+// whose elements for one row of the matrix lie together.
 //
 // Conjugated matrices are solved with conjugated right-hand sides. So there are two systems: that
 // of the matrix and, for LU only, that of its transpose, where U^T comes first.
@@ -11,48 +12,78 @@ namespace dod::roz {
 struct System {
   Kind kind;
   bool transposed;  // LU only
+  Side side;        // kLeft: the right-hand sides are columns; kRight: they are rows
 
-  System(Kind kind, Operation operation)
-      : kind(kind), transposed(kind.lu() && operation != Operation::kPlain) {}
+  System(Kind kind, Operation operation, Side side = Side::kLeft)
+      : kind(kind), transposed(kind.lu() && operation != Operation::kPlain), side(side) {}
 
   // Whether the system is that of a conjugated matrix.
   static bool conjugated(Kind kind, Operation operation) {
     return kind.hermitian && !kind.lu() ? operation == Operation::kTransposed
                                         : operation == Operation::kConjugated;
   }
+
+  // Rows can't be multiplied with a matrix that is conjugated and not transposed. So they come
+  // conjugated to the backward step of a Hermitian one.
+  bool conjugates_backward() const {
+    return side == Side::kRight && kind.mirror() == Operation::kConjugated;
+  }
+  Operation mirror() const { return side == Side::kRight ? Operation::kTransposed : kind.mirror(); }
 };
 
 // ---- Kernels, which are faster for a single vector if they are told
 
+// The operand beside rows that stands for A beside columns; not for a conjugated one.
+template <class T>
+Operand<T> beside_rows(const Operand<T>& a) {
+  return {a.stored, a.plain() ? Operation::kTransposed : Operation::kPlain};
+}
+
 // y = alpha A x + beta y.
 template <class T>
 void multiply(Plain<T> alpha, const Operand<Plain<T>>& a, const Matrix<T>& x, Plain<T> beta,
-              const Matrix<T>& y) {
+              const Matrix<T>& y, Side side = Side::kLeft) {
   if (y.empty()) return;
-  if (x.columns > 1) return OneThread::gemm(alpha, a, x, beta, y);
+  if (count_vectors(side, x) > 1) {
+    return side == Side::kLeft ? OneThread::gemm(alpha, a, x, beta, y)
+                               : OneThread::gemm(alpha, x, beside_rows(a), beta, y);
+  }
+  const auto step = [=](const Matrix<T>& vector) { return side == Side::kLeft ? 1 : vector.ld; };
   Kernels<T>::gemv(a.operation, a.stored.rows, a.stored.columns, alpha, a.stored.data, a.stored.ld,
-                   x.data, 1, beta, y.data, 1);
+                   x.data, step(x), beta, y.data, step(y));
 }
 
 // x = A^-1 x with one triangle of A.
 template <class T>
-void divide(Triangle triangle, Diagonal diagonal, const Operand<Plain<T>>& a, const Matrix<T>& x) {
-  if (x.columns > 1) return OneThread::trsm(Side::kLeft, triangle, diagonal, T(1), a, x);
-  Kernels<T>::trsv(triangle, a.operation, diagonal, x.rows, a.stored.data, a.stored.ld, x.data, 1);
+void divide(Triangle triangle, Diagonal diagonal, const Operand<Plain<T>>& a, const Matrix<T>& x,
+            Side side) {
+  if (count_vectors(side, x) > 1) {
+    return OneThread::trsm(side, triangle, diagonal, T(1), side == Side::kLeft ? a : beside_rows(a),
+                           x);
+  }
+  Kernels<T>::trsv(triangle, a.operation, diagonal, a.rows(), a.stored.data, a.stored.ld, x.data,
+                   side == Side::kLeft ? 1 : x.ld);
 }
 
 // ---- Interchanges of a panel's rows, as its pivots tell them; none without pivots
 
+template <class T>
+void interchange_elements(Side side, const Matrix<T>& x, int64_t i, int64_t j) {
+  if (side == Side::kLeft) return interchange_rows(x, i, j);
+  std::swap_ranges(x.at(0, i), x.at(x.rows, i), x.at(0, j));
+}
+
 template <class T, class I>
-void interchange(const I* pivots, const Matrix<T>& x) {
+void interchange(const I* pivots, const Matrix<T>& x, Side side = Side::kLeft) {
   if (!pivots) return;
-  each_interchange(pivots, x.rows, [&](int64_t k, int64_t p) { interchange_rows(x, k, p); });
+  each_interchange(pivots, count_vectors(other(side), x),
+                   [&](int64_t k, int64_t p) { interchange_elements(side, x, k, p); });
 }
 template <class T, class I>
-void undo_interchange(const I* pivots, const Matrix<T>& x) {
+void undo_interchange(const I* pivots, const Matrix<T>& x, Side side = Side::kLeft) {
   if (!pivots) return;
-  each_interchange_backward(pivots, x.rows,
-                            [&](int64_t k, int64_t p) { interchange_rows(x, k, p); });
+  each_interchange_backward(pivots, count_vectors(other(side), x),
+                            [&](int64_t k, int64_t p) { interchange_elements(side, x, k, p); });
 }
 
 // ---- The steps
@@ -65,37 +96,42 @@ Matrix<T> forward_rows(const System& system, const Panel<T, I>& panel) {
 // What the backward step multiplies with the part of x below.
 template <class T, class I>
 Operand<T> backward_rows(const System& system, const Panel<T, I>& panel) {
-  return {system.kind.lu() && !system.transposed ? panel.u : panel.below(), system.kind.mirror()};
+  return {system.kind.lu() && !system.transposed ? panel.u : panel.below(), system.mirror()};
 }
 
 template <class T, class I>
 void solve_diagonal_forward(const System& system, const Panel<T, I>& panel, const Matrix<T>& x) {
   if (system.transposed) {
-    interchange(panel.jpiv, x);
-    return divide(Triangle::kUpper, Diagonal::kStored, transposed(panel.diagonal()), x);
+    interchange(panel.jpiv, x, system.side);
+    return divide(Triangle::kUpper, Diagonal::kStored, transposed(panel.diagonal()), x,
+                  system.side);
   }
   const bool cholesky = system.kind.factorization == Factorization::kCholesky;
-  if (!cholesky) interchange(panel.ipiv, x);
-  divide(Triangle::kLower, cholesky ? Diagonal::kStored : Diagonal::kUnit, panel.diagonal(), x);
+  if (!cholesky) interchange(panel.ipiv, x, system.side);
+  divide(Triangle::kLower, cholesky ? Diagonal::kStored : Diagonal::kUnit,
+         Operand<T>(panel.diagonal()), x, system.side);
 }
 
 template <class T, class I>
 void solve_diagonal_backward(const System& system, const Panel<T, I>& panel, const Matrix<T>& x) {
   if (system.kind.lu() && !system.transposed) {
-    divide(Triangle::kUpper, Diagonal::kStored, panel.diagonal(), x);
-    return undo_interchange(panel.jpiv, x);
+    divide(Triangle::kUpper, Diagonal::kStored, Operand<T>(panel.diagonal()), x, system.side);
+    return undo_interchange(panel.jpiv, x, system.side);
   }
   const bool cholesky = system.kind.factorization == Factorization::kCholesky;
   divide(Triangle::kLower, cholesky ? Diagonal::kStored : Diagonal::kUnit,
-         Operand<T>(panel.diagonal(), system.kind.mirror()), x);
-  if (!cholesky) undo_interchange(panel.ipiv, x);
+         Operand<T>(panel.diagonal(), system.mirror()), x, system.side);
+  if (!cholesky) undo_interchange(panel.ipiv, x, system.side);
 }
 
 // x = D^-1 x, for rows that have been interchanged.
 template <class T, class I>
-void solve_with_d(Kind kind, const Panel<T, I>& panel, const Matrix<T>& x) {
-  const auto element = [&](int64_t j, int64_t k) -> T& { return x(k, j); };
-  divide_by_d(kind, panel.diagonal(), panel.ipiv, x.columns, element, true);
+void solve_with_d(Kind kind, const Panel<T, I>& panel, const Matrix<T>& x,
+                  Side side = Side::kLeft) {
+  const auto element = [&](int64_t j, int64_t k) -> T& {
+    return side == Side::kLeft ? x(k, j) : x(j, k);
+  };
+  divide_by_d(kind, panel.diagonal(), panel.ipiv, count_vectors(side, x), element, true);
 }
 
 }  // namespace dod::roz

@@ -127,9 +127,8 @@ class WholeSolve {
     // What a caller asks for concerns all right-hand sides at once.
     const int64_t nrhs = c_.nrhs, at_once = std::min(nrhs, kTogether),
                   together = asked != 0 || wants_norm ? nrhs : at_once;
-    const Buffer<T> memory = allocate<T>(n_ * (together + at_once));
+    const Buffer<T> memory = allocate<T>(n_ * together);
     if (!memory) return kNoMemory;
-    inside_ = {memory.get() + n_ * together, n_, at_once, n_};
     const Matrix<T> x{static_cast<T*>(c_.rhs), n_, nrhs, n_};
     int corrections = 0;
     float norm = 0;
@@ -180,15 +179,11 @@ class WholeSolve {
   };
 
   int32_t solve_with_factor(const Matrix<const T>& b, const Matrix<T>& x) const {
-    for (int64_t start = 0; start < b.columns; start += inside_.columns) {
-      const Range some{start, std::min(inside_.columns, b.columns - start)};
-      const Matrix<const T> from = b.columns_of(some);
-      const Matrix<T> to = x.columns_of(some), inside = inside_.columns_of({0, some.length});
-      each_element(inside, [&](int64_t i, int64_t j) { inside(i, j) = from(rows_.perm[i], j); });
-      if (const int64_t error = solve(task_of<T, I>(c_, inside))) return int32_t(error);
-      each_element(inside, [&](int64_t i, int64_t j) { to(columns_.perm[i], j) = inside(i, j); });
-    }
-    return kDone;
+    SolveTask<T, I> task = task_of<T, I>(c_, x);
+    task.b = b;
+    task.b_rows = rows_.perm;
+    task.x_rows = columns_.perm;
+    return int32_t(solve(task));
   }
 
   // A partial solve knows the marked rows alone, which are the last ones in the factor.
@@ -250,7 +245,6 @@ class WholeSolve {
   const int64_t n_;
   Order columns_, rows_;  // of the matrix that is solved with
   LinearSystem<T, I> system_;
-  Matrix<T> inside_;  // for right-hand sides in the factor's order
   mutable std::atomic<bool> overflows_{false};
 };
 
@@ -277,9 +271,7 @@ int32_t solve_part(const Context<I>& c, const Matrix<T>& x) {
     task.diagonal = task.forward;
     task.backward = part == 3 ? before : part == 2 ? marked : kNoSupernodes;
   } else {
-    const I window = c.vazav[kPartial];
-    const bool partial = window >= kBothWindow && window <= kSolutionWindow;
-    set_steps(task, part, false, partial ? marked : kAllSupernodes, window);
+    set_steps(task, part, false, wants_part(c.vazav) ? marked : kAllSupernodes, c.vazav[kPartial]);
   }
   return int32_t(solve(task));
 }

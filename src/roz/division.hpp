@@ -21,6 +21,7 @@ struct Subtree {
 struct Link {
   int64_t from, to;
   Range places;  // in the list of rows of `from`
+  int64_t debt;  // of a subtree's root: where what it owes begins; else -1
 };
 
 // The supernodes as threads take them.
@@ -33,7 +34,7 @@ struct Division {
 
   // Those that are left, the farthest from the root first: so there is most to do side by side.
   Array<int64_t> top;
-  Array<Link> links;  // between them, by `from` in the same order
+  Array<Link> links;  // to them: from the subtrees' roots, then between them, both in their order
   // Where the links of each supernode of the top begin, and for all supernodes the numbers of those
   // that lead to them.
   Array<int64_t> first_link, first_source, source;
@@ -97,15 +98,19 @@ struct Division {
 
   template <class T, class I>
   void link(const Supernodes<T, I>& f) {
-    for (const int64_t s : top) {
-      first_link.push_back(int64_t(links.size()));
+    const auto add_links = [&](int64_t s, int64_t debt) {
       const I *const rows = f.rows(s), *const end = rows + f.row_count(s);
       for (const I* row = rows + f.columns(s).length; row < end;) {
         const int64_t to = owner(f, s, *row);
         const I* const next = first_from(row, end, f.xsuper[to + 1]);
-        links.push_back({s, to, {row - rows, next - row}});
+        links.push_back({s, to, {row - rows, next - row}, debt});
         row = next;
       }
+    };
+    for (const Subtree& tree : subtrees) add_links(tree.root(), tree.debt);
+    for (const int64_t s : top) {
+      first_link.push_back(int64_t(links.size()));
+      add_links(s, -1);
     }
     first_link.push_back(int64_t(links.size()));
     const auto each = [&](auto&& item) {

@@ -96,6 +96,9 @@ class PanelPool {
 };
 
 // The solve of some right-hand sides by a team. Each thread has an object of its own.
+//
+// The right-hand sides are the rows of x. So what a supernode has of them lies in one piece, and so
+// does what it changes in rows that follow each other.
 template <class T, class I>
 class Sweep {
  public:
@@ -118,14 +121,18 @@ class Sweep {
         steps_(steps),
         before_(before) {}
 
-  void run() const {
-    const bool conjugated = kParts<T> == 2 && System::conjugated(task_.kind, task_.operation);
+  // Solves for some of the caller's columns.
+  void run(Range columns) const {
+    const bool conjugated = kParts<T> == 2 && System::conjugated(task_.kind, task_.operation),
+               turns = kParts<T> == 2 && task_.backward.length > 0 && system_.conjugates_backward();
+    if (columns.start > 0) me_.meet();  // x may still have another thread's part of a solution
+    const Matrix<T> solution = task_.x.columns_of(columns);
+    each_element(task_.b_rows ? task_.b.columns_of(columns) : Matrix<const T>(solution),
+                 task_.b_rows, [](const T& outside, T& inside) { inside = outside; });
     if (conjugated) conjugate();
     me_.meet();
     if (task_.forward.length > 0) {
       each_subtree(forward_part(system_), [&](const Subtree& tree) { forward(tree); });
-      me_.meet();
-      collect_debts();
       me_.meet();
       forward_top();
       me_.meet();
@@ -134,13 +141,18 @@ class Sweep {
       solve_between();
       me_.meet();
     }
+    if (turns) {
+      conjugate();
+      me_.meet();
+    }
     if (task_.backward.length > 0) {
       backward_top();
       me_.meet();
       each_subtree(backward_part(system_), [&](const Subtree& tree) { backward(tree); });
       me_.meet();
     }
-    if (conjugated) conjugate();
+    if (conjugated != turns) conjugate();
+    each_element(solution, task_.x_rows, [](T& outside, const T& inside) { outside = inside; });
   }
 
  private:
@@ -167,12 +179,11 @@ class Sweep {
   }
 
   Matrix<T> own_rows(const Panel<T, I>& panel) const {
-    return x_.rows_of({panel.first, panel.l.columns});
+    return x_.columns_of({panel.first, panel.l.columns});
   }
-  Matrix<T> scratch(int64_t rows) const { return {values_, rows, x_.columns, rows}; }
-  Matrix<T> debt(const Subtree& tree) const {
-    const int64_t rows = f_.panel(tree.root()).below().rows;
-    return {debts_ + tree.debt * x_.columns, rows, x_.columns, rows};
+  Matrix<T> scratch(int64_t rows) const { return {values_, x_.rows, rows, x_.rows}; }
+  Matrix<T> debt(int64_t start, int64_t rows) const {
+    return {debts_ + start * x_.rows, x_.rows, rows, x_.rows};
   }
 
   // Calls run(row below the diagonal block, row of the matrix, length).
@@ -183,12 +194,31 @@ class Sweep {
                 [&](int64_t from, int64_t to, int64_t length) { run(from - width, to, length); });
   }
 
+  // Calls move(element outside, element of x) for a thread's share of the rows, some at a time: in
+  // x several columns meet in a line of memory, which then stays in the first cache.
+  template <class Outside, class Move>
+  void each_element(const Matrix<Outside>& columns, const I* rows, const Move& move) const {
+    constexpr int64_t kTogether = 256;
+    const Range share = me_.share(x_.columns);
+    for (int64_t start = share.start; start < share.end(); start += kTogether) {
+      const int64_t end = std::min(start + kTogether, share.end());
+      for (int64_t j = 0; j < x_.rows; ++j) {
+        for (int64_t i = start; i < end; ++i) move(columns(rows ? rows[i] : i, j), x_(j, i));
+      }
+    }
+  }
   void conjugate() const {
     const Conjugation<T> conjugated(true);
-    const Range share = me_.share(x_.rows);
-    for (int64_t j = 0; j < x_.columns; ++j) {
-      for (int64_t i = share.start; i < share.end(); ++i) x_(i, j) = conjugated(x_(i, j));
-    }
+    const Range share = me_.share(x_.columns);
+    for (T* x = x_.at(0, share.start); x < x_.at(0, share.end()); ++x) *x = conjugated(*x);
+  }
+
+  // to += factor * from, for so many rows of the matrix.
+  void add(T factor, const T* from, int64_t rows, T* to) const {
+    constexpr int64_t kWorthACall = 32;
+    const int64_t count = rows * x_.rows;
+    if (count >= kWorthACall) return Kernels<T>::axpy(count, factor, from, 1, to, 1);
+    for (int64_t i = 0; i < count; ++i) to[i] += times(factor, from[i]);
   }
 
   // ---- Forward
@@ -196,7 +226,7 @@ class Sweep {
   void forward(const Subtree& tree) const {
     const int64_t root = tree.root();
     const int64_t end = f_.first_row(f_.columns(root).end());
-    const Matrix<T> owed = debt(tree);
+    const Matrix<T> owed = debt(tree.debt, f_.panel(root).below().rows);
     std::fill_n(owed.data, owed.rows * owed.columns, T(0));
     // All rows beyond the subtree are among those of its root.
     each_run_below(root, [&](int64_t from, int64_t to, int64_t length) {
@@ -208,27 +238,13 @@ class Sweep {
       const Panel<T, I> panel = this->panel(s, forward_part(system_), {s, run.end() - s}, held);
       const Matrix<T> own = own_rows(panel), product = scratch(forward_rows(system_, panel).rows);
       solve_diagonal_forward(system_, panel, own);
-      multiply(T(1), forward_rows(system_, panel), own, T(0), product);
+      multiply(T(1), forward_rows(system_, panel), own, T(0), product, system_.side);
       each_run_below(s, [&](int64_t from, int64_t to, int64_t length) {
         const int64_t inside = std::clamp<int64_t>(end - to, 0, length);
-        for (int64_t j = 0; j < x_.columns; ++j) {
-          for (int64_t i = 0; i < inside; ++i) x_(to + i, j) -= product(from + i, j);
-          for (int64_t i = inside; i < length; ++i) owed(place_[to + i], j) += product(from + i, j);
-        }
-      });
-    }
-  }
-
-  void collect_debts() const {
-    const Range columns = me_.share(x_.columns);
-    if (columns.length == 0) return;
-    for (const Subtree& tree : division_.subtrees) {
-      if (common(tree.supernodes, task_.forward).length == 0) continue;
-      const Matrix<T> owed = debt(tree);
-      each_run_below(tree.root(), [&](int64_t from, int64_t to, int64_t length) {
-        for (int64_t j = columns.start; j < columns.end(); ++j) {
-          for (int64_t i = 0; i < length; ++i) x_(to + i, j) -= owed(from + i, j);
-        }
+        add(T(-1), product.at(0, from), inside, x_.at(0, to));
+        if (inside == length) return;
+        // The root has the run's rows side by side, too.
+        add(T(1), product.at(0, from + inside), length - inside, owed.at(0, place_[to + inside]));
       });
     }
   }
@@ -253,32 +269,39 @@ class Sweep {
     }
   }
 
-  // Finishes a window of the top, and pays what it owes to later supernodes.
+  // Finishes a window of the top. All later supernodes fetch what it owes them, and at first what
+  // the subtrees do.
   void forward_top(Range window) const {
-    const Range links{division_.first_link[window.start],
-                      division_.first_link[window.end()] - division_.first_link[window.start]};
+    const int64_t first_link = window.start == 0 ? 0 : division_.first_link[window.start];
+    const Range links{first_link, division_.first_link[window.end()] - first_link};
     for (size_t i; (i = window.start + me_.next_part()) < division_.top.size();) {
       const int64_t s = division_.top[i];
       const Matrix<T> own = own_rows(f_.panel(s));
       for (int64_t k = division_.first_source[s]; k < division_.first_source[s + 1]; ++k) {
         if (!contains(links, division_.source[k])) continue;
         const Link& link = division_.links[division_.source[k]];
-        if (!contains(task_.forward, link.from)) continue;
-        await(link.from, before_ + 1);
-        const Panel<T, I> from = top_panel(link.from);
+        if (link.debt < 0 && !contains(task_.forward, link.from)) continue;
         const Range rows = rows_of(link);
-        const Matrix<T> product = scratch(rows.length);
-        multiply(T(1), forward_rows(system_, from).rows_of(rows), own_rows(from), T(0), product);
+        const Matrix<T> owed = owed_by(link, rows);
         each_run_of(link, rows, [&](int64_t place, int64_t to, int64_t length) {
-          for (int64_t j = 0; j < x_.columns; ++j) {
-            for (int64_t i = 0; i < length; ++i) x_(to + i, j) -= product(place + i, j);
-          }
+          add(T(-1), owed.at(0, place), length, x_.at(0, to));
         });
       }
       if (int64_t(i) >= window.end()) continue;
       if (contains(task_.forward, s)) solve_diagonal_forward(system_, top_panel(s), own);
       finish(s, before_ + 1);
     }
+  }
+
+  // A subtree has found it before, a supernode of the top must be done.
+  Matrix<T> owed_by(const Link& link, Range rows) const {
+    if (link.debt >= 0) return debt(link.debt + rows.start, rows.length);
+    await(link.from, before_ + 1);
+    const Panel<T, I> from = top_panel(link.from);
+    const Matrix<T> product = scratch(rows.length);
+    multiply(T(1), forward_rows(system_, from).rows_of(rows), own_rows(from), T(0), product,
+             system_.side);
+    return product;
   }
 
   // ---- The top
@@ -319,9 +342,9 @@ class Sweep {
       Panel<T, I> panel = f_.panel(s);
       if (pool_) panel.l = pool_->stored().pivots(s);
       const Matrix<T> own = own_rows(panel);
-      if (!interchanged) interchange(panel.ipiv, own);
-      if (divides) solve_with_d(task_.kind, panel, own);
-      if (!goes_on) undo_interchange(panel.ipiv, own);
+      if (!interchanged) interchange(panel.ipiv, own, system_.side);
+      if (divides) solve_with_d(task_.kind, panel, own, system_.side);
+      if (!goes_on) undo_interchange(panel.ipiv, own, system_.side);
     }
   }
 
@@ -330,7 +353,7 @@ class Sweep {
   Matrix<T> rows_below(int64_t s) const {
     const Matrix<T> rest = scratch(f_.panel(s).below().rows);
     each_run_below(s, [&](int64_t to, int64_t from, int64_t length) {
-      for (int64_t j = 0; j < x_.columns; ++j) std::copy_n(x_.at(from, j), length, rest.at(to, j));
+      std::copy_n(x_.at(0, from), length * x_.rows, rest.at(0, to));
     });
     return rest;
   }
@@ -352,11 +375,9 @@ class Sweep {
           const Range rows = rows_of(link);
           const Matrix<T> rest = scratch(rows.length);
           each_run_of(link, rows, [&](int64_t place, int64_t from, int64_t length) {
-            for (int64_t j = 0; j < x_.columns; ++j) {
-              std::copy_n(x_.at(from, j), length, rest.at(place, j));
-            }
+            std::copy_n(x_.at(0, from), length * x_.rows, rest.at(0, place));
           });
-          multiply(T(-1), rows_below.columns_of(rows), rest, T(1), own);
+          multiply(T(-1), rows_below.columns_of(rows), rest, T(1), own, system_.side);
         }
         solve_diagonal_backward(system_, panel, own);
       }
@@ -371,7 +392,9 @@ class Sweep {
       const Panel<T, I> panel =
           this->panel(s, backward_part(system_), {run.start, s + 1 - run.start}, held);
       const Matrix<T> own = own_rows(panel), rest = rows_below(s);
-      if (rest.rows > 0) multiply(T(-1), backward_rows(system_, panel), rest, T(1), own);
+      if (rest.columns > 0) {
+        multiply(T(-1), backward_rows(system_, panel), rest, T(1), own, system_.side);
+      }
       solve_diagonal_backward(system_, panel, own);
     }
   }
@@ -401,9 +424,10 @@ int64_t solve(const SolveTask<T, I>& task) try {
   const int64_t together = std::min(x.columns, kTogether), values = division.highest * together;
   const int threads = std::max(task.threads, 1);
   Array<I> places(threads * x.rows);
-  Array<T> work(threads * values + 1), debts(division.debts * together + 1);
+  Array<T> work(threads * values + 1), debts(division.debts * together + 1),
+      rows(together * x.rows);
   Array<int32_t> steps(task.factor.nsuper, 0);
-  const System system(task.kind, task.operation);
+  const System system(task.kind, task.operation, Side::kRight);
   std::optional<PanelPool<T, I>> from_file;
   PanelPool<T, I>* const pool =
       task.store
@@ -413,10 +437,11 @@ int64_t solve(const SolveTask<T, I>& task) try {
   run_team(threads, [&](Member me) {
     int32_t before = 0;
     for (int64_t start = 0; start < x.columns; start += together, before += 2) {
-      const Matrix<T> some = x.columns_of({start, std::min(together, x.columns - start)});
-      Sweep<T, I>(task, system, division, pool, some, me, places.data() + me.index * x.rows,
+      const Range some{start, std::min(together, x.columns - start)};
+      const Matrix<T> in_rows{rows.data(), some.length, x.rows, some.length};
+      Sweep<T, I>(task, system, division, pool, in_rows, me, places.data() + me.index * x.rows,
                   work.data() + me.index * values, debts.data(), steps.data(), before)
-          .run();
+          .run(some);
     }
   });
   return pool && pool->failed() ? -11 : 0;

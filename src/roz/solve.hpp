@@ -17,13 +17,18 @@ template <class T, class I>
 struct SolveTask {
   Kind kind;
   Supernodes<T, I> factor;
-  Matrix<T> x;  // the right-hand sides in the factor's order, which the solution replaces
+  Matrix<T> x;  // the right-hand sides, which the solution replaces
   int threads;
 
   Operation operation = Operation::kPlain;  // of the matrix
   // The steps: with L, with D if there is one, and with what mirrors L, or U. Between two calls the
   // rows are in the factor's order, without the interchanges of pivots.
   Range forward = kAllSupernodes, diagonal = kAllSupernodes, backward = kAllSupernodes;
+
+  // In another order than the factor's, the right-hand sides stand in b: row i of the factor has
+  // row b_rows[i] of them, and row x_rows[i] of the solution, all from 0.
+  Matrix<const T> b = {};
+  const I *b_rows = nullptr, *x_rows = nullptr;
 
   const Division* division = nullptr;  // of the factor; null: the call makes its own
   // Has the factor's values, which are not in memory then. Null: they are.
