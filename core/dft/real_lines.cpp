@@ -131,8 +131,7 @@ class RealPlan : public Plan {
   bool complete() const { return complex_ && (n_ % 2 || roots_); }
 
   int32_t from_real(R scale, int64_t count, Lines<const R> from, Lines<T> to) const {
-    if (count == 1) from.distance = 0;
-    return each_block(count, !is_enough(from, to), to, [&](int64_t lines, Lines<T> work) {
+    return each_block(count, to.distance, to.stride, [&](int64_t lines, Lines<T> work) {
       const int32_t status = n_ % 2 ? whole_from(scale, lines, from, to, work)
                                     : halves_from(scale, lines, from, to, work);
       from.first += lines * from.distance;
@@ -149,8 +148,7 @@ class RealPlan : public Plan {
   }
 
   int32_t to_real(R scale, int64_t count, Lines<const T> from, Lines<R> to) const {
-    if (count == 1) to.distance = 0;
-    return each_block(count, !is_enough(to, from), from, [&](int64_t lines, Lines<T> work) {
+    return each_block(count, from.distance, from.stride, [&](int64_t lines, Lines<T> work) {
       const int32_t status =
           n_ % 2 ? whole_to(scale, lines, from, to, work) : halves_to(scale, lines, from, to, work);
       from.first += lines * from.distance;
@@ -160,25 +158,23 @@ class RealPlan : public Plan {
   }
 
  private:
-  // Calls work(lines, complex lines to work in), which lie like those of the caller. They are only
-  // there if that needs room.
-  template <class Q, class Work>
-  int32_t each_block(int64_t count, bool needs_room, const Lines<Q>& callers, Work work) const {
+  // Calls work(lines, complex lines to work in), which lie like those of the caller.
+  template <class Work>
+  int32_t each_block(int64_t count, int64_t distance, int64_t stride, Work work) const {
     const int64_t elements = n_ % 2 ? n_ : n_ / 2;
     const int64_t most = lines_at_a_time(count, elements * sizeof(T));
     // Short lines work in what is at hand.
     alignas(64) char at_hand[8192];
     Buffer<T> allocated;
-    if (needs_room && most * elements * sizeof(T) > sizeof(at_hand)) {
+    if (most * elements * sizeof(T) > sizeof(at_hand)) {
       allocated = allocate<T>(most * elements);
       if (!allocated) return 1;
     }
     T* const room = allocated ? allocated.get() : reinterpret_cast<T*>(at_hand);
     for (int64_t done = 0; done < count; done += most) {
       const int64_t lines = std::min(most, count - done);
-      const Lines<T> place = std::abs(callers.distance) < std::abs(callers.stride)
-                                 ? Lines<T>{room, lines, 1}
-                                 : Lines<T>{room, 1, elements};
+      const Lines<T> place = std::abs(distance) < std::abs(stride) ? Lines<T>{room, lines, 1}
+                                                                   : Lines<T>{room, 1, elements};
       if (const int32_t status = work(lines, place)) return status;
     }
     return 0;
@@ -190,13 +186,8 @@ class RealPlan : public Plan {
 
   // Whether lines of real numbers are lines of complex ones as they stand.
   template <class Q>
-  bool is_complex(const Lines<Q>& real) const {
-    return n_ % 2 == 0 && real.stride == 1 && real.distance % 2 == 0;
-  }
-  // Whether the callers' lines are also the best ones to work in.
-  template <class Q, class P>
-  bool is_enough(const Lines<Q>& real, const Lines<P>& complex) const {
-    return is_complex(real) && complex.stride == 1;
+  static bool is_complex(int64_t lines, const Lines<Q>& real) {
+    return real.stride == 1 && (real.distance % 2 == 0 || lines == 1);
   }
 
   // Calls visit(k, end, turn) for runs that make up the range; the root of each k is turn times
@@ -213,14 +204,13 @@ class RealPlan : public Plan {
   int32_t halves_from(R scale, int64_t lines, Lines<const R> from, Lines<T> to,
                       Lines<T> work) const {
     Lines<const T> source = constant(work);
-    if (is_complex(from)) {
+    if (is_complex(lines, from)) {
       source = {reinterpret_cast<const T*>(from.first), 1, from.distance / 2};
     } else {
       each_element(work.distance == 1, lines, {0, n_ / 2}, [=](int64_t l, int64_t j) DOD_INLINED {
         at(work, l, j) = {at(from, l, 2 * j), at(from, l, 2 * j + 1)};
       });
     }
-    if (is_enough(from, to)) work = to;
     if (core::transform(*complex_, kForward, scale, lines, source, work)) return 1;
     turn_lines<true>({0, n_ / 4 + 1}, lines, constant(work), to);
     return 0;
@@ -260,15 +250,12 @@ class RealPlan : public Plan {
   }
 
   int32_t halves_to(R scale, int64_t lines, Lines<const T> from, Lines<R> to, Lines<T> work) const {
-    const Lines<T> target = {reinterpret_cast<T*>(to.first), 1, to.distance / 2};
-    if (is_enough(to, from)) work = target;
     turn_lines<false>({0, n_ / 4 + 1}, lines, from, work);
-    const bool complex = is_complex(to);
-    if (core::transform(*complex_, kBackward, scale, lines, constant(work),
-                        complex ? target : work)) {
-      return 1;
+    if (is_complex(lines, to)) {
+      return core::transform(*complex_, kBackward, scale, lines, constant(work),
+                             {reinterpret_cast<T*>(to.first), 1, to.distance / 2});
     }
-    if (complex) return 0;
+    if (core::transform(*complex_, kBackward, scale, lines, constant(work), work)) return 1;
     each_element(work.distance == 1, lines, {0, n_ / 2}, [=](int64_t l, int64_t j) DOD_INLINED {
       const T pair = at(work, l, j);
       at(to, l, 2 * j) = pair.real();

@@ -21,7 +21,7 @@ int32_t each_transform(const dod_dft_node& node, Direction way, int64_t bytes, W
     Axes axes;
     axes.add(batch);
     run_team(int(std::min<int64_t>(threads, batch.length)), [&](Member me) {
-      steps.take(me, [&] {
+      steps.take_last([&] {
         return walk(me, axes, std::max<int64_t>(kBlockBytes / bytes, 1), [&](const Run& run) {
           const Buffer<char> work = memory ? allocate<char>(run.count * bytes) : nullptr;
           if (memory && !work) return int32_t(DOD_DFT_NO_MEMORY);

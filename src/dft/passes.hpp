@@ -104,10 +104,14 @@ class Steps {
   // work() returns a status.
   template <class Work>
   void take(const Member& me, Work work) {
-    if (!failure_) {
-      if (const int32_t status = work()) failure_ = status;
-    }
+    take_last(work);
     me.meet();
+  }
+  // Nobody waits for the others after the team's last step.
+  template <class Work>
+  void take_last(Work work) {
+    if (failure_) return;
+    if (const int32_t status = work()) failure_ = status;
   }
   int32_t status() const { return failure_; }
 

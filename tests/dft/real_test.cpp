@@ -330,10 +330,8 @@ TYPED_TEST(DftReal, RunsOnThreadsAndTellsWhatIsWrong) {
       EXPECT_LT(test::max_difference(back, x), test::tolerance<R>(256));
 
       EXPECT_EQ(dod_dft_dfticomputeforward_out(d, nullptr, waves.data()), DOD_DFT_NULL_DATA);
-      // Only packed lines are sure to need some.
       const test::FailingAllocation failing(1, true);
-      const int32_t status = dod_dft_dfticomputebackward_out(d, waves.data(), back.data());
-      EXPECT_EQ(status, code || failing.failed() ? DOD_DFT_NO_MEMORY : 0);
+      EXPECT_EQ(dod_dft_dfticomputebackward_out(d, waves.data(), back.data()), DOD_DFT_NO_MEMORY);
     }
   }
 }
