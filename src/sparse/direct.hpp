@@ -62,12 +62,18 @@ class UpperTriangle {
 
 enum MatrixType { kPositiveDefinite = 2, kIndefinite = -2 };
 enum Phase {
+  kAnalyze = 11,
   kAnalyzeAndFactorize = 12,
   kFactorize = 22,
   kSolveForward = 331,
   kSolveBackward = 333,
   kRelease = -1
 };
+
+// What the solver's error means to the caller of a sparse function.
+inline Status status_of(int64_t error, Status failure) {
+  return error == roz::kDone ? kDone : error == roz::kNoMemory ? kNoMemory : failure;
+}
 
 template <class T, class I>
 class DirectSolver {
@@ -87,10 +93,13 @@ class DirectSolver {
   }
 
   int64_t setting(roz::Setting which) const { return settings_[which]; }
-  // What a solve reads.
-  double bytes() { return double(roz::solver_in<I>(handle_)->factors.front().l_bytes); }
+  // What a solve reads, and how much work a factorization is. Both are known after the analysis.
+  double bytes() { return double(structure().l_values()) * sizeof(T); }
+  double multiplications() { return structure().multiplications; }
 
  private:
+  const roz::Structure<I>& structure() { return roz::solver_in<I>(handle_)->structure; }
+
   int64_t call(Phase phase, const T* values, const I* starts, const I* indices, T* b, T* x) {
     constexpr auto solver = [] {
       if constexpr (sizeof(I) == 4) {
@@ -109,6 +118,47 @@ class DirectSolver {
   const I type_, order_;
   void* handle_[64] = {};
   I settings_[64] = {};
+};
+
+// A - shift B for one shift after the other, as the direct solver takes it. Both matrices have all
+// their entries in rows; without B it is the identity.
+template <class I>
+class ShiftedMatrix {
+ public:
+  template <class T>
+  ShiftedMatrix(const Matrix<T, I>& a, const Matrix<T, I>* b)
+      : triangle_(a.rows, a.entries() + (b ? b->entries() : a.rows),
+                  [&](int64_t i, const auto& put) {
+                    put_row(a, i, [&](int64_t j, T value) { put(j, Terms{value, 0}); });
+                    if (!b) return put(i, Terms{0, 1});
+                    put_row(*b, i, [&](int64_t j, T value) { put(j, Terms{0, value}); });
+                  }),
+        values_(triangle_.entries()) {}
+
+  // From now on it is sign (A - shift B).
+  void shift(double shift, double sign = 1) {
+    for (size_t i = 0; i < values_.size(); ++i) {
+      const Terms& terms = triangle_.values()[i];
+      values_[i] = sign * (terms.a - shift * terms.b);
+    }
+  }
+  int64_t run(DirectSolver<double, I>& solver, Phase phase, double* x = nullptr,
+              double* room = nullptr) const {
+    return solver.run(phase, triangle_, values_.data(), x, room);
+  }
+
+ private:
+  struct Terms {
+    double a, b;
+    Terms& operator+=(const Terms& more) {
+      a += more.a;
+      b += more.b;
+      return *this;
+    }
+  };
+
+  UpperTriangle<Terms, I> triangle_;
+  roz::Array<double> values_;
 };
 
 }  // namespace dod::sparse

@@ -1,70 +1,9 @@
 // What the eigenvalues of sparse matrices are those of, as operators of the Lanczos iteration.
 #pragma once
 
-#include <dod/roz.h>
-
-#include <cmath>
-
-#include "src/blas/threaded.hpp"
-#include "src/roz/solver.hpp"
-#include "src/sparse/dot.hpp"
-#include "src/sparse/entries.hpp"
-#include "src/sparse/inertia.hpp"
-#include "src/sparse/lanczos.hpp"
-#include "src/sparse/prepare.hpp"
-#include "src/sparse/product.hpp"
-#include "src/sparse/use.hpp"
+#include "src/sparse/eigen_inverse.hpp"
 
 namespace dod::sparse {
-
-constexpr sparse_descr kWhole{20, 0, 50};
-
-// Throws what the callers of all this turn into a status.
-template <class T, class I>
-Matrix<T, I> need(std::optional<Matrix<T, I>>&& made) {
-  return made ? std::move(*made) : throw std::bad_alloc();
-}
-
-// y = alpha A x + beta y for a matrix that stands for itself.
-template <class T, class I>
-Status times_vector(const Matrix<T, I>& a, T alpha, const T* x, T beta, T* y) {
-  return mv<T, I>(10, alpha, a, kWhole, x, beta, y);
-}
-
-// What a call makes of the stored matrix, written out in rows.
-template <class T, class I>
-Matrix<T, I> rows_of_operand(const Matrix<T, I>& a, int32_t operation, const sparse_descr& descr) {
-  if (a.format != Format::kCsr) {
-    return rows_of_operand(need(to_csr(a, 10)), operation, descr);
-  }
-  return need(written_out(a, unconjugated(use_of<T>(a.format, operation, descr).variant).variant));
-}
-
-// The same for a symmetric matrix, of which one triangle counts: the upper one, if descr doesn't
-// say the lower one.
-template <class T, class I>
-Matrix<T, I> symmetric_rows(const Matrix<T, I>& a, const sparse_descr& descr) {
-  const bool lower = descr.type != 20 && descr.fill == 40;
-  return rows_of_operand(a, 10, {21, lower ? 40u : 41u, descr.diag == 51 ? 51u : 50u});
-}
-
-// Chooses the storage that is fastest for many products. They work without it, too.
-template <class T, class I>
-void prepare(const Matrix<T, I>& a) {
-  constexpr int64_t kMany = 1000;
-  prepare_mv(a, {10, kWhole, kMany, 102, 1}, true);
-}
-
-// The largest element of x - value y.
-template <class T>
-double largest_difference(int64_t n, const T* x, double value, const T* y) {
-  double largest = 0;
-  for (int64_t i = 0; i < n; ++i) {
-    const double difference = std::abs(x[i] - value * y[i]);
-    if (!(difference <= largest)) largest = difference;
-  }
-  return largest;
-}
 
 // ---- A x = value x
 
@@ -109,14 +48,14 @@ class SymmetricMatrix final : public SymmetricOperator<T> {
     return kDone;
   }
   Status multiply(T alpha, const T* x, T beta, T* y) override {
+    inversion_.add_work(cost() * double(this->order()) * sizeof(T));
     return times_vector<T, I>(mapped_, alpha, x, beta, y);
   }
   Status examine(T* x, double& value, double& residual) override {
-    const int64_t n = this->order();
-    const Status status = times_vector<T, I>(rows_, 1, x, 0, product_.data());
-    value = double(dot(n, x, product_.data())) / double(dot(n, x, x));
-    residual = largest_difference(n, product_.data(), value, x);
-    return status;
+    return examine_pair<T, I>(rows_, nullptr, x, product_.data(), nullptr, value, residual);
+  }
+  SymmetricOperator<T>* closer(const End& end) override {
+    return inversion_.find(rows_, nullptr, end);
   }
   std::optional<int64_t> count(double value, bool above) override {
     if (!inertia_) inertia_.emplace(rows_);
@@ -126,41 +65,11 @@ class SymmetricMatrix final : public SymmetricOperator<T> {
  private:
   Matrix<T, I> rows_, mapped_;
   roz::Array<T> product_;
+  Inversion<T, I> inversion_;
   std::optional<Inertia<I>> inertia_;
 };
 
-// ---- Products of several matrices. To write them out would cost more than to take their steps.
-
-template <class T>
-class ProductOperator : public SymmetricOperator<T> {
- public:
-  Status map(double shift, double scale) final {
-    shift_ = shift;
-    scale_ = scale;
-    return kDone;
-  }
-  Status multiply(T alpha, const T* x, T beta, T* y) final {
-    const Status status = apply(x, product_.data());
-    const T of_product = T(alpha / scale_), of_x = T(-alpha * shift_ / scale_);
-    const T* const product = product_.data();
-    split(this->order(), threads_for<T>(this->order()), [=](Slice s) {
-      for (int64_t i = s.start; i < s.start + s.length; ++i) {
-        const T before = beta == T(0) ? T(0) : beta * y[i];
-        y[i] = of_product * product[i] + of_x * x[i] + before;
-      }
-    });
-    return status;
-  }
-
- protected:
-  explicit ProductOperator(int64_t order) : SymmetricOperator<T>(order), product_(order) {}
-  virtual Status apply(const T* x, T* y) = 0;
-
-  roz::Array<T> product_;
-
- private:
-  double shift_ = 0, scale_ = 1;
-};
+// ---- Singular values
 
 // A^T A. Its eigenvectors are A's right singular vectors, its eigenvalues the squares of the
 // singular values.
@@ -216,11 +125,11 @@ class CholeskyFactor {
   Status solve_transposed(T* x, T* room) { return run(kSolveBackward, x, room, kFailed); }
 
   double bytes() { return solver_.bytes(); }
+  double multiplications() { return solver_.multiplications(); }
 
  private:
   Status run(Phase phase, T* x, T* room, Status failure) {
-    const int64_t error = solver_.run(phase, triangle_, triangle_.values(), x, room);
-    return error == 0 ? kDone : error == roz::kNoMemory ? kNoMemory : failure;
+    return status_of(solver_.run(phase, triangle_, triangle_.values(), x, room), failure);
   }
 
   UpperTriangle<T, I> triangle_;
@@ -245,24 +154,21 @@ class Pencil final : public ProductOperator<T> {
     if (status) return status;
     const double elements = double(a_.entries()) + 2 * factor_.bytes() / sizeof(T);
     cost_ = 10 + elements / double(this->order());
+    if (b_.entries() > b_.rows) {
+      inversion_.add_work(b_.rows, factor_.multiplications(), factor_.bytes());
+    }
     return kDone;
   }
 
   double cost() const override { return cost_; }
   // x becomes an eigenvector of the pair, with x^T B x = 1.
   Status examine(T* x, double& value, double& residual) override {
-    const int64_t n = this->order();
-    T* const ax = this->product_.data();
-    T* const bx = between_.data();
-    if (const Status status = factor_.solve_transposed(x, room_.data())) return status;
-    Status status = times_vector<T, I>(b_, 1, x, 0, bx);
-    Threaded<T>::scal(n, T(1 / std::sqrt(double(dot(n, x, bx)))), x, 1);
-    if (!status) status = times_vector<T, I>(b_, 1, x, 0, bx);
-    if (!status) status = times_vector<T, I>(a_, 1, x, 0, ax);
-    value = double(dot(n, x, ax));
-    residual = largest_difference(n, ax, value, bx);
-    return status;
+    const Status status = factor_.solve_transposed(x, room_.data());
+    return status ? status
+                  : examine_pair<T, I>(a_, &b_, x, this->product_.data(), between_.data(), value,
+                                       residual);
   }
+  SymmetricOperator<T>* closer(const End& end) override { return inversion_.find(a_, &b_, end); }
   std::optional<int64_t> count(double value, bool above) override {
     if (!inertia_) inertia_.emplace(a_, &b_);
     return inertia_->count(value, above);
@@ -281,6 +187,7 @@ class Pencil final : public ProductOperator<T> {
   CholeskyFactor<T, I> factor_;
   roz::Array<T> between_, room_;
   double cost_ = 0;
+  Inversion<T, I> inversion_;
   std::optional<Inertia<I>> inertia_;
 };
 

@@ -45,6 +45,7 @@ class Lanczos {
   Status run(Eigenpairs<T>& found) {
     if (const Status status = use({})) return status;
     if (const Status status = begin()) return status;
+    if (closer_) return go_on_closer(search_.cycles, found);
     bool seemed_converged = false;
     for (int64_t cycle = 1;; ++cycle) {
       if (const Status status = fill_basis()) return status;
@@ -57,6 +58,9 @@ class Lanczos {
       }
       if (next == Next::kNothing) return deliver(Outcome::kConverged, found);
       if (cycle == search_.cycles) break;
+      if ((!has_result_ || is_stagnant_) && find_closer(value_of(first_unwanted()))) {
+        return go_on_closer(search_.cycles - cycle, found);
+      }
       if (next == Next::kOthers) {
         restart(search_.count);
         add_random_vectors();
@@ -231,11 +235,9 @@ class Lanczos {
   }
   double value_of(int64_t i) const { return polynomial_.inverse(ritz_[i]); }
 
-  // What residuals are relative to. An eigenvalue that is 0 up to rounding errors has no size.
-  double size_of(double value) const {
-    const double size = std::abs(value);
-    return search_.relative && size > 100 * kRounding * largest_ ? size : 1;
-  }
+  // An eigenvalue that is 0 up to rounding errors has no size.
+  double least_size() const { return search_.relative ? 100 * kRounding * largest_ : INFINITY; }
+  double size_of(double value) const { return sparse::size_of(value, least_size()); }
   double tolerance_for(double value) const { return search_.tolerance * size_of(value); }
   // Below this, errors are those of rounding.
   double rounding() const {
@@ -335,13 +337,17 @@ class Lanczos {
   Status deliver(Outcome outcome, Eigenpairs<T>& found) {
     found.outcome = outcome == Outcome::kConverged && is_stagnant_ ? Outcome::kStagnant : outcome;
     found.vectors = std::move(found_);
+    for (int64_t i = 0; i < search_.count; ++i) {
+      residuals_[i] /= size_of(values_[i]);
+      values_[i] = a_.original(values_[i]);
+    }
     found.places.resize(search_.count);
     std::iota(found.places.begin(), found.places.end(), 0);
     std::sort(found.places.begin(), found.places.end(),
               [&](int64_t i, int64_t j) { return values_[i] < values_[j]; });
     for (const int64_t i : found.places) {
       found.values.push_back(values_[i]);
-      found.residuals.push_back(residuals_[i] / size_of(values_[i]));
+      found.residuals.push_back(residuals_[i]);
     }
     return kDone;
   }
@@ -422,6 +428,25 @@ class Lanczos {
     }
   }
 
+  // ---- Another operator
+
+  // Whether the operator has a better one, if the unwanted part of the spectrum begins there.
+  bool find_closer(double next) {
+    const double sign = search_.largest ? 1 : -1;
+    closer_ = a_.closer(
+        {sign * (value_of(0) + uncertainty(0)), sign * next, largest_, least_size(), is_stagnant_});
+    return closer_ != nullptr;
+  }
+  Status go_on_closer(int64_t cycles, Eigenpairs<T>& found) {
+    basis_ = {};
+    Search search = search_;
+    search.cycles = cycles;
+    search.largest = search.relative = true;
+    search.filters = false;
+    search.counts = true;
+    return Lanczos<T>(*closer_, search).run(found);
+  }
+
   // ---- The choice of the polynomial
 
   // A few vectors tell where the spectrum ends, and roughly where its unwanted part does.
@@ -432,12 +457,15 @@ class Lanczos {
     if (!find_ritz_pairs()) return kFailed;
     const double top = value_of(0) + error_of(0);
     const double low = value_of(size_ - 1) - error_of(size_ - 1);
-    std::optional<double> cut;
-    if (search_.counts) cut = cut_by_counting(low, top);
-    is_estimated_ = !cut;
-    if (!cut) cut = estimated_cut();
-    if (low < *cut && *cut < top) {
-      next_ = polynomial_between(low, *cut, top);
+    double cut = estimated_cut();
+    if (find_closer(std::max(cut, value_of(first_unwanted())))) return kDone;
+    if (search_.filters && search_.counts) {
+      const std::optional<double> counted = cut_by_counting(low, top);
+      is_estimated_ = !counted;
+      if (counted) cut = *counted;
+    }
+    if (search_.filters && low < cut && cut < top) {
+      next_ = polynomial_between(low, cut, top);
       if (next_.degree > 1) return change_polynomial();
     }
     if (block_ > 1) {
@@ -468,12 +496,17 @@ class Lanczos {
     return error * std::min(1., error / spread) + 1e3 * kRounding * spread;
   }
 
+  // A Ritz value that is well below the wanted ones.
+  int64_t first_unwanted() const {
+    return std::min(search_.count + std::max<int64_t>(4, search_.count / 4), size_ - 1);
+  }
+
   // Whether another polynomial than the present one is better, and which.
   bool find_polynomial() {
+    if (!search_.filters) return false;
     // The farther above the unwanted part the last wanted eigenvalue lies, the easier it is to
     // find. Ritz values never lie above the eigenvalue of the same number, so what is wanted stays
     // clear of it.
-    const int64_t next = search_.count + std::max<int64_t>(4, search_.count / 4);
     const double top = value_of(0), bottom = value_of(size_ - 1);
     const int64_t last = search_.count - 1;
     const double least = value_of(last) - uncertainty(last);
@@ -485,7 +518,7 @@ class Lanczos {
       return true;
     }
     is_estimated_ = false;
-    for (int64_t i = std::min(next, size_ - 1); i < size_; ++i) {
+    for (int64_t i = first_unwanted(); i < size_; ++i) {
       // Another copy of the last one would leave nothing between.
       if (value_of(i) + uncertainty(i) >= least) continue;
       cut = std::max(cut, value_of(i));
@@ -559,10 +592,12 @@ class Lanczos {
     // The last ones can be copies of one eigenvalue, which may have more. So the line is drawn just
     // above them.
     const double spread = std::max(std::abs(values.front()), std::abs(polynomial_.low()));
-    const double gap = 4 * std::sqrt(double(n_)) * error + 1e4 * kRounding * spread;
+    const auto gap = [&](double value) {
+      return 4 * std::sqrt(double(n_)) * error + 1e4 * (kRounding * spread + a_.rounding(value));
+    };
     int64_t last = search_.count - 1;
-    while (last > 0 && values[last - 1] - values[last] <= gap) --last;
-    const std::optional<int64_t> count = count_above(values[last] + gap / 2);
+    while (last > 0 && values[last - 1] - values[last] <= gap(values[last])) --last;
+    const std::optional<int64_t> count = count_above(values[last] + gap(values[last]) / 2);
     if (!count) return std::nullopt;
     return *count - last;
   }
@@ -584,10 +619,12 @@ class Lanczos {
   Array<T> ritz_, vectors_;
   double largest_ = 0;  // eigenvalue of all, by its size
 
+  SymmetricOperator<T>* closer_ = nullptr;
+
   Array<T> found_;
   Array<double> values_, residuals_, result_ritz_;
   bool has_result_ = false, is_stagnant_ = false, lacks_some_ = false;
-  bool keeps_polynomial_ = false, is_estimated_ = false;
+  bool keeps_polynomial_ = false, is_estimated_ = true;
   double strictness_ = 0.5, excess_ = 0, least_excess_ = INFINITY;
   int turns_without_gain_ = 0;
 };

@@ -1,6 +1,7 @@
 // Eigenvalues at one end of a symmetric operator's spectrum, with eigenvectors.
 #pragma once
 
+#include <cmath>
 #include <cstdint>
 #include <optional>
 
@@ -8,6 +9,20 @@
 #include "src/sparse/handle.hpp"
 
 namespace dod::sparse {
+
+// What a search knows of the end of the spectrum that it works at.
+struct End {
+  double first;       // the outermost eigenvalue, or a little beyond it
+  double next;        // about where the unwanted ones begin
+  double largest;     // eigenvalue of all, by its size
+  double least_size;  // for which residuals are relative to the eigenvalue
+  bool is_urgent;     // the residuals are too large and don't shrink any more
+};
+
+// What a residual is relative to.
+inline double size_of(double value, double least_size) {
+  return std::abs(value) > least_size ? std::abs(value) : 1;
+}
 
 // A, known by its products.
 template <class T>
@@ -28,6 +43,14 @@ class SymmetricOperator {
   // the eigenvalue and the largest element of what is left over.
   virtual Status examine(T* x, double& value, double& residual) = 0;
 
+  // An operator in A's place, whose largest eigenvalues stand for the wanted ones and are easier to
+  // find; or null to go on with A. It belongs to this one.
+  virtual SymmetricOperator* closer(const End&) { return nullptr; }
+  // The eigenvalue of the first operator that one of A stands for.
+  virtual double original(double value) const { return value; }
+  // What rounding errors of the first operator may add to an eigenvalue of A.
+  virtual double rounding(double) const { return 0; }
+
   // How many eigenvalues of A lie above a value, or below it. Nothing where that can't be told.
   virtual std::optional<int64_t> count(double, bool) { return std::nullopt; }
 
@@ -39,13 +62,14 @@ class SymmetricOperator {
 };
 
 struct Search {
-  int64_t count;     // from 1 to the order
-  bool largest;      // or smallest
-  int64_t basis;     // how many vectors to work with; a few more than count
-  int64_t cycles;    // how often the basis may be filled
-  double tolerance;  // of a residual
-  bool relative;     // to the eigenvalue
-  bool counts;       // makes sure by counting that none is missing
+  int64_t count;        // from 1 to the order
+  bool largest;         // or smallest
+  int64_t basis;        // how many vectors to work with; a few more than count
+  int64_t cycles;       // how often the basis may be filled
+  double tolerance;     // of a residual
+  bool relative;        // to the eigenvalue
+  bool counts;          // makes sure by counting that none is missing
+  bool filters = true;  // works on polynomials of the operator
 };
 
 enum class Outcome {
@@ -61,8 +85,8 @@ struct Eigenpairs {
   Outcome outcome;
   roz::Array<double> values;
   roz::Array<double> residuals;  // relative where the search says so
-  roz::Array<T> vectors;       // each as long as the operator's order, in an order of their own
-  roz::Array<int64_t> places;  // of the vectors
+  roz::Array<T> vectors;         // each as long as the operator's order, in an order of their own
+  roz::Array<int64_t> places;    // of the vectors
 };
 
 // kFailed where products are not finite. Throws std::bad_alloc.

@@ -251,6 +251,25 @@ TYPED_TEST(SparseEigenTest, FindsEveryEigenvalueAsOftenAsItOccurs) {
   }
 }
 
+// The lowest eigenvalues are so small beside the highest ones that products alone leave too large
+// residuals.
+TEST(SparseEigenInverseTest, FindsSmallEigenvaluesExactly) {
+  constexpr int64_t kRows = 3000, kCount = 5;
+  Problem problem{"line", tridiagonal(kRows, 2, -1), {}, tridiagonal_spectrum(kRows, 2, -1)};
+  std::sort(problem.spectrum.begin(), problem.spectrum.end());
+  const Stored<double, int32_t> a(problem.a, 'r', 0);
+  for (const bool largest : {false, true}) {
+    SCOPED_TRACE(largest);
+    Result<double, int32_t> result(kRows, kCount);
+    ASSERT_EQ(
+        dod_sparse_d_ev_i4(largest ? "L" : "S", result.params, a, kGeneral, kCount, &result.found,
+                           result.values.data(), result.vectors.data(), result.residuals.data()),
+        0);
+    EXPECT_EQ(result.params[9], 0);
+    expect_eigenpairs(problem, largest, kCount, result);
+  }
+}
+
 // The differences between neighbours in a row of points: n squared singular values are those of a
 // tridiagonal matrix, and the left side has zeros besides.
 TYPED_TEST(SparseEigenTest, FindsSingularValuesOfEitherSide) {

@@ -1,0 +1,114 @@
+// What the operators of the search for eigenvalues have in common.
+#pragma once
+
+#include <cmath>
+
+#include "src/blas/threaded.hpp"
+#include "src/sparse/dot.hpp"
+#include "src/sparse/entries.hpp"
+#include "src/sparse/lanczos.hpp"
+#include "src/sparse/prepare.hpp"
+#include "src/sparse/product.hpp"
+#include "src/sparse/use.hpp"
+
+namespace dod::sparse {
+
+constexpr sparse_descr kWhole{20, 0, 50};
+
+// Throws what the callers of all this turn into a status.
+template <class T, class I>
+Matrix<T, I> need(std::optional<Matrix<T, I>>&& made) {
+  return made ? std::move(*made) : throw std::bad_alloc();
+}
+
+// y = alpha A x + beta y for a matrix that stands for itself.
+template <class T, class I>
+Status times_vector(const Matrix<T, I>& a, T alpha, const T* x, T beta, T* y) {
+  return mv<T, I>(10, alpha, a, kWhole, x, beta, y);
+}
+
+// What a call makes of the stored matrix, written out in rows.
+template <class T, class I>
+Matrix<T, I> rows_of_operand(const Matrix<T, I>& a, int32_t operation, const sparse_descr& descr) {
+  if (a.format != Format::kCsr) {
+    return rows_of_operand(need(to_csr(a, 10)), operation, descr);
+  }
+  return need(written_out(a, unconjugated(use_of<T>(a.format, operation, descr).variant).variant));
+}
+
+// The same for a symmetric matrix, of which one triangle counts: the upper one, if descr doesn't
+// say the lower one.
+template <class T, class I>
+Matrix<T, I> symmetric_rows(const Matrix<T, I>& a, const sparse_descr& descr) {
+  const bool lower = descr.type != 20 && descr.fill == 40;
+  return rows_of_operand(a, 10, {21, lower ? 40u : 41u, descr.diag == 51 ? 51u : 50u});
+}
+
+// Chooses the storage that is fastest for many products. They work without it, too.
+template <class T, class I>
+void prepare(const Matrix<T, I>& a) {
+  constexpr int64_t kMany = 1000;
+  prepare_mv(a, {10, kWhole, kMany, 102, 1}, true);
+}
+
+// The largest element of x - value y.
+template <class T>
+double largest_difference(int64_t n, const T* x, double value, const T* y) {
+  double largest = 0;
+  for (int64_t i = 0; i < n; ++i) {
+    const double difference = std::abs(x[i] - value * y[i]);
+    if (!(difference <= largest)) largest = difference;
+  }
+  return largest;
+}
+
+// For an approximate eigenvector of A x = value B x: gives it x^T B x = 1, and finds its value and
+// the largest element of what is left over. Without B it is the identity. ax and bx are room.
+template <class T, class I>
+Status examine_pair(const Matrix<T, I>& a, const Matrix<T, I>* b, T* x, T* ax, T* bx, double& value,
+                    double& residual) {
+  const int64_t n = a.rows;
+  const auto times_b = [&] { return b ? times_vector<T, I>(*b, 1, x, 0, bx) : kDone; };
+  if (!b) bx = x;
+  Status status = times_b();
+  Threaded<T>::scal(n, T(1 / std::sqrt(double(dot(n, x, bx)))), x, 1);
+  if (!status) status = times_b();
+  if (!status) status = times_vector<T, I>(a, 1, x, 0, ax);
+  value = double(dot(n, x, ax));
+  residual = largest_difference(n, ax, value, bx);
+  return status;
+}
+
+// A product of several matrices. To write it out would cost more than to take its steps.
+template <class T>
+class ProductOperator : public SymmetricOperator<T> {
+ public:
+  Status map(double shift, double scale) final {
+    shift_ = shift;
+    scale_ = scale;
+    return kDone;
+  }
+  Status multiply(T alpha, const T* x, T beta, T* y) final {
+    const Status status = apply(x, product_.data());
+    const T of_product = T(alpha / scale_), of_x = T(-alpha * shift_ / scale_);
+    const T* const product = product_.data();
+    split(this->order(), threads_for<T>(this->order()), [=](Slice s) {
+      for (int64_t i = s.start; i < s.start + s.length; ++i) {
+        const T before = beta == T(0) ? T(0) : beta * y[i];
+        y[i] = of_product * product[i] + of_x * x[i] + before;
+      }
+    });
+    return status;
+  }
+
+ protected:
+  explicit ProductOperator(int64_t order) : SymmetricOperator<T>(order), product_(order) {}
+  virtual Status apply(const T* x, T* y) = 0;
+
+  roz::Array<T> product_;
+
+ private:
+  double shift_ = 0, scale_ = 1;
+};
+
+}  // namespace dod::sparse
