@@ -162,7 +162,7 @@ class WholeSolve {
  private:
   // Right-hand sides that are solved with at a time: enough for fast products, and a bound for the
   // memory.
-  static constexpr int64_t kTogether = 64;
+  static constexpr int64_t kTogether = 128;
 
   // The caller's rows or columns: which one is in each place of the factor, and how it is scaled.
   struct Order {

@@ -30,7 +30,7 @@ struct Division {
   static constexpr int64_t kSubtrees = 256;
 
   Array<Subtree> subtrees;
-  int64_t debts = 0, highest = 0;
+  int64_t debts = 0, highest = 0, values = 0;  // the latter two of the panels
 
   // Those that are left, the farthest from the root first: so there is most to do side by side.
   Array<int64_t> top;
@@ -45,11 +45,10 @@ struct Division {
       int64_t first, size, values, parent;
     };
     Array<Tree> trees(f.nsuper);
-    int64_t total = 0;
     for (int64_t s = 0; s < f.nsuper; ++s) {
       const Matrix<T> l = f.panel(s).l;
       trees[s] = {s, 1, l.rows * l.columns, -1};
-      total += trees[s].values;
+      values += trees[s].values;
       highest = std::max(highest, l.rows);
     }
     for (int64_t s = 0; s < f.nsuper; ++s) {
@@ -65,7 +64,7 @@ struct Division {
     for (int64_t s = f.nsuper; s-- > 0;) {
       const Tree& tree = trees[s];
       const bool together = s + 1 - tree.first == tree.size;  // unless the order is another one
-      if (!together || tree.values > total / kSubtrees) {
+      if (!together || tree.values > values / kSubtrees) {
         depth[s] = tree.parent < 0 ? 0 : depth[tree.parent] + 1;
         top.push_back(s);
         continue;

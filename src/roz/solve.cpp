@@ -21,6 +21,10 @@ namespace {
 // Right-hand sides that are solved at a time: enough for fast products, and a bound for the memory.
 constexpr int64_t kTogether = 64;
 
+// A factor with at most so many values stays in the caches of each thread. So threads don't share
+// it but the right-hand sides, some at a time, and never wait for each other.
+constexpr int64_t kSmallFactor = 1 << 18, kApart = 16;
+
 bool contains(Range range, int64_t i) { return i >= range.start && i < range.end(); }
 
 // What the steps need of a panel.
@@ -125,7 +129,6 @@ class Sweep {
   void run(Range columns) const {
     const bool conjugated = kParts<T> == 2 && System::conjugated(task_.kind, task_.operation),
                turns = kParts<T> == 2 && task_.backward.length > 0 && system_.conjugates_backward();
-    if (columns.start > 0) me_.meet();  // x may still have another thread's part of a solution
     const Matrix<T> solution = task_.x.columns_of(columns);
     each_element(task_.b_rows ? task_.b.columns_of(columns) : Matrix<const T>(solution),
                  task_.b_rows, [](const T& outside, T& inside) { inside = outside; });
@@ -421,12 +424,14 @@ int64_t solve(const SolveTask<T, I>& task) try {
   if (!dod_blas_provide_memory()) return -2;
   std::optional<Division> own;
   const Division& division = task.division ? *task.division : own.emplace(task.factor);
-  const int64_t together = std::min(x.columns, kTogether), values = division.highest * together;
   const int threads = std::max(task.threads, 1);
+  const bool apart = !task.store && division.values <= kSmallFactor && x.columns > kApart;
+  const int64_t most = apart ? kApart : kTogether, groups = (x.columns + most - 1) / most,
+                together = (x.columns + groups - 1) / groups, teams = apart ? threads : 1,
+                values = division.highest * together, owed = division.debts * together;
   Array<I> places(threads * x.rows);
-  Array<T> work(threads * values + 1), debts(division.debts * together + 1),
-      rows(together * x.rows);
-  Array<int32_t> steps(task.factor.nsuper, 0);
+  Array<T> work(threads * values + 1), debts(teams * owed + 1), rows(teams * together * x.rows);
+  Array<int32_t> steps(teams * task.factor.nsuper, 0);
   const System system(task.kind, task.operation, Side::kRight);
   std::optional<PanelPool<T, I>> from_file;
   PanelPool<T, I>* const pool =
@@ -434,14 +439,20 @@ int64_t solve(const SolveTask<T, I>& task) try {
           ? &from_file.emplace(task, division, threads, forward_part(system), backward_part(system))
           : nullptr;
 
-  run_team(threads, [&](Member me) {
+  run_team(threads, [&](Member all) {
+    Meeting alone;
+    const Member me = apart ? Member(0, 1, alone) : all;
+    const int64_t team = apart ? all.index : 0, step = apart ? all.size : 1;
     int32_t before = 0;
-    for (int64_t start = 0; start < x.columns; start += together, before += 2) {
-      const Range some{start, std::min(together, x.columns - start)};
-      const Matrix<T> in_rows{rows.data(), some.length, x.rows, some.length};
-      Sweep<T, I>(task, system, division, pool, in_rows, me, places.data() + me.index * x.rows,
-                  work.data() + me.index * values, debts.data(), steps.data(), before)
+    for (int64_t i = team; i < groups; i += step, before += 2) {
+      const Range some = balanced_range(x.columns, i, groups);
+      const Matrix<T> in_rows{rows.data() + team * together * x.rows, some.length, x.rows,
+                              some.length};
+      Sweep<T, I>(task, system, division, pool, in_rows, me, places.data() + all.index * x.rows,
+                  work.data() + all.index * values, debts.data() + team * owed,
+                  steps.data() + team * task.factor.nsuper, before)
           .run(some);
+      me.meet();  // the next ones may lie where another thread still has a part of these
     }
   });
   return pool && pool->failed() ? -11 : 0;
