@@ -31,7 +31,7 @@ struct Routines {
   static constexpr auto* factor_tall = DOD_ROUTINE(T, dod_lapack_, getrf_ts);
   static constexpr auto* factor_alone = DOD_ROUTINE(T, dod_lapack_x, getrf);
   static constexpr const char* kernel = DOD_KERNEL_NAME(T, getrf);
-  static constexpr const char* product = DOD_KERNEL_NAME(T, gemm);
+  static constexpr const char* solve = DOD_KERNEL_NAME(T, trsm);
 };
 
 template <class T>
@@ -150,14 +150,14 @@ TYPED_TEST(GetrfTest, ComesToAnEndWithNanAndInfinity) {
   }
 }
 
+// Solves are what threads can do at the same time; a single one may make all panels.
 TYPED_TEST(GetrfTest, SharesTheWork) {
   using T = TypeParam;
   dod_serv_set_num_threads(4);
   for (const auto& shape : {std::pair{700, 700}, {12000, 160}, {2400, 600}}) {
     const int64_t m = shape.first, n = shape.second;
     const auto a = random_vector<T>(m * n);
-    EXPECT_TRUE(
-        is_shared(Routines<T>::product, [&] { factor<T>(Routines<T>::factor, m, n, a, m); }))
+    EXPECT_TRUE(is_shared(Routines<T>::solve, [&] { factor<T>(Routines<T>::factor, m, n, a, m); }))
         << m << " x " << n;
   }
 }

@@ -15,7 +15,7 @@ using namespace test;
 template <class T>
 struct Routines {
   static constexpr auto* eliminate = DOD_ROUTINE(T, dod_lapack_, getrfnpi);
-  static constexpr const char* product = DOD_KERNEL_NAME(T, gemm);
+  static constexpr const char* solve = DOD_KERNEL_NAME(T, trsm);
 };
 
 template <class T>
@@ -71,12 +71,13 @@ TYPED_TEST(GetrfnpiTest, FindsTheFirstZeroPivot) {
   EXPECT_EQ(info, 302);
 }
 
+// Solves are what threads can do at the same time; a single one may make all panels.
 TYPED_TEST(GetrfnpiTest, SharesTheWork) {
   using T = TypeParam;
   const int64_t n = 700;
   auto a = dominant_matrix<T>(n, n);
   int64_t info;
-  EXPECT_TRUE(is_shared(Routines<T>::product,
+  EXPECT_TRUE(is_shared(Routines<T>::solve,
                         [&] { Routines<T>::eliminate(&n, &n, &n, a.data(), &n, &info); }));
 }
 
