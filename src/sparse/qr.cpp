@@ -69,6 +69,7 @@ class QrFactorization {
   }
 
   Status factor(const Csr<T, I>& a) {
+    if (!is_finite(a)) return kFailed;
     const Array<T> tolerances = find_tolerances(a);
     if (!factor_fronts(tree_, a, tolerances.data(), factor_)) return kNoMemory;
     if (!tree_.full_rows.empty() && !factor_full_rows(a, tolerances)) return kNoMemory;
@@ -101,6 +102,15 @@ class QrFactorization {
       if (!(std::abs(products[j]) <= most * norms[j] * size)) return kFailed;
     }
     return kDone;
+  }
+
+  static bool is_finite(const Csr<T, I>& a) {
+    for (int64_t row = 0; row < a.rows; ++row) {
+      for (int64_t k = a.begin(row); k < a.end(row); ++k) {
+        if (!std::isfinite(a.val[k])) return false;
+      }
+    }
+    return true;
   }
 
   // What may be left of a column that depends on others. The errors add up like the root of the

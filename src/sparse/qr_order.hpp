@@ -55,8 +55,7 @@ struct FrontTree {
 };
 
 // Makes the plan; only the places of the entries count. leaves_out: full rows, if there are few.
-// Returns a status of handle.hpp, and
-// throws without memory.
+// Returns a status of handle.hpp, and throws without memory.
 template <class I>
 int32_t plan_fronts(const Csr<char, I>& a, bool leaves_out, FrontTree<I>& tree);
 

@@ -246,6 +246,8 @@ TYPED_TEST(SparseQrTest, FactorizesNewValuesInTheSamePlaces) {
   }();
   const auto first = narrowed<T>(open), second = narrowed<T>(closed);
   const Compressed<T, I> others(second, false, 0);
+  std::vector<T> broken(others.val.begin(), others.val.end());
+  broken[broken.size() / 2] = T(INFINITY);
   const auto b = guarded(random_vector<T>(first.rows, 2));
   for (const int reveals_rank : {0, 1}) {
     const Stored<T, I> handle(first, 'r', 0);
@@ -256,6 +258,7 @@ TYPED_TEST(SparseQrTest, FactorizesNewValuesInTheSamePlaces) {
       ASSERT_EQ(Qr::factorize(handle, changed ? others.val.data() : nullptr), 0);
       const auto& a = changed ? second : first;
       EXPECT_LT(distance_from_best(a, solve<T, I>(handle, a, b), b), kRounding<T>);
+      EXPECT_EQ(Qr::factorize(handle, broken.data()), 5);
     }
   }
 }
