@@ -78,24 +78,22 @@ class Windows {
       }
       me.meet();
 
-      // The next batch is read when each thread has taken a run: all have left the last batch then.
-      const int64_t before_reading = std::min<int64_t>(me.size, run_count_);
       int64_t i = me.next_part(), start = 0;
       for (int64_t b = 0; b < batch_count_; ++b) {
-        const int64_t reads = b + 1 < batch_count_ ? batches_[b + 1].sources.length : 0;
-        for (; i - start < run_count_ + reads; i = me.next_part()) {
-          const int64_t part = i - start, read = part - before_reading;
-          if (read >= 0 && read < reads) {
-            read_ahead(b + 1, {int(read), int(reads)});
-            continue;
-          }
-          Run& run = runs_[read < 0 ? part : part - reads];
+        for (; i - start < run_count_; i = me.next_part()) {
+          Run& run = runs_[i - start];
           use_batch(f, run, b, work);
           if (b + 1 < batch_count_) continue;
           finish(f, window.start, run.supernodes);
           write(f, run.supernodes);
         }
-        start += run_count_ + reads;
+        start += run_count_;
+        // By now all threads have left the last batch, so that there is room for the next one.
+        const int64_t reads = b + 1 < batch_count_ ? batches_[b + 1].sources.length : 0;
+        for (; i - start < reads; i = me.next_part()) {
+          read_ahead(b + 1, {int(i - start), int(reads)});
+        }
+        start += reads;
       }
       me.meet();
     }
