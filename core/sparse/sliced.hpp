@@ -15,7 +15,7 @@ template <class T, class I>
 struct Slices {
   static constexpr int64_t kRows = 8;
   int64_t rows, columns;
-  // In a group by diagonals neighbouring rows have neighbouring columns.
+  // In a group by diagonals neighbouring rows have neighbouring columns. Such groups ascend.
   bool by_diagonals;
   const I* starts;        // the first group of each slice, and the end
   const I* places;        // the column of each value; by diagonals that of the slice's first row

@@ -8,8 +8,10 @@
 
 #include "core/blas/gemm_memory.hpp"
 #include "src/sparse/diagonal.hpp"
+#include "src/sparse/entries.hpp"
 #include "src/sparse/prepare.hpp"
 #include "src/sparse/product.hpp"
+#include "src/sparse/relax.hpp"
 #include "src/sparse/solve.hpp"
 #include "src/spblas/solve_columns.hpp"
 
@@ -41,6 +43,12 @@ Status solve(const Matrix<T, I>& a, const Triangle& triangle, const T* b, T* x) 
                      {x, 1, false, a.rows, 1});
 }
 
+// The general matrix that a sweep goes through, if there is one.
+template <class T, class I>
+const Matrix<T, I>* rows_of_sweep(const Matrix<T, I>& a, const sparse_descr& descr) {
+  return find_rows(a, use_of<T>(a.format, 10, descr).variant).matrix;
+}
+
 template <class T, class I>
 Status sweep(const Matrix<T, I>& a, const sparse_descr& descr, T alpha, const T* b, T* x) {
   if (descr.type > 22) {
@@ -52,6 +60,14 @@ Status sweep(const Matrix<T, I>& a, const sparse_descr& descr, T alpha, const T*
   if (lower.descr.diag == 50) {
     if (const Status status = check_diagonal(a, {})) return status;
     diagonal = diagonal_of(a)->values.get();
+  }
+  const Matrix<T, I>* const rows = rows_of_sweep(a, descr);
+  if (rows && relaxing_threads(*rows) > 0) {
+    const Dense<T> all{x, 1, false, a.rows, 1};
+    split(a.rows, alpha == T(1) ? 1 : threads_for_entries(double(a.rows)),
+          [&](Slice mine) { scale_rows(all, mine, alpha); });
+    relax<T, I>(*rows, Passes::kBoth, {.b = b, .x = x});
+    return kDone;
   }
   const Panels<T> room(sweep_memory, 2 * a.rows);
   T *const above = room.get(), *const x1 = above + a.rows;
@@ -105,12 +121,20 @@ Status prepare_gauss_seidel(const Matrix<T, I>& a, const sparse_hint& hint, bool
   if (a.format != Format::kCsr || descr.type != 21 || descr.diag != 50 || hint.operation != 10) {
     return kUnsupported;
   }
-  for (auto [operation, triangle] : triangles_of(descr)) {
-    if (operation == 10) triangle.type = 21;  // lets other solves name this one too
-    const sparse_hint solve{operation, triangle, hint.hint_count, 102, 1};
-    if (const Status status = prepare_solve(a, solve, keeps_copies)) return status;
-  }
-  return prepare_mv(a, hint, keeps_copies);
+  const auto prepare_solves = [&](int64_t hint_count) {
+    for (auto [operation, triangle] : triangles_of(descr)) {
+      if (operation == 10) triangle.type = 21;  // lets other solves name this one too
+      const sparse_hint solve{operation, triangle, hint_count, 102, 1};
+      if (const Status status = prepare_solve(a, solve, keeps_copies)) return status;
+    }
+    return kDone;
+  };
+  if (const Status status = prepare_solves(0)) return status;
+  if (const Status status = prepare_mv(a, hint, keeps_copies)) return status;
+  if (!keeps_copies) return kDone;
+  const Matrix<T, I>* const rows = rows_of_sweep(a, descr);
+  if (const Status status = rows ? prepare_relaxation(*rows) : kDone) return status;
+  return rows && relaxing_threads(*rows) > 0 ? kDone : prepare_solves(hint.hint_count);
 }
 
 #define INSTANTIATE(w, I, p, T) \

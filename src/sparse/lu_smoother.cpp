@@ -143,8 +143,11 @@ bool invert(int64_t n, const T* diagonal, T* inverses) {
 template <class T, class I>
 Status prepare_correction(const Matrix<T, I>& a, uint32_t fill, int64_t hint_count,
                           bool keeps_copies) {
-  if (a.rows != a.columns) return kDone;
-  return prepare_solve(a, {10, strict(fill), hint_count, 102, 1}, keeps_copies);
+  if (a.rows != a.columns || !a.has_values() || !keeps_copies || hint_count <= kFewSolves) {
+    return kDone;
+  }
+  const sparse_hint solves{10, strict(fill), hint_count, 102, 1};
+  return prepare_schedule(a, solve_use<T>(a.format, 10, strict(fill)), solves);
 }
 
 template <class T, class I>

@@ -8,6 +8,7 @@
 #include "src/sparse/convert.hpp"
 #include "src/sparse/diagonal.hpp"
 #include "src/sparse/prepare.hpp"
+#include "src/sparse/relax.hpp"
 #include "src/sparse/solve.hpp"
 #include "src/sparse/transpose.hpp"
 
@@ -62,20 +63,28 @@ Status prepare_solve(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_
       return kNoMemory;
   }
 
-  // The analysis takes as long as it saves in so many solves.
-  constexpr int64_t kFewCalls = 30;
-  const int threads = dod_serv_domain_get_max_threads(DOD_DOMAIN_ALL);
-  const Dense<T> y{nullptr, 1, hint.layout == 101 && hint.columns > 1, 0, hint.columns};
-  if (use.variant.type != 't' || !keeps_copies || hint.hint_count <= kFewCalls) return kDone;
-  if (!lines->derived.template get<Repeats>(use, [] { return std::optional(Repeats{}); })) {
-    return kNoMemory;
+  if (use.variant.type != 't' || !keeps_copies || hint.hint_count <= kFewSolves) return kDone;
+  if (lines->format == Format::kCsr && gathers(use.variant) && hint.columns <= 1) {
+    if (const Status status = prepare_relaxation(*lines)) return status;
+    if (relaxing_threads(*lines) > 1) return kDone;
   }
-  return !shares_rows(threads, y) || schedule_of(*lines, use) ? kDone : kNoMemory;
+  return prepare_schedule(*lines, use, hint);
 }
 
-#define INSTANTIATE(w, I, p, T)                                                \
-  template const Schedule<T, I>* schedule_of(const Matrix<T, I>&, const Use&); \
-  template Status prepare_solve<T, I>(const Matrix<T, I>&, const sparse_hint&, bool);
+template <class T, class I>
+Status prepare_schedule(const Matrix<T, I>& lines, const Use& use, const sparse_hint& hint) {
+  if (!lines.derived.template get<Repeats>(use, [] { return std::optional(Repeats{}); })) {
+    return kNoMemory;
+  }
+  const int threads = dod_serv_domain_get_max_threads(DOD_DOMAIN_ALL);
+  const Dense<T> y{nullptr, 1, hint.layout == 101 && hint.columns > 1, 0, hint.columns};
+  return !shares_rows(threads, y) || schedule_of(lines, use) ? kDone : kNoMemory;
+}
+
+#define INSTANTIATE(w, I, p, T)                                                       \
+  template const Schedule<T, I>* schedule_of(const Matrix<T, I>&, const Use&);        \
+  template Status prepare_solve<T, I>(const Matrix<T, I>&, const sparse_hint&, bool); \
+  template Status prepare_schedule<T, I>(const Matrix<T, I>&, const Use&, const sparse_hint&);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 
 }  // namespace dod::sparse

@@ -1,14 +1,13 @@
 // The order in which threads solve with a triangle without a barrier.
 #pragma once
 
-#include <atomic>
 #include <optional>
 #include <vector>
 
 #include "core/service/buffer.hpp"
 #include "core/spblas/bsr.hpp"
 #include "core/spblas/columns.hpp"
-#include "src/service/team.hpp"
+#include "src/sparse/steps.hpp"
 
 namespace dod::sparse {
 
@@ -154,51 +153,12 @@ class Schedule {
   // it writes to Y.
   void solve(T alpha, const Dense<const T>& x, const Dense<T>& y, int threads,
              const T* inverses = nullptr) const {
-    // Twice the steps that a share has behind it, and one more while somebody takes the next.
-    struct alignas(64) Progress {
-      std::atomic<int64_t> state{0};
-      int64_t steps() const { return state.load(std::memory_order_acquire) / 2; }
-    };
-    std::vector<Progress> progress(shares_);
     threads = std::min(threads, shares_);
     const int64_t room_size = size_ > kSmall ? size_ * kWidest : 0;
     const Buffer<T> room = allocate<T>(threads * room_size);
     if (!room) throw std::bad_alloc();
-    run_team(threads, [&](Member me) {
-      // False when somebody has the next step of the share, or what it reads isn't there yet.
-      const auto take_step = [&](int share) {
-        std::atomic<int64_t>& own = progress[share].state;
-        int64_t state = own.load(std::memory_order_acquire);
-        if (state % 2 || state / 2 == steps_) return false;
-        const int64_t part = share * steps_ + state / 2;
-        for (int64_t i = wait_end_[part]; i < wait_end_[part + 1]; ++i) {
-          if (progress[waits_[i].share].steps() < waits_[i].steps) return false;
-        }
-        if (!own.compare_exchange_strong(state, state + 1, std::memory_order_acquire)) return false;
-        solve_part(part, alpha, x, y, inverses, room.get() + me.index * room_size);
-        own.store(state + 2, std::memory_order_release);
-        return true;
-      };
-      // Takes what it can of its own share and of others at that distance from each other. Members
-      // of a smaller team have several shares each.
-      bool has_moved = false, is_left = true;
-      const auto take_steps = [&](int distance) {
-        is_left = false;
-        for (int i = 0; i < shares_; i += distance) {
-          const int share = (me.index + i) % shares_;
-          while (take_step(share)) has_moved = true;
-          is_left = is_left || progress[share].steps() < steps_;
-        }
-      };
-      while (is_left) {
-        has_moved = false;
-        int turns = 0;
-        spin_until([&] {
-          take_steps(me.size);
-          if (!is_left || ++turns > kPatience) take_steps(1);
-          return has_moved || !is_left;
-        });
-      }
+    order_.run(threads, {0, steps_}, [&](int64_t part, int thread) {
+      solve_part(part, alpha, x, y, inverses, room.get() + thread * room_size);
     });
   }
 
@@ -207,15 +167,8 @@ class Schedule {
     int share;
     int64_t step;
   };
-  struct Wait {
-    int share;
-    int64_t steps;  // that it must have finished
-  };
   static constexpr int kWidest = 8;     // columns that one walk through the entries serves
   static constexpr int64_t kSmall = 3;  // blocks up to here stay in registers
-  // Pauses until a thread takes steps of others: longer than any that is at work keeps it waiting.
-  // With one other busy thread for each processor, a solve takes 14 ms instead of 190.
-  static constexpr int kPatience = 1000;
 
   // Long runs are faster to walk through, short ones leave more to share out.
   template <class ForColumns>
@@ -316,20 +269,7 @@ class Schedule {
         }
       }
     });
-
-    wait_end_.push_back(0);
-    for (int own = 0; own < shares_; ++own) {
-      std::vector<int64_t> awaited(shares_);
-      for (int64_t part = own * steps_; part < (own + 1) * steps_; ++part) {
-        for (int other = 0; other < shares_; ++other) {
-          const int64_t steps = needed[part * shares_ + other];
-          if (other == own || steps <= awaited[other]) continue;
-          awaited[other] = steps;
-          waits_.push_back({other, steps});
-        }
-        wait_end_.push_back(int64_t(waits_.size()));
-      }
-    }
+    order_ = Steps(shares_, steps_, needed);
   }
 
   // room is for the rows of one block, where these are large.
@@ -406,10 +346,10 @@ class Schedule {
 
   int shares_ = 0;
   int64_t size_ = 1, steps_ = 0;
-  std::vector<int64_t> part_end_, wait_end_;  // each from 0 on
+  std::vector<int64_t> part_end_;  // from 0 on
   std::vector<I> rows_, entry_end_, columns_;
   std::vector<T> values_, inverses_;  // blocks by rows; the values as they are added
-  std::vector<Wait> waits_;
+  Steps order_;
 };
 
 }  // namespace dod::sparse

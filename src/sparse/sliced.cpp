@@ -84,6 +84,18 @@ Buffer<I> groups_of(const Csr<T, I>& a, int workers) {
   return starts;
 }
 
+// Puts the groups of a slice by diagonals into the order of their places, which is nearly theirs.
+template <class T, class I>
+void sort_groups(int64_t begin, int64_t end, I* places, Real<T>* values) {
+  constexpr int64_t kReals = kRows * kParts<T>;
+  for (int64_t group = begin + 1; group < end; ++group) {
+    for (int64_t i = group; i > begin && places[i] < places[i - 1]; --i) {
+      std::swap(places[i], places[i - 1]);
+      std::swap_ranges(values + i * kReals, values + (i + 1) * kReals, values + (i - 1) * kReals);
+    }
+  }
+}
+
 // One worker's share of the slices.
 template <bool kByDiagonals, class T, class I>
 void fill(const Csr<T, I>& a, const Range& slices, const I* starts, I* known, I* places,
@@ -106,6 +118,7 @@ void fill(const Csr<T, I>& a, const Range& slices, const I* starts, I* known, I*
         add(diagonals.group(column, i, [&](int64_t group) { places[group] = I(column - i); }), i,
             entry);
       });
+      sort_groups<T>(starts[slice], starts[slice + 1], places, values);
     }
   } else {
     std::fill(places + begin * kRows, places + end * kRows, I{});

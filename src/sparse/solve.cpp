@@ -5,11 +5,26 @@
 
 #include "src/sparse/convert.hpp"
 #include "src/sparse/diagonal.hpp"
+#include "src/sparse/entries.hpp"
+#include "src/sparse/relax.hpp"
 #include "src/spblas/bsr_solve.hpp"
 #include "src/spblas/csr_solve.hpp"
 #include "src/spblas/solve_columns.hpp"
 
 namespace dod::sparse {
+namespace {
+
+// Rows that were prepared for relaxation, and among which those of the triangle stand; else null.
+template <class T, class I>
+const Matrix<T, I>* relaxable_rows(const Matrix<T, I>& a, int32_t operation,
+                                   const sparse_descr& descr) {
+  if (operation == 10 && relaxing_threads(a) > 0) return &a;
+  if (!is_symmetric(descr) || a.format != Format::kCsr) return nullptr;
+  const Matrix<T, I>* const rows = find_rows(a, use_of<T>(a.format, 10, descr).variant).matrix;
+  return rows && relaxing_threads(*rows) > 0 ? rows : nullptr;
+}
+
+}  // namespace
 
 template <class T, class I>
 Status solve(const Matrix<T, I>& a, int32_t operation, const sparse_descr& descr, T alpha,
@@ -29,10 +44,27 @@ Status solve(const Matrix<T, I>& a, int32_t operation, const sparse_descr& descr
   if (!lines) return kNoMemory;
 
   if (alpha == T{}) return clear(y), kDone;
+  const bool is_vector = y.columns == 1 && !y.by_rows && use.variant.type == 't';
+  const auto* const rows = is_vector ? relaxable_rows(*lines, operation, descr) : nullptr;
+  const auto solve_by_rows = [&] {
+    if (alpha != T(1)) {
+      split(a.rows, threads_for_entries(double(a.rows)),
+            [&](Slice mine) { copy_rows(x, mine, y, alpha); });
+    }
+    const bool backwards = (descr.fill == 41) == (operation == 10);
+    relax<T, I>(*rows, backwards ? Passes::kBackwards : Passes::kForwards,
+                {.b = alpha == T(1) ? x.at : y.at,
+                 .x = y.at,
+                 .solves = true,
+                 .unit_diagonal = descr.diag == 51});
+    return kDone;
+  };
+  if (rows && relaxing_threads(*rows) > 1) return solve_by_rows();
   const auto solve_together = [&](const Schedule<T, I>& schedule, int threads) {
     schedule.solve(alpha, x, y, threads);
   };
   if (run_scheduled(*lines, use, y, solve_together)) return kDone;
+  if (rows) return solve_by_rows();
   if (a.format != Format::kBsr) {
     dod::solve<T, I>(use.variant, lines->csr(), alpha, x, y);
     return kDone;

@@ -37,6 +37,13 @@ struct Repeats {};
 template <class T, class I>
 const Schedule<T, I>* schedule_of(const Matrix<T, I>& lines, const Use& use);
 
+// The analysis takes as long as it saves in so many solves.
+constexpr int64_t kFewSolves = 30;
+
+// Makes that for solves like the hint, for which it is worthwhile. kNoMemory where it could not.
+template <class T, class I>
+Status prepare_schedule(const Matrix<T, I>& lines, const Use& use, const sparse_hint& hint);
+
 // Calls run(schedule, threads) if there is a schedule for solves of this use that pays for Y.
 template <class T, class I, class Run>
 bool run_scheduled(const Matrix<T, I>& lines, const Use& use, const Dense<T>& y, const Run& run) {

@@ -6,6 +6,7 @@
 #include "src/sparse/diagonal.hpp"
 #include "src/sparse/lu_smoother.hpp"
 #include "src/sparse/prepare.hpp"
+#include "src/sparse/relax.hpp"
 #include "src/spblas/threads.hpp"
 
 namespace dod::sparse {
@@ -83,10 +84,16 @@ Status sorv(const Matrix<T, I>& a, const sparse_descr& descr, T omega, T alpha, 
     if (const Status status = check_diagonal(a, {})) return status;
     diagonal = diagonal_of(a)->values.get();
   }
-  const Panels<T> room(correction_memory, 2 * a.rows);
+  const bool is_prepared = relaxing_threads(a) > 0;
+  const Panels<T> room(correction_memory, is_prepared ? 0 : 2 * a.rows);
   split(a.columns, threads_for_entries(double(a.columns)), [&](Slice mine) {
     scale_rows<T>({x, 1, false, a.columns, 1}, mine, alpha);
   });
+  if (is_prepared) {
+    const bool has_ones = !diagonal;
+    relax<T, I>(a, Passes::kForwards, {.b = b, .x = x, .unit_diagonal = has_ones, .omega = omega});
+    return kDone;
+  }
   const Sweep<T, I> sweep{a.csr(), diagonal, omega, b, x};
   if (!room.get() || !sweep.together(a, room.get())) sweep.in_natural_order();
   return kDone;
@@ -98,6 +105,10 @@ template <class T, class I>
 Status prepare_sor(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
   if (a.format != Format::kCsr || kParts<T> == 2 || hint.operation != kForward) return kUnsupported;
   if (hint.descr.type != 20 && !has_unit_diagonal(hint.descr)) return kDone;
+  if (keeps_copies && hint.hint_count > kFewSolves) {
+    if (const Status status = prepare_relaxation(a)) return status;
+    if (relaxing_threads(a) > 0) return kDone;
+  }
   return prepare_correction(a, 40, hint.hint_count, keeps_copies);
 }
 

@@ -224,6 +224,67 @@ TYPED_TEST(SmootherTest, SweepsSolvesAndMultipliesInWhicheverOrderPrepared) {
   }
 }
 
+// Neighbours on a grid, in planes that may be coupled to each other. The lengths of lines and
+// planes fit no vector register.
+template <class T>
+Triplets<T> grid(bool has_coupled_planes) {
+  constexpr int64_t kLine = 27, kPlane = 23 * kLine, kRows = 11 * kPlane;
+  std::mt19937_64 random(9);
+  Triplets<T> made{kRows, kRows, {}};
+  for (int64_t row = 0; row < kRows; ++row) {
+    const auto couple = [&](bool is_inside, int64_t column) {
+      if (is_inside) made.entries.push_back({row, column, random_value<T>(random) / Real<T>(7)});
+    };
+    couple(has_coupled_planes && row >= kPlane, row - kPlane);
+    couple(row % kPlane >= kLine, row - kLine);
+    couple(row % kLine > 0, row - 1);
+    made.entries.push_back({row, row, T(2)});
+    couple(row % kLine < kLine - 1, row + 1);
+    couple(row % kPlane < kPlane - kLine, row + kLine);
+    couple(has_coupled_planes && row < kRows - kPlane, row + kPlane);
+  }
+  return made;
+}
+
+// An infinite element may only get to rows that have to do with it.
+TYPED_TEST(SmootherTest, SweepsAndSolvesOnGrids) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  for (const bool is_infinite : {false, true}) {
+    const auto stored = grid<T>(!is_infinite);
+    const int64_t plane = stored.rows / 11;
+    const auto a = operand(stored, 10, {20, 0, 0});
+    const auto lower = operand(stored, 10, {23, 40, 50}), upper = operand(stored, 10, {23, 41, 51});
+    const auto x = random_vector<T>(stored.rows, 3);
+    const auto below = plain_product(lower, 1, T(1), x, T(), x);
+    const auto above = plain_product(upper, 1, T(1), x, T(), x);
+    auto b = random_vector<T>(stored.rows, 2);
+    const auto swept = plain_sweep(a, T(0.5), b, x);
+    if (is_infinite) b[5 * plane + 100] = INFINITY;
+    const Stored<T, I> handle(stored, 'r', 1);
+    ASSERT_EQ(Analysis<I>::set_symgs(handle, 10, {21, 42, 50}, 100), 0);
+    ASSERT_EQ(ForAll<I>::optimize(handle), 0);
+    // In the planes that have nothing to do with it.
+    const auto difference = [&](std::vector<T> y, const std::vector<T>& expected) {
+      if (is_infinite) std::copy_n(&expected[5 * plane], plane, &y[5 * plane]);
+      return max_difference(y, expected);
+    };
+    on_any_threads([&] {
+      SCOPED_TRACE(is_infinite);
+      auto y = x;
+      EXPECT_EQ((Routines<T, I>::symgs(10, handle, {21, 42, 50}, T(0.5), b.data(), y.data())), 0);
+      EXPECT_LT(difference(y, swept), 10 * tolerance<T>(7));
+      const auto solve = [&](const sparse_descr& descr, std::vector<T> y) {
+        if (is_infinite) y[5 * plane + 100] = INFINITY;
+        EXPECT_EQ((Routines<T, I>::trsv(10, T(1), handle, descr, y.data(), y.data())), 0);
+        EXPECT_LT(difference(y, x), 10 * tolerance<T>(7));
+      };
+      solve({23, 40, 50}, {below.begin(), below.end()});
+      solve({23, 41, 51}, {above.begin(), above.end()});
+    });
+  }
+}
+
 TEST(GaussSeidelTest, SolvesOnAllThreadsOnceAnalysed) {
   dod_serv_set_dynamic(0);
   dod_serv_set_num_threads(8);

@@ -6,10 +6,20 @@
 #include <atomic>
 #include <thread>
 
-#include "core/spblas/csr.hpp"
+#include "core/sparse/relaxation.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/sparse/handle.hpp"
 #include "tests/sparse/natural_order.hpp"
+
+static std::atomic<int> relaxed_parts;
+
+void dod::dod_sparse_d_relax_i4(const Slices<double, int32_t>& a, const Range& rows,
+                                const bool* singly, const Relaxation<double>& task) {
+  ++relaxed_parts;
+  static const auto kernel =
+      reinterpret_cast<decltype(&dod_sparse_d_relax_i4)>(dlsym(RTLD_NEXT, "dod_sparse_d_relax_i4"));
+  kernel(a, rows, singly, task);
+}
 
 namespace {
 
@@ -140,6 +150,7 @@ TYPED_TEST(SparseSolveTest, DividesByTinyElementsOnceAnalysed) {
 }
 
 // A chain has nothing to share out. Threads that come after the analysis find their work too.
+// Solves with a matrix by diagonals relax their rows, each thread some at a time.
 TEST(SparseScheduleTest, ServesWhereThreadsCanShareTheWork) {
   dod_serv_set_dynamic(0);
   const auto wide = layered<double>(20000);
@@ -153,10 +164,10 @@ TEST(SparseScheduleTest, ServesWhereThreadsCanShareTheWork) {
       ASSERT_EQ(Analysis<int32_t>::set_sv(a, 10, {23, 40, 51}, 100), 0);
       ASSERT_EQ(ForAll<int32_t>::optimize(a), 0);
       dod_serv_set_num_threads(8);
-      in_natural_order = 0;
+      relaxed_parts = 0;
       std::vector<double> y(x);
       ASSERT_EQ((Routines<double, int32_t>::trsv(10, 1.0, a, {23, 40, 51}, x.data(), y.data())), 0);
-      EXPECT_EQ(in_natural_order, is_chain) << threads;
+      EXPECT_EQ(relaxed_parts == 1, is_chain) << threads << ' ' << relaxed_parts;
     }
   }
 }
