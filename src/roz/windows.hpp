@@ -85,7 +85,8 @@ class Windows {
           use_batch(f, run, b, work);
           if (b + 1 < batch_count_) continue;
           finish(f, window.start, run.supernodes);
-          write(f, run.supernodes);
+          // After an error some may have no pivots.
+          if (error_.get() == 0) write(f, run.supernodes);
         }
         start += run_count_;
         // By now all threads have left the last batch, so that there is room for the next one.

@@ -253,7 +253,7 @@ TEST_F(OutOfCoreTest, ReportsFailingFiles) {
     pair.set(12, -1);
     pair.factorize(*m);
     const auto expected = pair.in_memory.solve(33, *m, b);
-    for (const int phase : {22, 33}) {
+    for (const int phase : {12, 22, 33}) {
       int64_t failures = 0;
       for (int64_t calls = 0;; calls = calls * 3 / 2 + 1, ++failures) {
         std::vector<double> x(m->n, 7);
@@ -266,7 +266,7 @@ TEST_F(OutOfCoreTest, ReportsFailingFiles) {
         if (!refused) break;
         ASSERT_EQ(error, -11) << "phase " << phase << ", after " << calls;
         EXPECT_EQ(x, std::vector<double>(m->n, 7));
-        EXPECT_EQ(pair.from_file.solve(phase == 22 ? 23 : 33, *m, b), expected);
+        EXPECT_EQ(pair.from_file.solve(phase == 33 ? 33 : 23, *m, b), expected);
       }
       EXPECT_GT(failures, 3);
     }
