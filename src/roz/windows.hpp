@@ -40,7 +40,8 @@ class Windows {
     const int64_t bytes = panel_memory();
     // Small batches suffice. Larger windows let the others be read less often.
     if (bytes < stored_.room(all, PanelPart::kAll)) {
-      batch_bytes_ = stored_.bytes_for(all, PanelPart::kAll, bytes / 10) + 2 * kAligned;
+      batch_bytes_ =
+          round_to_aligned(stored_.bytes_for(all, PanelPart::kAll, bytes / 10)) + 2 * kAligned;
     }
     window_bytes_ = stored_.bytes_for(all, PanelPart::kAll, bytes - 2 * batch_bytes_);
     window_ = allocate<char>(window_bytes_);
