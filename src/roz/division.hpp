@@ -7,6 +7,7 @@
 #include "core/roz/array.hpp"
 #include "core/roz/factor.hpp"
 #include "core/roz/lists.hpp"
+#include "src/service/team.hpp"
 
 namespace dod::roz {
 
@@ -42,23 +43,28 @@ struct Division {
   template <class T, class I>
   explicit Division(const Supernodes<T, I>& f) {
     struct Tree {
-      int64_t first, size, values, parent;
+      int64_t first, size, values, height, parent;
     };
     Array<Tree> trees(f.nsuper);
-    for (int64_t s = 0; s < f.nsuper; ++s) {
-      const Matrix<T> l = f.panel(s).l;
-      trees[s] = {s, 1, l.rows * l.columns, -1};
-      values += trees[s].values;
-      highest = std::max(highest, l.rows);
+    // Nearly all of the time goes into finding the parents.
+    split(f.nsuper, threads_for({.bytes = 256.0 * double(f.nsuper)}), [&](Slice some) {
+      for (int64_t s = some.start; s < some.start + some.length; ++s) {
+        const Matrix<T> l = f.panel(s).l;
+        const int64_t width = f.columns(s).length;
+        trees[s] = {s, 1, l.rows * l.columns, l.rows,
+                    f.row_count(s) == width ? -1 : owner(f, s, f.rows(s)[width])};
+      }
+    });
+    for (const Tree& tree : trees) {
+      values += tree.values;
+      highest = std::max(highest, tree.height);
     }
-    for (int64_t s = 0; s < f.nsuper; ++s) {
-      const int64_t width = f.columns(s).length;
-      if (f.row_count(s) == width) continue;
-      trees[s].parent = owner(f, s, f.rows(s)[width]);
-      Tree& parent = trees[trees[s].parent];
-      parent.first = std::min(parent.first, trees[s].first);
-      parent.size += trees[s].size;
-      parent.values += trees[s].values;
+    for (const Tree& tree : trees) {
+      if (tree.parent < 0) continue;
+      Tree& parent = trees[tree.parent];
+      parent.first = std::min(parent.first, tree.first);
+      parent.size += tree.size;
+      parent.values += tree.values;
     }
     Array<int64_t> depth(f.nsuper);
     for (int64_t s = f.nsuper; s-- > 0;) {
@@ -99,8 +105,9 @@ struct Division {
   void link(const Supernodes<T, I>& f) {
     const auto add_links = [&](int64_t s, int64_t debt) {
       const I *const rows = f.rows(s), *const end = rows + f.row_count(s);
+      int64_t to = s;
       for (const I* row = rows + f.columns(s).length; row < end;) {
-        const int64_t to = owner(f, s, *row);
+        to = owner(f, to, *row);
         const I* const next = first_from(row, end, f.xsuper[to + 1]);
         links.push_back({s, to, {row - rows, next - row}, debt});
         row = next;
