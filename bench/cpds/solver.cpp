@@ -3,6 +3,8 @@
 // direction of a grid.
 #include <dod/cpds.h>
 #include <dod/serv.h>
+#include <fcntl.h>
+#include <unistd.h>
 
 #define OMPI_SKIP_MPICXX
 #include <mpi.h>
@@ -13,9 +15,14 @@ namespace {
 
 using namespace bench;
 
-// MPI lives as long as a subject's process.
+// MPI lives as long as a subject's process. The first one answers for all of them.
 struct Mpi {
-  Mpi() { MPI_Init(nullptr, nullptr); }
+  Mpi() {
+    MPI_Init(nullptr, nullptr);
+    int rank;
+    MPI_Comm_rank(MPI_COMM_WORLD, &rank);
+    if (rank > 0) dup2(open("/dev/null", O_WRONLY), STDOUT_FILENO);
+  }
   ~Mpi() { MPI_Finalize(); }
 };
 

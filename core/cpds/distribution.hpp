@@ -320,24 +320,31 @@ struct Shares {
   mutable Array<Message> messages;
 
   // Gives each its elements of every column, which `part` takes one column after the other. On
-  // process 0, `room` holds them all; `whole` is a matrix or something like it.
-  template <class T, class Whole>
-  void deal(const Communicator& all, const Whole& whole, T* room, T* part) const {
+  // process 0, `room` holds them all; `whole` is a matrix or something like it, and
+  // split(n, work) runs work(range) for ranges that together are the first n.
+  template <class T, class Whole, class Split>
+  void deal(const Communicator& all, const Whole& whole, T* room, T* part,
+            const Split& split) const {
     if (!all.first()) return all.exchange(received_from(0, part, own * whole.columns));
     for (int p = 0; p < all.size(); ++p) {
       const int64_t count = start[p + 1] - start[p];
       T* const to = p == 0 ? part : room + start[p] * whole.columns;
-      for (int64_t j = 0; j < whole.columns; ++j) {
-        for (int64_t i = 0; i < count; ++i) to[i + j * count] = whole(index[start[p] + i], j);
-      }
+      split(count, [&](Range some) {
+        for (int64_t j = 0; j < whole.columns; ++j) {
+          for (int64_t i = some.start; i < some.end(); ++i) {
+            to[i + j * count] = whole(index[start[p] + i], j);
+          }
+        }
+      });
       if (p > 0) all.start(&(messages[p] = sent_to(p, to, count * whole.columns)), 1);
     }
     all.finish(messages.data() + 1, all.size() - 1);
   }
 
   // The way back.
-  template <class T, class Whole>
-  void collect(const Communicator& all, const T* part, T* room, const Whole& whole) const {
+  template <class T, class Whole, class Split>
+  void collect(const Communicator& all, const T* part, T* room, const Whole& whole,
+               const Split& split) const {
     if (!all.first()) return all.exchange(sent_to(0, part, own * whole.columns));
     for (int p = 1; p < all.size(); ++p) {
       messages[p] = received_from(p, room + start[p] * whole.columns,
@@ -348,9 +355,13 @@ struct Shares {
       if (p > 0) all.finish(&messages[p], 1);
       const int64_t count = start[p + 1] - start[p];
       const T* const from = p == 0 ? part : room + start[p] * whole.columns;
-      for (int64_t j = 0; j < whole.columns; ++j) {
-        for (int64_t i = 0; i < count; ++i) whole(index[start[p] + i], j) = from[i + j * count];
-      }
+      split(count, [&](Range some) {
+        for (int64_t j = 0; j < whole.columns; ++j) {
+          for (int64_t i = some.start; i < some.end(); ++i) {
+            whole(index[start[p] + i], j) = from[i + j * count];
+          }
+        }
+      });
     }
   }
 };

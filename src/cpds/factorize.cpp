@@ -336,7 +336,7 @@ int32_t factorize(Solver<I>& solver) {
 
   plan.values.deal(all,
                    Matrix<const T>{as_values<T>(factor.values), int64_t(solver.ja.size()), 1, 1},
-                   as_values<T>(room.dealt), as_values<T>(room.values));
+                   as_values<T>(room.dealt), as_values<T>(room.values), on_threads);
   all.broadcast(&factor.largest, 1);
   const Real<T> largest = Real<T>(factor.largest);
   const Factorizer<T, I> factorizer(solver, factor, room, c.vazav[roz::kPivoting]);

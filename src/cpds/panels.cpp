@@ -43,7 +43,7 @@ int32_t collect(Solver<I>& solver, const I* words, I* result) {
     if (group.first()) next += tiling.own;
   }
   const Matrix<I> columns{reinterpret_cast<I*>(by_column.get()), n, 1, n};
-  plan.rows.collect(all, rows, reinterpret_cast<I*>(room.get()), columns);
+  plan.rows.collect(all, rows, reinterpret_cast<I*>(room.get()), columns, on_threads);
   for (int64_t k = 0; k < n; ++k) result[k] = columns(solver.order.rows[k], 0);
   solver.context.bytes_now = kept;
   return error;

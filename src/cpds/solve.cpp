@@ -467,9 +467,9 @@ int32_t solve(Solver<I>& solver, const Solve& how, const Matrix<const T>& b, con
     const Sides<T, I> taken{solution, to};
     if (!factor.on_first) {
       const Vectors<T> vectors(plan, some.length, reinterpret_cast<T*>(work.get()));
-      plan.rows.deal(all, given, whole, own);
+      plan.rows.deal(all, given, whole, own, on_threads);
       error = std::min(error, solve_together(how, solver, vectors, own));
-      plan.rows.collect(all, own, whole, taken);
+      plan.rows.collect(all, own, whole, taken, on_threads);
     } else if (all.first()) {
       const Matrix<T> both{whole, b.rows, some.length, b.rows};
       copy_all(b.rows, given, both);

@@ -330,6 +330,12 @@ int thread_count();
 // The same for some work, unless one thread does it as fast.
 inline int thread_count(Cost cost) { return cost.portions() < 2 ? 1 : thread_count(); }
 
+// Goes through the elements of Shares on the threads of this process.
+inline constexpr auto on_threads = [](int64_t n, const auto& work) {
+  constexpr double kBytes = 24;  // two values and a number
+  split(n, thread_count({.bytes = kBytes * double(n)}), [&](Slice some) { work(Range(some)); });
+};
+
 // ---- The steps, which all processes take together. They return the same error
 // to all. Those with an element type are compiled for every one, all for both widths of integers.
 

@@ -43,20 +43,21 @@ TEST_F(DistributedRefinementTest, SolvesHardMatricesOrReports) {
   }
 }
 
-// Rows without a good pivot are process 0's alone. Without memory for that, nothing wrong comes
-// out.
+// Rows without a good pivot are process 0's alone, which keeps them as long as the factor has some.
+// Without memory for that, nothing wrong comes out.
 TEST_F(DistributedRefinementTest, PostponesRowsIfThereIsMemory) {
-  const auto hard = matrix_of<double>(lattice(20, 21, -1, 0), 11),
-             easy = matrix_of<double>(lattice(20, 21, -1, 5), 11);
-  const auto b = random_vector<double>(hard.n);
+  const auto m = matrix_of<double>(lattice(20, 21, -1, 0), 11);
+  const auto b = random_vector<double>(m.n);
   Solver<double> solver(11);
-  ASSERT_EQ(solver.phase(11, hard), 0);
-  int unsolved = 0;
+  expect_solution(solver, 13, m, 1);
+  const int64_t& bytes = static_cast<zazive_omp_ctx*>(solver.handle[1])->bytes_now;
+  const int64_t with_rows = bytes;
+  int without = 0;
   for (int turn = 1, again = 1; again; turn += 1 + turn / 3) {
     int error, failed;
     {
       const FailingAllocation allocation(process() == 0 ? turn : 0);
-      error = solver.phase(22, hard);
+      error = solver.phase(22, m);
       failed = allocation.failed();
     }
     EXPECT_EQ(from_all(error), std::vector<int>(process_count(), error)) << turn;
@@ -65,20 +66,14 @@ TEST_F(DistributedRefinementTest, PostponesRowsIfThereIsMemory) {
       EXPECT_EQ(error, -2);
       continue;
     }
+    without += bytes < with_rows;
     auto sides = b, x = b;
-    error = solver.call(33, hard, 1, sides.data(), x.data());
+    error = solver.call(33, m, 1, sides.data(), x.data());
     EXPECT_TRUE(error == 0 || (again && error == -3)) << error;
-    if (error == 0 && process() == 0) expect_solved(hard, x, b);
-    unsolved += error == -3;
+    if (error == 0 && process() == 0) expect_solved(m, x, b);
   }
-  EXPECT_GT(unsolved, 0);
-  const int64_t& bytes = static_cast<zazive_omp_ctx*>(solver.handle[1])->bytes_now;
-  expect_solution(solver, 23, easy, 2);
-  const int64_t without = bytes;
-  expect_solution(solver, 23, hard, 2);
-  EXPECT_EQ(bytes > without, process() == 0);
-  expect_solution(solver, 23, easy, 2);
-  EXPECT_EQ(bytes, without);
+  EXPECT_EQ(without > 0, process() == 0);
+  EXPECT_EQ(bytes, with_rows);
 }
 
 TEST_F(DistributedRefinementTest, KeepsRightHandSidesOfASingularMatrix) {
