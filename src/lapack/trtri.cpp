@@ -39,13 +39,28 @@ class TriangularInverse {
 
   // On one thread.
   void run_alone() const {
-    constexpr int64_t kBlock = 64;  // up to here OpenBLAS is as good as our products
     const int64_t n = a_.rows;
-    if (n > kBlock) return run(std::bit_ceil(uint64_t(pieces(n, kBlock))), 1);
-    Lapack<T>::trtri(triangle_, diagonal_, n, a_.data, a_.ld);
+    n > kBlock ? run(std::bit_ceil(uint64_t(pieces(n, kBlock))), 1) : invert_block();
   }
 
  private:
+  // The solution for a block's identity stands on the stack.
+  static constexpr int64_t kBlock = sizeof(T) == 16 ? 32 : 64;
+
+  // OpenBLAS would take three to six times as long for an inverse.
+  void invert_block() const {
+    const int64_t n = a_.rows, kept = diagonal_ == Diagonal::kUnit ? 1 : 0;
+    alignas(64) Real<T> storage[kBlock * kBlock * kParts<T>];  // real numbers stay uninitialized
+    const Matrix<T> x{reinterpret_cast<T*>(storage), n, n, n};
+    Lapack<T>::laset('A', n, n, T(0), T(1), x.data, n);
+    OneThread::trsm(Side::kLeft, triangle_, diagonal_, T(1), Operand<T>(a_), x);
+    // A diagonal of ones isn't stored.
+    const bool lower = triangle_ == Triangle::kLower;
+    const int64_t row = lower ? kept : 0, column = lower ? 0 : kept;
+    Lapack<T>::lacpy(triangle_, n - kept, n - kept, x.at(row, column), n, a_.at(row, column),
+                     a_.ld);
+  }
+
   // With L = [A 0; B C], the block between A and C becomes -C^-1 B A^-1. It takes both inverses,
   // one side after the other, while A and C are still what they were. A thread has its share of the
   // vectors of all such blocks.
