@@ -126,10 +126,14 @@ class Inversion {
     work_ += kForEachRow * double(rows) + multiplications + kSolves * bytes;
   }
 
+  // Whether it can be time for an inverse of a matrix with so many rows.
+  bool is_due(int64_t rows, const End& end) const {
+    return !is_refused_ && most(end) >= kForEachRow * double(rows);
+  }
+
   SymmetricOperator<T>* find(const Matrix<T, I>& a, const Matrix<T, I>* b, const End& end) {
     constexpr double kMostBytes = 4e9;
-    const double most = end.is_urgent ? 10 * work_ : work_;
-    if (is_refused_ || most < kForEachRow * double(a.rows)) return nullptr;
+    if (!is_due(a.rows, end)) return nullptr;
     if (!inverse_) {
       inverse_.emplace(a, b);
       is_refused_ = !inverse_->analyse() || inverse_->bytes() > kMostBytes;
@@ -137,7 +141,7 @@ class Inversion {
     if (is_refused_) return nullptr;
     const double price =
         kForEachRow * double(a.rows) + inverse_->multiplications() + kSolves * inverse_->bytes();
-    if (most < price) return nullptr;
+    if (most(end) < price) return nullptr;
     is_refused_ = !inverse_->begin(end);
     return is_refused_ ? nullptr : &*inverse_;
   }
@@ -145,6 +149,8 @@ class Inversion {
  private:
   // To analyse the matrix, and to orthogonalise. Most searches take some 300 half solves.
   static constexpr double kForEachRow = 1e6, kSolves = 400;
+
+  double most(const End& end) const { return end.is_urgent ? 10 * work_ : work_; }
 
   double work_ = 0;
   bool is_refused_ = false;

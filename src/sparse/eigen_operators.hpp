@@ -2,6 +2,7 @@
 #pragma once
 
 #include "src/sparse/eigen_inverse.hpp"
+#include "src/sparse/rank_k.hpp"
 
 namespace dod::sparse {
 
@@ -95,16 +96,44 @@ class Squared final : public ProductOperator<T> {
     residual = largest_difference(n, this->product_.data(), value, x);
     return status;
   }
+  SymmetricOperator<T>* closer(const End& end) override {
+    if (!inversion_.is_due(this->order(), end)) return nullptr;
+    if (!written_out_) {
+      if (!is_worth_writing_out()) return nullptr;
+      Arrays<T, I> own;
+      CsrResult<T, I> upper{nullptr, nullptr, nullptr, false, a_.base};
+      if (!multiply_upper(Wanted::kValues, transposed_.bsr(), a_.bsr(), upper, own)) return nullptr;
+      written_out_ = symmetric_rows(
+          owning(Format::kCsr, this->order(), this->order(), a_.base, std::move(own)),
+          {21, 41, 50});
+    }
+    return inversion_.find(*written_out_, nullptr, end);
+  }
 
  protected:
   Status apply(const T* x, T* y) override {
+    inversion_.add_work(cost() * double(this->order()) * sizeof(T));
     const Status status = times_vector<T, I>(a_, 1, x, 0, between_.data());
     return status ? status : times_vector<T, I>(transposed_, 1, between_.data(), 0, y);
   }
 
  private:
+  // Long rows of A make the product full.
+  bool is_worth_writing_out() const {
+    constexpr double kMostGrowth = 30;
+    const Csr<T, I> a = a_.csr();
+    double entries = 0;
+    for (int64_t row = 0; row < a.rows; ++row) {
+      const double length = double(a.end(row) - a.begin(row));
+      entries += length * length;
+    }
+    return entries <= kMostGrowth * double(a_.entries() + this->order());
+  }
+
   Matrix<T, I> a_, transposed_;
   roz::Array<T> between_;
+  std::optional<Matrix<T, I>> written_out_;  // A^T A
+  Inversion<T, I> inversion_;
 };
 
 // ---- A x = value B x

@@ -268,6 +268,20 @@ TEST(SparseEigenInverseTest, FindsSmallEigenvaluesExactly) {
     EXPECT_EQ(result.params[9], 0);
     expect_eigenpairs(problem, largest, kCount, result);
   }
+
+  // The squares of singular values differ even more.
+  constexpr int64_t kSide = 60;
+  const Entries one = tridiagonal(kSide, 1, 0), line = tridiagonal(kSide, 2, -1);
+  const Stored<double, int32_t> grid(sum(kronecker(line, one), kronecker(one, line)), 'r', 0);
+  Result<double, int32_t> result(kSide * kSide, kCount);
+  result.params[1] = 10;
+  ASSERT_EQ(dod_sparse_d_svd_i4("S", "R", result.params, grid, kGeneral, kCount, &result.found,
+                                result.values.data(), nullptr, result.vectors.data(),
+                                result.residuals.data()),
+            0);
+  EXPECT_EQ(result.params[9], 0);
+  const double least = 2 * tridiagonal_spectrum(kSide, 2, -1).front();
+  EXPECT_NEAR(result.values[0], least, 1e-9 * least);
 }
 
 // The differences between neighbours in a row of points: n squared singular values are those of a
