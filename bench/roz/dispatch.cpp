@@ -4,36 +4,20 @@
 #include <dod/roz_dispatch.h>
 #include <dod/roz_scheduled.h>
 
-#include <memory>
-#include <stdexcept>
-
-#include "bench/kit/compare.hpp"
-#include "bench/roz/matrices.hpp"
+#include "bench/roz/solvers.hpp"
 #include "src/roz/solver.hpp"
 
 namespace {
 
 using bench::SparseMatrix;
 
-class Solver {
+class Solver : public bench::Ours {
  public:
-  Solver(SparseMatrix matrix, int64_t count)
-      : m_(std::move(matrix)), count_(count), b_(m_.n * count, 1), x_(b_), work_(m_.n) {
-    vazav_[34] = 1;  // rows count from 0
-    zazive(12);
+  Solver(SparseMatrix matrix, int64_t count) : Ours(std::move(matrix), 0, count), work_(m_.n) {
+    call(12);
     const auto& context = dod::roz::solver_in<int64_t>(handle_)->context;
     perm_.assign(context.perm, context.perm + m_.n);
     for (int64_t& row : perm_) ++row;
-  }
-  ~Solver() { zazive(-1); }
-  Solver(const Solver&) = delete;
-
-  void zazive(int64_t phase) {
-    const int64_t one = 1, quiet = 0;
-    int64_t error = 0;
-    dod_roz_zazive(handle_, &one, &one, &m_.mtype, &phase, &m_.n, m_.a.data(), m_.ia.data(),
-                   m_.ja.data(), nullptr, &count_, vazav_, &quiet, b_.data(), x_.data(), &error);
-    check(error);
   }
 
   void dispatch() {
@@ -46,7 +30,7 @@ class Solver {
     params.nsuper = c.nsuper;
     const int64_t controls[61] = {};
     int64_t flags[2];
-    dod_roz_sssslv_thr_zazive(&count_, x_.data(), b_.data(), perm_.data(), nullptr, c.sn_start,
+    dod_roz_sssslv_thr_zazive(&sides_, x_.data(), b_.data(), perm_.data(), nullptr, c.sn_start,
                               c.row_index_start, c.row_index, c.l_ptr, c.l_values_table[0], c.u_ptr,
                               c.u_values_table[0], c.sn_of_col, c.ipiv_table[0], nullptr, &params,
                               controls, work_.data(), nullptr, nullptr, nullptr, flags, nullptr,
@@ -76,16 +60,8 @@ class Solver {
   }
 
  private:
-  static void check(int64_t error) {
-    if (error != 0) throw std::runtime_error("error " + std::to_string(error));
-  }
-
-  SparseMatrix m_;
-  int64_t count_;
-  std::vector<double> b_, x_, work_;
+  std::vector<double> work_;
   std::vector<int64_t> perm_;
-  void* handle_[64] = {};
-  int64_t vazav_[64] = {};
 };
 
 bench::Comparison compare_calls(const char* name, SparseMatrix (*make)(int64_t), int64_t count,
@@ -99,7 +75,7 @@ bench::Comparison compare_calls(const char* name, SparseMatrix (*make)(int64_t),
   return {name,
           {20, 40, 63},
           {subject("ours", [=](Solver& s) { (s.*ours)(); }),
-           subject("zazive", [=](Solver& s) { s.zazive(phase); })}};
+           subject("zazive", [=](Solver& s) { s.call(phase); })}};
 }
 
 const bench::Comparison kComparisons[] = {

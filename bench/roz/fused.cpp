@@ -3,32 +3,16 @@
 // grid.
 #include <dod/roz_fused.h>
 
-#include <memory>
-#include <stdexcept>
-
-#include "bench/kit/compare.hpp"
-#include "bench/roz/matrices.hpp"
+#include "bench/roz/solvers.hpp"
 
 namespace {
 
 using bench::SparseMatrix;
 
-class Solver {
+class Solver : public bench::Ours {
  public:
-  explicit Solver(SparseMatrix matrix) : m_(std::move(matrix)), b_(m_.n, 1), x_(m_.n) {
-    vazav_[34] = 1;  // rows count from 0
-    zazive(12);
-  }
-  ~Solver() { zazive(-1); }
-  Solver(const Solver&) = delete;
+  explicit Solver(SparseMatrix matrix) : Ours(std::move(matrix), 0, 1) { call(12); }
 
-  void zazive(int64_t phase) {
-    const int64_t one = 1, quiet = 0;
-    int64_t error = 0;
-    dod_roz_zazive(handle_, &one, &one, &m_.mtype, &phase, &m_.n, m_.a.data(), m_.ia.data(),
-                   m_.ja.data(), nullptr, &one, vazav_, &quiet, b_.data(), x_.data(), &error);
-    check(error);
-  }
   void fused(int64_t phase) {
     const int64_t one = 1, quiet = 0;
     const double scalar = 0;
@@ -54,16 +38,8 @@ class Solver {
   }
 
  private:
-  static void check(int64_t error) {
-    if (error != 0) throw std::runtime_error("error " + std::to_string(error));
-  }
-
-  SparseMatrix m_;
-  std::vector<double> b_, x_;
   std::vector<int64_t> changes_{0};
   int factor_ = 1;
-  void* handle_[64] = {};
-  int64_t vazav_[64] = {};
 };
 
 template <class Run>
@@ -78,7 +54,7 @@ bench::Comparison compare_calls(const char* name, SparseMatrix (*make)(int64_t),
   return {name,
           {10, 30, 50},
           {subject("ours", make, [=](Solver& s) { s.fused(phase); }),
-           subject("zazive", make, [=](Solver& s) { s.zazive(phase); })}};
+           subject("zazive", make, [=](Solver& s) { s.call(phase); })}};
 }
 
 bench::Comparison compare_changes(const char* name, SparseMatrix (*make)(int64_t)) {

@@ -41,25 +41,27 @@ class Ours {
     if (m_.mtype == -2) vazav_[12] = vazav_[20] = 1;
   }
   ~Ours() { call(-1); }
+  Ours(const Ours&) = delete;
   void run(Phase phase) { call(11 * phase); }
+  void call(int64_t phase) {
+    const int64_t one = 1, quiet = 0;
+    int64_t error = 0;
+    zazive_(handle_, &one, &one, &m_.mtype, &phase, &m_.n, m_.a.data(), m_.ia.data(), m_.ja.data(),
+            nullptr, &sides_, vazav_, &quiet, b_.data(), x_.data(), &error);
+    check(error);
+  }
 
  protected:
   decltype(&dod_roz_zazive) zazive_ = dod_roz_zazive;
   void* handle_[64] = {};
   int64_t vazav_[64] = {};
   int64_t sides_;
-
-  void call(int64_t phase) {
-    const int64_t one = 1, quiet = 0;
-    int64_t error = 0;
-    zazive_(handle_, &one, &one, &m_.mtype, &phase, &m_.n, m_.a.data(), m_.ia.data(), m_.ja.data(),
-            nullptr, &sides_, vazav_, &quiet, b_.data(), x_.data(), &error);
-    if (error != 0) throw std::runtime_error("error " + std::to_string(error));
-  }
-
- private:
   SparseMatrix m_;
   std::vector<double> b_, x_;
+
+  static void check(int64_t error) {
+    if (error != 0) throw std::runtime_error("error " + std::to_string(error));
+  }
 };
 
 #ifdef HAS_SUITESPARSE
