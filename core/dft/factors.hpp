@@ -116,14 +116,19 @@ struct Cut {
   double cost;
 };
 
-// Further cuts of short lines that are worth kernels of their own, on 8 lanes.
+// Further cuts of short lines that are worth kernels of their own.
 #define DOD_FOR_EACH_CUT_ON_8_LANES(M) M(5, 12) M(5, 18) M(5, 20) M(6, 18) M(8, 15) M(8, 18)
+#define DOD_FOR_EACH_CUT_ON_16_LANES(M) M(10, 10) M(15, 24) M(16, 32)
 
 // Whether a line stays in registers from its first half to the second.
 inline bool stays_in_registers(int64_t across, int64_t along, int64_t lanes) {
 #define IS_CUT(a, b) \
-  if (lanes == 8 && across == a && along == b) return true;
-  DOD_FOR_EACH_CUT_ON_8_LANES(IS_CUT)
+  if (across == a && along == b) return true;
+  if (lanes == 8) {
+    DOD_FOR_EACH_CUT_ON_8_LANES(IS_CUT)
+  } else if (lanes == 16) {
+    DOD_FOR_EACH_CUT_ON_16_LANES(IS_CUT)
+  }
 #undef IS_CUT
   return across == lanes &&
          std::any_of(std::begin(kKernels), std::end(kKernels),

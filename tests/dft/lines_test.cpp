@@ -44,7 +44,10 @@ TYPED_TEST_SUITE(DftLines, test::ComplexPrecisions);
 TYPED_TEST(DftLines, AgreeWithSumsAtEveryLength) {
   using T = TypeParam;
   constexpr int64_t kLines = 19;  // a register full, and some
-  for (int64_t n = 1; n <= 300; ++n) {
+  std::vector<int64_t> lengths(302);
+  std::iota(lengths.begin(), lengths.end(), 1);
+  lengths[300] = 360, lengths[301] = 512;  // the longest ones that stay in registers
+  for (const int64_t n : lengths) {
     const std::vector<T> x = test::random_vector<T>(kLines * n, n);
     std::vector<T> forward = x, backward(x.size());
     for (int64_t l = 0; l < kLines; ++l) {
@@ -77,9 +80,9 @@ TYPED_TEST(DftLines, AgreeWithSumsAtEveryLength) {
       const std::vector<T> line(x.begin(), x.begin() + n);
       for (const auto& [way, all] : {std::pair(kForward, &forward), {kBackward, &backward}}) {
         const std::vector<T> expected(all->begin(), all->begin() + n);
-        EXPECT_LT(
-            test::max_difference(this->transformed(line, n, 1, way, constant(rows), rows), expected),
-            tolerance)
+        EXPECT_LT(test::max_difference(this->transformed(line, n, 1, way, constant(rows), rows),
+                                       expected),
+                  tolerance)
             << n << " path " << path << " alone, direction " << way;
       }
     }
