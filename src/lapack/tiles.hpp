@@ -37,10 +37,11 @@ class Tiles {
   }
   explicit operator bool() const { return state_ && final_; }
 
-  // A width with which so many threads find tiles enough, and that kernels like.
+  // A width with which so many threads find tiles enough, and that whole tiles of the products
+  // fill.
   static int64_t width_for(int64_t n, int threads, int64_t least, int64_t most) {
     const int64_t across = std::max(16, int(4 * std::sqrt(double(threads))));
-    return std::clamp((n / across + 15) / 16 * 16, least, most);
+    return std::clamp((n / across + 23) / 24 * 24, least, most);
   }
 
   // Tiles in a column of the matrix, and the rows, or columns, of one or several.
