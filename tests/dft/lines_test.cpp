@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <numeric>
+
 #include "tests/dft/sums.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
