@@ -274,8 +274,9 @@ int32_t solve(const Call<I>& call, int part, const Solver<I>& solver) {
   if (!call.b || (!call.x && !call.vazav[kInPlace])) return kBadInput;
   if (wants_part(call.vazav) && solver.context.n_trailing == 0) return kBadInput;
   const Steps<I>& steps = steps_of(solver);
-  const int64_t values = call.n * int64_t(call.nrhs);
-  const Buffer<char> rhs = allocate<char>(values * steps.size);
+  int64_t bytes;
+  if (__builtin_mul_overflow(call.n * steps.size, int64_t(call.nrhs), &bytes)) return kNoMemory;
+  const Buffer<char> rhs = allocate<char>(bytes);
   if (!rhs) return kNoMemory;
   // Each call has a context of its own, so that several can share a factor.
   Context<I> c = solver.context;
@@ -354,7 +355,7 @@ int32_t run(void** handle, const Call<I>& call) {
     try {                                                                                       \
       *error = dod::roz::run<I>(handle, {*maxfct, *mnum, *mtype, *phase, *n, a, ia, ja, perm,   \
                                          *nrhs, vazav, *msglvl, b, x});                         \
-    } catch (const std::bad_alloc&) {                                                           \
+    } catch (const std::exception&) { /* a size can be more than any memory has */              \
       *error = dod::roz::kNoMemory;                                                             \
     }                                                                                           \
   }

@@ -534,6 +534,16 @@ TEST_F(SolverTest, ReportsWhatItCannotSolve) {
          nullptr, &one, solver.vazav, &one, nullptr, nullptr, &error);
   EXPECT_EQ(error, -1);
   EXPECT_EQ(solver.phase(44, m), -1);
+  // Numbers as they come where 32 bits are passed for 64.
+  solver.maxfct = int64_t(1) << 62 | 1;
+  EXPECT_EQ(solver.phase(11, m), -2);
+  solver.maxfct = 1;
+  EXPECT_TRUE(works());
+  const int64_t solution = 33, sides = int64_t(1) << 62;
+  auto x = b;
+  zazive(solver.handle, &one, &one, &two, &solution, &m.n, nullptr, nullptr, nullptr, nullptr,
+         &sides, solver.vazav, &one, x.data(), x.data(), &error);
+  EXPECT_EQ(error, -2);
   solver.vazav[35] = 1;  // needs marks, and x for itself
   EXPECT_EQ(solver.phase(12, m), -1);
   solver.perm.assign(m.n, 1);
@@ -544,7 +554,6 @@ TEST_F(SolverTest, ReportsWhatItCannotSolve) {
   solver.perm.assign(m.n, 0);
   EXPECT_EQ(solver.phase(11, m), 0);
   EXPECT_EQ(solver.phase(22, m), 0);
-  std::vector<double> x = b;
   EXPECT_EQ(solver.call(33, m, 1, x.data(), x.data()), -1);  // with none
   solver.vazav[30] = 0;
   EXPECT_TRUE(works());
