@@ -30,7 +30,7 @@ struct Pivots {
   }
   void see(double size) {
     smallest = std::min(smallest, size);
-    largest = std::max(largest, size);
+    largest = std::max(largest, std::isnan(size) ? INFINITY : size);  // it has overflowed
   }
 };
 

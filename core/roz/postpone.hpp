@@ -72,12 +72,12 @@ void exchange_columns(Elimination<T, I>& e, int64_t k, int64_t p) {
 }
 
 // Eliminates with the largest element that is left in the diagonal block, as long as it isn't
-// smaller than `least`. The rows below and those of U only move along.
+// smaller than `least`, and at most so many. The rows below and those of U only move along.
 template <class T, class I>
-void eliminate_largest(Elimination<T, I>& e) {
+void eliminate_largest(Elimination<T, I>& e, int64_t most) {
   const Matrix<T> a = e.diagonal();
   const int64_t n = a.columns;
-  for (int64_t& k = e.count = 0; k < n; ++k) {
+  for (int64_t& k = e.count = 0; k < most; ++k) {
     Largest largest;
     for (int64_t j = k; j < n; ++j) {
       for (int64_t i = k; i < n; ++i) largest.compare(a(i, j), e.least[j], i, j);

@@ -9,6 +9,7 @@
 #include "core/roz/assemble.hpp"
 #include "core/roz/postpone.hpp"
 #include "src/roz/panel_update.hpp"
+#include "src/roz/scaling.hpp"
 #include "src/service/team.hpp"
 
 namespace dod::roz {
@@ -148,7 +149,7 @@ template <class T, class I>
 class Repetition {
  public:
   Repetition(const FactorizationTask<T, I>& task, const Array<Pivots>& outcomes,
-             const Array<char>& repeated, double largest)
+             const Array<char>& repeated, double largest, bool grows)
       : task_(task),
         f_(task.factor),
         // What postponed rows meet may need blocks of 2.
@@ -156,6 +157,7 @@ class Repetition {
                                 : task.kind),
         least_(std::pow(double(std::numeric_limits<Real<T>>::epsilon()), 0.375) * largest),
         repeated_(repeated),
+        grows_(grows),
         values_(task),
         done_(f_.nsuper, 0),
         outcomes_(outcomes),
@@ -351,7 +353,39 @@ class Repetition {
     });
   }
 
+  // Eliminates only as many columns as let U grow little. Where the pivots are small numbers of
+  // ones and zeros, each of them can double what stands in another column.
+  bool eliminate_slowly(bool is_root, Supernode& e, Pivots& pivots) const {
+    constexpr Real<T> kGrowth = 500;
+    const int64_t n = e.l.columns;
+    const Array<T> l(e.l.data, e.l.at(0, n)), u(e.u.data, e.u.at(0, n));
+    const Array<I> columns = e.columns, rows = e.rows;
+    const auto size = [&] {
+      Real<T> largest = 0;
+      for (const T* x = e.u.data; x < e.u.at(0, n); ++x) take_larger(largest, size_of(*x));
+      return largest;
+    };
+    const Real<T> before = size();
+    e.pivots.resize(n);
+    for (int64_t most = n;; most /= 2) {
+      e.least.assign(n, 0);
+      if (!is_root) find_least_pivots(e, least_);
+      eliminate_largest(e, most);
+      if (!is_root) finish_elimination(kind_, e);
+      if (is_root ? e.count == n : most <= 1 || size() <= kGrowth * before) break;
+      std::copy(l.begin(), l.end(), e.l.data);
+      std::copy(u.begin(), u.end(), e.u.data);
+      e.columns = columns;
+      e.rows = rows;
+      if (is_root) return false;  // it is singular
+    }
+    pivots = {};
+    for (int64_t k = 0; k < e.count; ++k) pivots.see(std::abs(e.l(k, k)));
+    return true;
+  }
+
   void eliminate(bool is_root, Supernode& e, Pivots& pivots, Memory<T, I>& work) {
+    if (grows_ && eliminate_slowly(is_root, e, pivots)) return;
     const Matrix<T> a = e.diagonal();
     const int64_t n = a.columns;
     const Matrix<T> copy{room(work.diagonal, n * n), n, n, n};
@@ -374,7 +408,7 @@ class Repetition {
     copy_block(copy, a);
     pivots = {};
     if (kind_.lu()) {
-      eliminate_largest(e);
+      eliminate_largest(e, n);
     } else {
       eliminate_largest(kind_, e);
       count_eigenvalues(e.factored(), e.pivots.data(), pivots);
@@ -453,6 +487,7 @@ class Repetition {
   const Kind kind_;
   const double least_;  // what lies below it may be nothing but rounding errors
   const Array<char>& repeated_;
+  const bool grows_;  // values grow so much that each supernode's part in it must be bounded
   Values<T, I> values_;
   Array<int32_t> done_;
   Array<Pivots> outcomes_;
@@ -466,9 +501,15 @@ template <class T, class I>
 int64_t postpone(const FactorizationTask<T, I>& task, const Array<Pivots>& outcomes,
                  const Pattern<I>& pattern, const Layout<I>& layout, Real<T> largest,
                  PostponedFactor<I>& result) try {
-  const Array<char> repeated = find_repeated(task.factor, outcomes, layout.supernode_of, largest);
+  Array<char> repeated = find_repeated(task.factor, outcomes, layout.supernode_of, largest);
+  // Values can grow step by step, too, without a small pivot.
+  const bool grows =
+      repeated.empty() && task.kind.lu() && task.factor.bs == 1 && !task.factor.xblk &&
+      std::any_of(outcomes.begin(), outcomes.end(),
+                  [&](const Pivots& pivots) { return have_lost_digits(pivots, largest); });
+  if (grows) repeated.assign(task.factor.nsuper, 1);
   if (repeated.empty()) return 0;
-  Repetition<T, I> repetition(task, outcomes, repeated, double(largest));
+  Repetition<T, I> repetition(task, outcomes, repeated, double(largest), grows);
   repetition.run();
   repetition.collect(pattern, layout, result);
   return 0;

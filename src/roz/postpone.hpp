@@ -27,6 +27,11 @@ bool have_spoiled(const Pivots& pivots, R largest) {
   constexpr double kGrowth = 500;
   return pivots.replaced > 0 || pivots.largest > kGrowth * double(largest);
 }
+// Whether they have grown so far that hardly a digit is left.
+template <class R>
+bool have_lost_digits(const Pivots& pivots, R largest) {
+  return std::sqrt(std::numeric_limits<R>::epsilon()) * pivots.largest > double(largest);
+}
 // Whether such a factor should have left a pivot for later.
 inline bool should_wait(double pivot, double largest) { return pivot < 0.01 * largest; }
 

@@ -224,10 +224,15 @@ struct Quality {
     take_larger(error, other.error);
   }
 
+  // So large that rounding errors in the matrix alone could have made it.
+  bool is_meaningless() const {
+    return !(30 * kEpsilon * sum <= right_side || residual <= right_side / 1000);
+  }
+  bool has_small_errors() const { return error <= 1000 * kEpsilon; }
   // Right for all that the sums say, and not so large that hardly anything of b is left in them.
   // Such a solution could be that of a singular matrix, too.
   bool is_good() const {
-    return error <= 1000 * kEpsilon && residual <= right_side / 1000 &&
+    return has_small_errors() && residual <= right_side / 100 &&
            std::pow(kEpsilon, R(0.75)) * sum <= right_side;
   }
 };
@@ -471,7 +476,7 @@ class Corrections {
       const int32_t error = gmres.run(part(kR).at(0, j), part(kCorrection).columns_of(one).data);
       if (error) return error;
       ++steps;
-      correct(one, R(0.9));
+      correct(one, R(0.5));
     }
     return column.good ? kDone : kNotSolved;
   }
@@ -534,13 +539,12 @@ class Corrections {
   }
 
   // Either the solution is small enough for its sums to tell, or it explains b to more digits than
-  // any solution of a singular matrix has beyond those of b. Even then, rounding errors in the
-  // matrix must leave something of it.
+  // any solution of a singular matrix has beyond those of b.
   bool is_right(const Column& column) const {
     const Quality<R>& q = column.quality;
     if (q.is_good()) return true;
     const R least = std::pow(kEpsilon, R(4) / 3);
-    return 30 * kEpsilon * q.sum <= q.right_side &&
+    return !q.is_meaningless() &&
            (column.rest.size == 0 || (column.settled && column.rest.error < least));
   }
 
@@ -580,13 +584,21 @@ class Corrections {
     for (int64_t j = columns.start; j < columns.end(); ++j) {
       Column& column = columns_[j];
       if (!column.goes_on) continue;
-      const Rest<R>&now = column.rest, &then = before[j - columns.start].rest;
+      const Column& then = before[j - columns.start];
       column.good = is_right(column);
-      column.goes_on =
-          !column.good && (now.error < gain * then.error || now.size < gain * then.size);
-      if (column.good || column.goes_on || now.size <= then.size) continue;
+      if (column.quality.is_meaningless() && column.rest.size < column.quality.right_side / 10) {
+        column.goes_on = false;  // any solution is as large
+        continue;
+      }
+      // Also a solution that is right as a whole can gain, in rows with small sums.
+      column.goes_on = column.good ? !column.quality.has_small_errors() &&
+                                         column.quality.error < gain * then.quality.error
+                                   : column.rest.error < gain * then.rest.error ||
+                                         column.rest.size < gain * then.rest.size;
+      if (column.goes_on || column.good > then.good || column.rest.size <= then.rest.size) continue;
       move(j, -1);
       look({j, 1});
+      column.good = then.good;
     }
   }
   void move(int64_t j, R sign) {

@@ -97,19 +97,22 @@ Exponents balance(const Pattern<I>& a, const Columns<I>& columns, const T* value
   return before;
 }
 
-// The factors for which the squares of all entries' exponents have the smallest sum, but for what
-// changes slowly from row to row.
+// Improves a scaling so that the squares of the entries' exponents have the smallest sum, but for
+// what changes slowly from row to row. Scaled entries whose exponent is below `least` don't count.
 template <class T, class I>
-Scaling fit_exponents(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
-                      const char* kept) {
+void fit_exponents(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
+                   const char* kept, int least, Scaling& scaling) {
   // Chebyshev's iteration for eigenvalues from kLeast to 2. It needs no sums over all rows, and so
   // gives the same factors whatever the number of threads.
   constexpr int kSteps = 40;
   constexpr float kLeast = 0.01F, kMiddle = (2 + kLeast) / 2, kRadius = (2 - kLeast) / 2;
   const int64_t parts = a.triangle ? 1 : 2;  // the columns' factors, then those of the rows
-  Array<float> now(parts * a.n, 0.F), step(parts * a.n, 0.F);
+  Array<float> now(parts * a.n), step(parts * a.n, 0.F);
+  std::copy_n(scaling.of_columns(), a.n, now.data());
+  if (!a.triangle) std::copy_n(scaling.of_rows(), a.n, now.data() + a.n);
   const auto counts = [&](int64_t k, int64_t i, int64_t j) {
-    return exponent_of(values[k]) > kNone && !(kept && (kept[i] || kept[j]));
+    const int exponent = exponent_of(values[k]) + scaling.of_rows()[i] + scaling.of_columns()[j];
+    return exponent >= least && !(kept && (kept[i] || kept[j]));
   };
   run_team(threads, [&](Member me) {
     const Range share = me.share(a.n);
@@ -151,7 +154,6 @@ Scaling fit_exponents(const Pattern<I>& a, const Columns<I>& columns, const T* v
       ratio = next;
     }
   });
-  Scaling scaling = neutral_scaling(a);
   const auto exponent = [](float value) {
     constexpr float kMost = std::numeric_limits<Real<T>>::max_exponent - 2;
     return int32_t(std::lround(std::clamp(value, -kMost, kMost)));
@@ -160,7 +162,17 @@ Scaling fit_exponents(const Pattern<I>& a, const Columns<I>& columns, const T* v
     scaling.columns[i] = exponent(now[i]);
     if (!a.triangle) scaling.rows[i] = exponent(now[a.n + i]);
   }
-  return scaling;
+}
+
+// Finds a scaling that depends on the sizes of the entries alone, not on where it begins. Small
+// entries only count at first, when nobody knows which they are.
+template <class T, class I>
+void find_units(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
+                const char* kept, Scaling& scaling) {
+  for (const int least : {kNone / 2, -10}) {
+    fit_exponents(a, columns, values, threads, kept, least, scaling);
+    balance(a, columns, values, threads, false, kept, scaling);
+  }
 }
 
 }  // namespace
@@ -171,8 +183,7 @@ Scaling find_units(const Pattern<I>& a, const Columns<I>& columns, const T* valu
   if (!balance(a, columns, values, threads, true, nullptr, scaling).are_far_apart()) {
     return neutral_scaling(a);
   }
-  scaling = fit_exponents(a, columns, values, threads, nullptr);
-  balance(a, columns, values, threads, false, nullptr, scaling);
+  find_units<T, I>(a, columns, values, threads, nullptr, scaling = neutral_scaling(a));
   return scaling;
 }
 
@@ -218,8 +229,7 @@ Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, i
               Scaling& scaling, T* scaled, const char* kept) {
   if (!scaling.columns.empty() &&
       balance(a, columns, values, threads, true, kept, scaling).are_far_apart()) {
-    scaling = fit_exponents(a, columns, values, threads, kept);
-    balance(a, columns, values, threads, false, kept, scaling);
+    find_units(a, columns, values, threads, kept, scaling);
   }
   const int32_t *const of_column = scaling.of_columns(), *const of_row = scaling.of_rows();
   struct Largest {

@@ -143,24 +143,56 @@ inline HardMatrix wind(double diffusion, double speed, double diagonal) {
   return m;
 }
 
-// Rows in units of their own, and the columns too if the matrix is to stay symmetric.
+// The same matrix with rows in units of their own, and columns in others. A symmetric one stays so.
+// Units are powers of two, which leave it as singular as it is.
+inline HardMatrix in_units(const HardMatrix& m, double spread) {
+  std::mt19937_64 random(7);
+  const auto units = [&] {
+    std::vector<double> all(m.n);
+    for (double& unit : all) {
+      unit = std::exp2(std::round(std::log2(spread) * random_value<double>(random)));
+    }
+    return all;
+  };
+  const std::vector<double> of_rows = units(), of_columns = m.symmetric ? of_rows : units();
+  HardMatrix scaled{m.n, m.symmetric};
+  for (const auto& [place, value] : m.entries) {
+    scaled.add(place.first, place.second, value * of_rows[place.first] * of_columns[place.second]);
+  }
+  return scaled;
+}
+
+inline HardMatrix whole(const HardMatrix& m) {
+  HardMatrix all{m.n, false};
+  for (const auto& [place, value] : m.entries) {
+    all.entries[place] = all.entries[{place.second, place.first}] = value;
+  }
+  return all;
+}
+
 inline HardMatrix badly_scaled(double spread, bool symmetric) {
   HardMatrix m = lattice(15, 15, -1, 0);
   m.add_diagonal([](int64_t) { return 4; });
-  std::mt19937_64 random(7);
-  std::vector<double> unit(m.n);
-  for (double& u : unit) u = std::pow(spread, random_value<double>(random));
-  HardMatrix scaled{m.n, symmetric};
-  for (const auto& [place, value] : m.entries) {
-    const auto [i, j] = place;
-    if (symmetric) {
-      scaled.add(i, j, value * std::sqrt(unit[i]) * std::sqrt(unit[j]));
-    } else {
-      scaled.add(i, j, value * unit[i]);
-      if (i != j) scaled.add(j, i, value * unit[j]);
+  return in_units(symmetric ? m : whole(m), std::sqrt(spread));
+}
+
+// Deflections and slopes of a thin beam that is held at one end.
+inline HardMatrix beam(double length) {
+  constexpr int64_t kElements = 60;
+  HardMatrix m{2 * kElements};
+  const double h = length / kElements;
+  const double stiffness[4][4] = {{12, 6 * h, -12, 6 * h},
+                                  {6 * h, 4 * h * h, -6 * h, 2 * h * h},
+                                  {-12, -6 * h, 12, -6 * h},
+                                  {6 * h, 2 * h * h, -6 * h, 4 * h * h}};
+  for (int64_t e = 0; e < kElements; ++e) {
+    for (int64_t i = 0; i < 4; ++i) {
+      for (int64_t j = i; j < 4; ++j) {
+        if (2 * e + i >= 2) m.add(2 * e + i - 2, 2 * e + j - 2, stiffness[i][j]);
+      }
     }
   }
-  return scaled;
+  return m;
 }
 
 // A row and column of zeros, or rows whose sums are all zero.
@@ -213,11 +245,20 @@ inline const HardCase kHardCases[] = {
      [](double epsilon) { return lattice(60, 61, -1, 5e6 * epsilon); }},
     {"badly scaled symmetric", [](double) { return badly_scaled(1e10, true); }, 0},
     {"badly scaled rows", [](double) { return badly_scaled(1e10, false); }},
+    {"flow in many units",
+     [](double epsilon) { return in_units(flow(0), std::pow(epsilon, -0.6)); }, 144},
+    {"flow in units of rows and columns",
+     [](double epsilon) { return in_units(whole(flow(0)), std::pow(epsilon, -0.6)); }},
+    {"beam in units of rows and columns",
+     [](double epsilon) { return in_units(whole(beam(0.1)), std::pow(epsilon, -0.6)); }},
     {"central differences", [](double) { return wind(1, 1e3, 0); }},
     {"skew-symmetric", [](double epsilon) { return wind(0, 1, 1e7 * epsilon); }},
     {"almost singular", [](double epsilon) { return almost_singular(40 * epsilon); }, 0},
     {"empty row", [](double) { return singular(true); }, -1, false},
     {"rows without sum", [](double) { return singular(false); }, -1, false},
+    {"singular in units of rows and columns",
+     [](double epsilon) { return in_units(whole(singular(false)), std::pow(epsilon, -0.6)); }, -1,
+     false},
     {"not a number", [](double) { return with_nan(); }, -1, false},
 };
 

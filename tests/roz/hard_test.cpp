@@ -57,11 +57,10 @@ TEST_F(HardTest, SolvesOrReports) {
 }
 
 // An equation of its own has a solution beside which all others are hardly more than rounding
-// errors. They are right all the same.
+// errors. They are right all the same, or reported.
 TEST_F(HardTest, SolvesForSmallPartsOfASolution) {
   for_each_hard_matrix(
       []<class T, class I>(int mtype, const HardCase& one, const SparseMatrix<T, I>& m) {
-        if (!one.solvable) return;
         auto larger = m;
         ++larger.n;
         larger.ja.push_back(I(larger.n));
@@ -69,7 +68,10 @@ TEST_F(HardTest, SolvesForSmallPartsOfASolution) {
         larger.ia.push_back(I(larger.ja.size() + 1));
         std::vector<T> b = random_vector<T>(larger.n);
         b.back() = T(0.1 / std::numeric_limits<Real<T>>::epsilon());
-        std::vector<T> x = Solver<T, I>(mtype).solve(13, larger, b);
+        std::vector<T> x(b.size());
+        const int error = Solver<T, I>(mtype).call(13, larger, 1, b.data(), x.data());
+        ASSERT_EQ(error == 0, one.solvable) << error;
+        if (error != 0) return;
         x.pop_back();
         b.pop_back();
         expect_solved(m, x, b);
@@ -100,6 +102,19 @@ TEST_F(HardTest, ReportsWhatHasNoSolution) {
     check(mtype, float(), int32_t());
   }
   check(13, std::complex<float>(), int64_t());
+}
+
+// Rounding errors can make all pivots of a singular matrix positive.
+TEST_F(HardTest, ReportsSingularDefiniteMatrices) {
+  for (const int64_t width : {5, 8, 12, 17, 23, 30}) {
+    HardMatrix hard{width * width};
+    each_edge(width, width, [&](int64_t i, int64_t j) {
+      hard.add(i, i, 0.1), hard.add(j, j, 0.1), hard.add(i, j, -0.1);
+    });
+    const auto m = matrix_of<double>(hard, -2);
+    std::vector<double> b = random_vector<double>(m.n), x(b.size());
+    EXPECT_NE(Solver<double>(2).call(13, m, 1, b.data(), x.data()), 0) << width;
+  }
 }
 
 // Marked rows keep all others where they are, also those without a good pivot. What that spoils,
