@@ -136,20 +136,23 @@ class Inversion {
     if (!is_due(a.rows, end)) return nullptr;
     if (!inverse_) {
       inverse_.emplace(a, b);
-      is_refused_ = !inverse_->analyse() || inverse_->bytes() > kMostBytes;
+      if (!inverse_->analyse() || inverse_->bytes() > kMostBytes) return refuse();
     }
-    if (is_refused_) return nullptr;
     const double price =
         kForEachRow * double(a.rows) + inverse_->multiplications() + kSolves * inverse_->bytes();
     if (most(end) < price) return nullptr;
-    is_refused_ = !inverse_->begin(end);
-    return is_refused_ ? nullptr : &*inverse_;
+    return inverse_->begin(end) ? &*inverse_ : refuse();
   }
 
  private:
   // To analyse the matrix, and to orthogonalise. Most searches take some 300 half solves.
   static constexpr double kForEachRow = 1e6, kSolves = 400;
 
+  Inverse<T, I>* refuse() {
+    is_refused_ = true;
+    inverse_.reset();
+    return nullptr;
+  }
   double most(const End& end) const { return end.is_urgent ? 10 * work_ : work_; }
 
   double work_ = 0;

@@ -56,8 +56,7 @@ class Lanczos {
         seemed_converged = true;
         if (const Status status = judge(next)) return status;
       }
-      if (next == Next::kNothing) return deliver(Outcome::kConverged, found);
-      if (cycle == search_.cycles) break;
+      if (next == Next::kNothing || cycle == search_.cycles) break;
       if ((!has_result_ || is_stagnant_) && find_closer(value_of(first_unwanted()))) {
         return go_on_closer(search_.cycles - cycle, found);
       }
@@ -266,11 +265,16 @@ class Lanczos {
   // until counting tells that there is nothing.
   Status judge(Next& next) {
     if (has_result_ && !has_better()) {
-      if (knows_the_rest()) next = lacks_some_ ? Next::kOthers : Next::kNothing;
+      constexpr int kMostInVain = 10;
+      if (knows_the_rest()) {
+        next = lacks_some_ && ++turns_in_vain_ < kMostInVain ? Next::kOthers : Next::kNothing;
+      }
       return kDone;
     }
     if (const Status status = examine()) return status;
     has_result_ = is_exact() || is_stagnant();
+    lacks_some_ = false;
+    turns_in_vain_ = 0;
     if (!has_result_) return kDone;
     keeps_polynomial_ = true;
     next = size_ == n_ ? Next::kNothing : Next::kOthers;
@@ -626,7 +630,7 @@ class Lanczos {
   bool has_result_ = false, is_stagnant_ = false, lacks_some_ = false;
   bool keeps_polynomial_ = false, is_estimated_ = true;
   double strictness_ = 0.5, excess_ = 0, least_excess_ = INFINITY;
-  int turns_without_gain_ = 0;
+  int turns_without_gain_ = 0, turns_in_vain_ = 0;
 };
 
 }  // namespace
