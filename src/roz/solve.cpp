@@ -21,8 +21,8 @@ namespace {
 // Right-hand sides that are solved at a time: enough for fast products, and a bound for the memory.
 constexpr int64_t kTogether = 64;
 
-// A factor with at most so many values stays in the caches of each thread. So threads don't share
-// it but the right-hand sides, some at a time, and never wait for each other.
+// A factor stays in the caches of each thread if it has at most so many values with some of the
+// right-hand sides. So threads don't share it but these, and never wait for each other.
 constexpr int64_t kSmallFactor = 1 << 18, kApart = 16;
 
 bool contains(Range range, int64_t i) { return i >= range.start && i < range.end(); }
@@ -425,7 +425,8 @@ int64_t solve(const SolveTask<T, I>& task) try {
   std::optional<Division> own;
   const Division& division = task.division ? *task.division : own.emplace(task.factor);
   const int threads = std::max(task.threads, 1);
-  const bool apart = !task.store && division.values <= kSmallFactor && x.columns > kApart;
+  const bool apart =
+      !task.store && x.columns > kApart && division.values + kApart * x.rows <= kSmallFactor;
   const int64_t most = apart ? kApart : kTogether, groups = (x.columns + most - 1) / most,
                 together = (x.columns + groups - 1) / groups, teams = apart ? threads : 1,
                 values = division.highest * together, owed = division.debts * together;

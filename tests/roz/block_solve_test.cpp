@@ -13,11 +13,11 @@ using namespace test;
 
 // Many small groups of rows that hang on the last rows, which are dense: trees for each thread, and
 // supernodes that all of them share.
-SparseMatrix<double> arrow() {
-  constexpr int64_t kGroups = 100, kGroup = 3, kTail = 400, kStart = kGroups * kGroup;
+SparseMatrix<double> arrow(int64_t tail = 400) {
+  constexpr int64_t kGroups = 100, kGroup = 3, kStart = kGroups * kGroup;
   SparseMatrix<double> m;
   m.shape = m.kSymmetric;
-  m.n = kStart + kTail;
+  m.n = kStart + tail;
   for (int64_t i = 0; i < m.n; ++i) {
     m.ia.push_back(int64_t(m.ja.size()) + 1);
     for (int64_t j = i; j < m.n; ++j) {
@@ -72,14 +72,15 @@ using SolveRoadTest = ThreadedTest;
 constexpr Method kMethods[] = {Method::kCholesky, Method::kDiagonalPivots, Method::kBunchKaufman,
                                Method::kLu};
 
+// Threads share a small factor's right-hand sides, and a large factor.
 TEST_F(SolveRoadTest, HasTheSameBitsForAnyNumberOfThreads) {
   using T = dod_complex_double;
-  for (const Method method : kMethods) {
+  const auto check = [](Method method, int64_t tail, std::initializer_list<int64_t> counts) {
     const Shape shape = method == Method::kLu ? Shape::kUnsymmetric : Shape::kHermitian;
-    FactorArrays<T, int64_t> f(arrow(),
+    FactorArrays<T, int64_t> f(arrow(tail),
                                {shape, Layout::kScalar, method == Method::kCholesky ? 2.0 : -1.2});
     ASSERT_EQ((Factorization<T, int64_t>{f, method}.run()), 0);
-    for (const int64_t count : {1, 70}) {
+    for (const int64_t count : counts) {
       Solution<T, int64_t> solution{f, method, kTransposed, 1};
       const auto b = random_vector<T>(f.order * count);
       auto expected = b;
@@ -98,7 +99,9 @@ TEST_F(SolveRoadTest, HasTheSameBitsForAnyNumberOfThreads) {
       solution.run(x);
       EXPECT_TRUE(x == expected);
     }
-  }
+  };
+  for (const Method method : kMethods) check(method, 400, {1, 70});
+  check(Method::kLu, 800, {70});
 }
 
 TEST_F(SolveRoadTest, SharesOneRightHandSide) {
