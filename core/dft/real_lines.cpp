@@ -221,12 +221,12 @@ class RealPlan : public Plan {
   void turn_lines(Range twins, int64_t lines, Lines<const T> from, Lines<T> to) const {
     const int64_t half = n_ / 2;
     each_run(twins, [=, this](int64_t first, int64_t end, T turn) {
-      const T* const roots = roots_.get() - first / kRoots * kRoots;
+      const T* const roots = roots_.get();
       const auto one = [=](int64_t l, int64_t k) DOD_INLINED {
         // The first element and the one after the last are real, and together a complex one.
         Twins<R> twins = {at(from, l, k), at(from, l, kPart && k == 0 ? 0 : half - k)};
         if (!kPart && k == 0) twins = {twins.element.real(), twins.mirrored.real()};
-        twins = turned<kPart>(twins, times(turn, roots[k]));
+        twins = turned<kPart>(twins, times(turn, roots[k % kRoots]));
         if (kPart || k > 0) at(to, l, half - k) = twins.mirrored;
         at(to, l, k) = twins.element;
       };
@@ -241,7 +241,7 @@ class RealPlan : public Plan {
           int64_t k = first;
           if (k == 0) one(l, k++);
           for (; k + Many::kCount <= end && 2 * k + Many::kCount <= half + 1; k += Many::kCount) {
-            Many::turn(x + k, x + half - k, roots + k, turn, y + k, y + half - k);
+            Many::turn(x + k, x + half - k, roots + k % kRoots, turn, y + k, y + half - k);
           }
           for (; k < end; ++k) one(l, k);
         }
