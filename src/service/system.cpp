@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "src/service/gnu_openmp.hpp"
+#include "src/service/launcher.hpp"
 
 namespace dod {
 namespace {
@@ -137,6 +138,8 @@ Topology read_topology() {
   return {static_cast<int32_t>(processors.size()), static_cast<int32_t>(cores.size()) + unknown,
           static_cast<int32_t>(nodes.size())};
 }
+
+int launcher_processors() { return int(ProcessorMask::of(getppid()).processors().size()); }
 
 int current_processor() { return sched_getcpu(); }
 

@@ -6,6 +6,7 @@
 
 #include "core/service/spin.hpp"
 #include "src/service/gnu_openmp.hpp"
+#include "src/service/launcher.hpp"
 #include "src/service/settings.hpp"
 #include "src/service/system.hpp"
 #include "src/service/unload.hpp"
@@ -47,6 +48,12 @@ bool in_parallel_region() {
   return omp_in_parallel() || in_gnu_region();
 }
 
+// What the processes of a node share: more than this one's cores if MPI has bound it to some.
+int32_t cores_of_node(const ThreadSettings& s) {
+  static const int64_t launcher = launcher_processors();
+  return std::max<int32_t>(s.physical_cores, launcher * s.physical_cores / s.logical_processors);
+}
+
 // MPI must allow threads that may call it.
 int32_t max_threads(int32_t domain, bool may_call_mpi = true) {
   introduce_to_openmp();
@@ -63,7 +70,7 @@ int32_t max_threads(int32_t domain, bool may_call_mpi = true) {
   const int32_t processes = s.mpi_per_node;
   if (processes != -1 && requested <= 0 && s.openmp_request < 1) {
     if (may_call_mpi && s.mpi_thread_level < 1) return 1;
-    threads = std::max(1, std::min(threads, s.physical_cores / processes));
+    threads = std::max(1, std::min(threads, cores_of_node(s) / processes));
   }
   return threads > 1 && in_parallel_region() ? 1 : threads;
 }

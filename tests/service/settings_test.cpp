@@ -14,12 +14,14 @@
 #include "tests/kit/process.hpp"
 
 // A machine of our own: Linux knows nothing of these processors' cores, so each counts as one.
-static int pretended_processors = 0;
+static int pretended_processors = 0, pretended_of_launcher = 0;
 extern "C" DOD_EXPORT int sched_getaffinity(pid_t process, size_t bytes, cpu_set_t* mask) noexcept {
   if (!pretended_processors) {
     return syscall(SYS_sched_getaffinity, process, bytes, mask) < 0 ? -1 : 0;
   }
-  for (int i = 0; i < pretended_processors; ++i) CPU_SET_S(900 + i, bytes, mask);
+  const bool launcher = process == getppid() && pretended_of_launcher > 0;
+  const int count = launcher ? pretended_of_launcher : pretended_processors;
+  for (int i = 0; i < count; ++i) CPU_SET_S(900 + i, bytes, mask);
   return 0;
 }
 
@@ -112,6 +114,10 @@ const Case kCases[] = {
      {{"ZV_MPI_PIN_MAPPING", "2:0 1"}, {"MPI_LOCALNRANKS", "4"}, {"ZV_MPI_THREAD_LEVEL", "1"}},
      nothing,
      "8: 8 8 8 8 8"},
+    {"a process that MPI has bound to half of the cores",
+     {{"DOD_MPI_PPN", "2"}, {"ZV_MPI_THREAD_LEVEL", "1"}},
+     [] { pretended_of_launcher = 32; },
+     "16: 16 16 16 16 16"},
     {"more MPI processes than cores",
      {{"OMPI_COMM_WORLD_LOCAL_SIZE", "32"}, {"ZV_MPI_THREAD_LEVEL", "2"}},
      nothing,
