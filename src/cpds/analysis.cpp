@@ -101,6 +101,9 @@ void divide(const roz::Partition<I>& partition, int processes, bool has_schur, E
   roz::find_lists(processes + 1, int64_t(0), e.bounds.supernode.data(), each);
   roz::fill_lists(processes + 1, e.bounds.supernode.data(), each,
                   [&](int64_t place, int64_t s) { turns[place] = s; });
+  // Smaller groups come first: who is in two of them waits less for the others of the larger one.
+  std::stable_sort(turns.begin() + e.bounds.supernode[processes], turns.end(),
+                   [&](int64_t a, int64_t b) { return owner[a].size < owner[b].size; });
   for (const int64_t s : turns) {
     e.columns.supernode.push_back(I(e.order.rows.size()));
     e.order.rows.insert(e.order.rows.end(), partition.perm.begin() + partition.begin[s],

@@ -47,10 +47,17 @@ class FrontFactorizer {
 
   // Brings together the matrix's values and the Schur complements from below.
   void assemble() const {
-    for (int side = 0; side < triangles_; ++side) {
-      std::fill_n(factor(side), held_.factor_values, T(0));
-      std::fill_n(schur(side), held_.schur_values, T(0));
-    }
+    const double bytes =
+        2.0 * sizeof(T) * triangles_ * double(held_.factor_values + held_.schur_values);
+    const int threads = Cost{.bytes = bytes}.portions() < 2 ? 1 : threads_;
+    run_team(threads, [&](Worker me) {
+      const Range in_factor = me.share(held_.factor_values),
+                  in_schur = me.share(held_.schur_values);
+      for (int side = 0; side < triangles_; ++side) {
+        std::fill_n(factor(side) + in_factor.start, in_factor.length, T(0));
+        std::fill_n(schur(side) + in_schur.start, in_schur.length, T(0));
+      }
+    });
     const Conjugation<T> mirror(kind_.hermitian);
     for (size_t k = 0; k < front_.entry.size(); ++k) {
       const int64_t position = front_.position[k];
@@ -75,14 +82,18 @@ class FrontFactorizer {
       if (count > 0) to[sent++] = sent_to(p, room, count);
       room += count;
     }
-    run_parts(sent, threads_, [&](int64_t m) { pack(to[m].peer, static_cast<T*>(to[m].data)); });
+    run_team(threads, [&](Worker worker) {
+      for (int64_t m = 0; m < sent; ++m) pack(to[m].peer, worker, static_cast<T*>(to[m].data));
+    });
     team_.all.start(to, sent);
-    for (const Child& child : front_.children) take(child, me, nullptr);
+    const auto take_from = [&](int process, const T* values) {
+      run_team(threads, [&](Worker worker) { take(process, worker, values); });
+    };
+    take_from(me, nullptr);
     // Always in the same order, and so with the same rounding.
     for (int64_t m = 0; m < received; ++m) {
       team_.all.finish(from + m, 1);
-      const T* values = static_cast<const T*>(from[m].data);
-      for (const Child& child : front_.children) values = take(child, from[m].peer, values);
+      take_from(from[m].peer, static_cast<const T*>(from[m].data));
     }
     team_.all.finish(to, sent);
   }
@@ -162,36 +173,48 @@ class FrontFactorizer {
   }
   int process() const { return team_.group.first + team_.all.rank(); }
 
-  void pack(int to, T* values) const {
+  // Each worker does all with its columns of this front.
+  static bool takes(Worker worker, int64_t to_column) {
+    constexpr int64_t kColumns = 8;
+    return to_column / kColumns % worker.size == worker.index;
+  }
+
+  void pack(int to, Worker worker, T* values) const {
     for (const Child& child : front_.children) {
       if (!child.group.has(process())) continue;
       for (int side = 0; side < triangles_; ++side) {
-        child.each_stretch(process() - child.group.first, team_.grid, to,
-                           [&](int64_t row, int64_t column, int64_t, int64_t, int64_t length) {
-                             const Values from = values_of(child, side, row, column);
-                             for (int64_t i = 0; i < length; ++i) *values++ = from[i];
-                           });
+        child.each_stretch(
+            process() - child.group.first, team_.grid, to,
+            [&](int64_t row, int64_t column, int64_t, int64_t to_column, int64_t length) {
+              T* const packed = std::exchange(values, values + length);
+              if (!takes(worker, to_column)) return;
+              const Values from = values_of(child, side, row, column);
+              for (int64_t i = 0; i < length; ++i) packed[i] = from[i];
+            });
       }
     }
   }
 
-  // Adds what a process of this group has of a child: the next of these values or, from this
-  // process itself, those that lie there. Returns the values behind them.
-  const T* take(const Child& child, int from, const T* values) const {
+  // Adds what a process of this group has of the children: these values or, from this process
+  // itself, those that lie there.
+  void take(int from, Worker worker, const T* values) const {
     const int holder = team_.group.first + from;
-    if (!child.group.has(holder)) return values;
-    for (int side = 0; side < triangles_; ++side) {
-      child.each_stretch(
-          holder - child.group.first, team_.grid, team_.all.rank(),
-          [&](int64_t row, int64_t column, int64_t to_row, int64_t to_column, int64_t length) {
-            const Values some = values ? Values{values, 1} : values_of(child, side, row, column);
-            T* const part = to_column < tiling_.own ? factor(side) : schur(side);
-            T* const to = part + held_.position(to_row, to_column);
-            for (int64_t i = 0; i < length; ++i) to[i] += some[i];
-            if (values) values += length;
-          });
+    for (const Child& child : front_.children) {
+      if (!child.group.has(holder)) continue;
+      for (int side = 0; side < triangles_; ++side) {
+        child.each_stretch(
+            holder - child.group.first, team_.grid, team_.all.rank(),
+            [&](int64_t row, int64_t column, int64_t to_row, int64_t to_column, int64_t length) {
+              const T* const packed = values;
+              if (values) values += length;
+              if (!takes(worker, to_column)) return;
+              const Values some = packed ? Values{packed, 1} : values_of(child, side, row, column);
+              T* const part = to_column < tiling_.own ? factor(side) : schur(side);
+              T* const to = part + held_.position(to_row, to_column);
+              for (int64_t i = 0; i < length; ++i) to[i] += some[i];
+            });
+      }
     }
-    return values;
   }
 
   // ---- Elimination

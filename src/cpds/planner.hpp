@@ -296,30 +296,22 @@ class Planner {
     plan_.exchanged = std::max(plan_.exchanged, all);
   }
 
-  // A Schur complement is needed until the next front above has it. So those of even and of odd
-  // depths stand on two stacks: a front's own one never lies on those that it takes up.
+  // A Schur complement is needed until the next front above has it. Each takes the first gap that
+  // is large enough.
   void place_schur_complements() {
     Array<Front<I>>& fronts = plan_.fronts;
-    Array<char> odd(fronts.size(), 0);
-    int64_t top[] = {0, 0}, highest[] = {0, 0};
-    for (size_t k = fronts.size(); k-- > 0;) {
-      if (fronts[k].parent >= 0) odd[k] = !odd[fronts[k].parent];
-    }
-    for (size_t k = 0; k < fronts.size(); ++k) {
-      int64_t &own = top[int(odd[k])], &below = top[int(!odd[k])];
-      fronts[k].schur = own;
-      own += fronts[k].holding.schur_values;
-      highest[int(odd[k])] = std::max(highest[int(odd[k])], own);
-      for (const Child& child : fronts[k].children) {
-        if (child.group.size > 1 && child.number >= 0) {
-          below = std::min(below, fronts[child.number].schur);
-        }
+    Array<int64_t> needed;  // the fronts with those that lie there, in that order
+    for (int64_t k = 0; k < int64_t(fronts.size()); ++k) {
+      std::erase_if(needed, [&](int64_t earlier) { return fronts[earlier].parent < k; });
+      const int64_t size = fronts[k].holding.schur_values;
+      int64_t& start = fronts[k].schur = 0;
+      auto next = needed.begin();
+      for (; next != needed.end() && fronts[*next].schur < start + size; ++next) {
+        start = fronts[*next].schur + fronts[*next].holding.schur_values;
       }
+      needed.insert(next, k);
+      plan_.schur_values = std::max(plan_.schur_values, start + size);
     }
-    for (size_t k = 0; k < fronts.size(); ++k) {
-      if (odd[k]) fronts[k].schur += highest[0];
-    }
-    plan_.schur_values = highest[0] + highest[1];
   }
 
   void map_fronts() {
