@@ -66,7 +66,9 @@ Status sweep(const Matrix<T, I>& a, const sparse_descr& descr, T alpha, const T*
     const Dense<T> all{x, 1, false, a.rows, 1};
     split(a.rows, alpha == T(1) ? 1 : threads_for_entries(double(a.rows)),
           [&](Slice mine) { scale_rows(all, mine, alpha); });
-    relax<T, I>(*rows, Passes::kBoth, {.b = b, .x = x});
+    for (const bool backwards : {false, true}) {
+      relax<T, I>(*rows, {.b = b, .x = x, .backwards = backwards});
+    }
     return kDone;
   }
   const Panels<T> room(sweep_memory, 2 * a.rows);
@@ -121,20 +123,17 @@ Status prepare_gauss_seidel(const Matrix<T, I>& a, const sparse_hint& hint, bool
   if (a.format != Format::kCsr || descr.type != 21 || descr.diag != 50 || hint.operation != 10) {
     return kUnsupported;
   }
-  const auto prepare_solves = [&](int64_t hint_count) {
-    for (auto [operation, triangle] : triangles_of(descr)) {
-      if (operation == 10) triangle.type = 21;  // lets other solves name this one too
-      const sparse_hint solve{operation, triangle, hint_count, 102, 1};
-      if (const Status status = prepare_solve(a, solve, keeps_copies)) return status;
-    }
-    return kDone;
-  };
-  if (const Status status = prepare_solves(0)) return status;
+  if (!a.has_values()) return kUnsupported;
   if (const Status status = prepare_mv(a, hint, keeps_copies)) return status;
-  if (!keeps_copies) return kDone;
-  const Matrix<T, I>* const rows = rows_of_sweep(a, descr);
+  const Matrix<T, I>* const rows = keeps_copies ? rows_of_sweep(a, descr) : nullptr;
   if (const Status status = rows ? prepare_relaxation(*rows) : kDone) return status;
-  return rows && relaxing_threads(*rows) > 0 ? kDone : prepare_solves(hint.hint_count);
+  // For matrices whose rows don't serve, and for other solves, which may then name this one too.
+  for (auto [operation, triangle] : triangles_of(descr)) {
+    if (operation == 10) triangle.type = 21;
+    const sparse_hint solve{operation, triangle, hint.hint_count, 102, 1};
+    if (const Status status = prepare_solve(a, solve, keeps_copies)) return status;
+  }
+  return kDone;
 }
 
 #define INSTANTIATE(w, I, p, T) \

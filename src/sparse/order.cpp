@@ -3,6 +3,7 @@
 #include <dod/sparse_convert.h>
 
 #include "src/sparse/convert.hpp"
+#include "src/sparse/relax.hpp"
 #include "src/sparse/solve.hpp"
 #include "src/spblas/result.hpp"
 
@@ -12,7 +13,8 @@ namespace {
 template <class T, class I>
 Status order(Matrix<T, I>& a) {
   if (a.format == Format::kCoo) return kUnsupported;
-  a.derived.template clear<NamedTriangle, Repeats>();  // records may know where entries stood
+  a.derived
+      .template clear<NamedTriangle, Relaxes, Repeats>();  // records may know where entries stood
   if (a.sorted) return kDone;
   const Csr<T, I> lines = a.csr();
   const double work = double(a.entries()) * double(a.elements() + 1);
@@ -29,7 +31,7 @@ Status copy(Matrix<T, I>& a) {
   auto arrays = closed_up(a);
   if (!arrays) return kNoMemory;
   adopt(a, std::move(*arrays));
-  a.derived.template clear<NamedTriangle, Repeats>();  // as above
+  a.derived.template clear<NamedTriangle, Relaxes, Repeats>();  // as above
   return kDone;
 }
 

@@ -118,17 +118,14 @@ class Strips {
     return all / latest;
   }
 
-  // Calls work(rows, backwards) for all rows in the order of the passes.
+  // Calls work(rows) for all rows, in an order that serves one pass.
   template <class Work>
-  void run(int threads, Passes passes, const Work& work) const {
-    const int64_t from = passes == Passes::kBackwards ? steps_ : 0,
-                  to = passes == Passes::kForwards ? steps_ : 2 * steps_;
-    order_.run(threads, {from, to - from}, [&](int64_t taken, int) {
+  void run(int threads, bool backwards, const Work& work) const {
+    order_.run(threads, {backwards ? steps_ : 0, steps_}, [&](int64_t taken, int) {
       const int64_t share = taken / (2 * steps_), turn = taken % (2 * steps_);
-      const bool backwards = turn >= steps_;
       const int64_t step = backwards ? 2 * steps_ - 1 - turn : turn;
       const int64_t part = (step / in_strip_ * shares_ + share) * in_strip_ + step % in_strip_;
-      work(Range{starts_[part], starts_[part + 1] - starts_[part]}, backwards);
+      work({starts_[part], starts_[part + 1] - starts_[part]});
     });
   }
 
@@ -211,7 +208,7 @@ bool are_loose(const Slices<T, I>& a) {
 struct Relaxable {
   Strips strips;
   Buffer<bool> singly;
-  double speed;
+  double speed;  // 0 where plain rows serve better
 };
 
 template <class T, class I>
@@ -236,60 +233,68 @@ std::optional<Relaxable> best_strips(const Slices<T, I>& a, int shares) {
   return best;
 }
 
+template <class T, class I>
+std::optional<Relaxable> relaxable(const Matrix<T, I>& rows) {
+  using Diagonals = Sliced<T, I, true>;
+  const Csr<T, I> csr = rows.csr();
+  const auto none = [] { return Relaxable{Strips(0), nullptr, 0}; };
+  const bool is_kept = rows.derived.template find<Diagonals>();
+  if (!is_kept && best_slicing(csr) != Slicing::kByDiagonals) return none();
+  const auto* const kept =
+      rows.derived.template get<Diagonals>({}, [&] { return sliced<T, I, true>(csr); });
+  if (!kept) return std::nullopt;
+  if (!are_loose(kept->slices())) return none();
+  // Analysed on one thread, it may be used on more.
+  const int threads = dod_serv_domain_get_max_threads(DOD_DOMAIN_ALL);
+  const int processors = read_settings().logical_processors;
+  return best_strips(kept->slices(), threads > 1 ? threads : processors);
+}
+
 }  // namespace
 
 template <class T, class I>
 int relaxing_threads(const Matrix<T, I>& rows) {
-  const auto* const kept = rows.derived.template find<Relaxable>();
-  return kept ? kept->strips.shares() : 0;
+  if constexpr (kParts<T> == 1) {
+    if (!rows.derived.template find<Relaxes>()) return 0;
+    const auto* const kept =
+        rows.derived.template get<Relaxable>({}, [&] { return relaxable(rows); });
+    if (kept && kept->speed > 0) return kept->strips.shares();
+  }
+  return 0;
 }
 
 template <class T, class I>
-void relax(const Matrix<T, I>& rows, Passes passes, const Relaxation<T>& task) {
+void relax(const Matrix<T, I>& rows, const Relaxation<T>& task) {
   if constexpr (kParts<T> == 1) {
     const auto& kept = *rows.derived.template find<Relaxable>();
     const Slices<T, I> slices = rows.derived.template find<Sliced<T, I, true>>()->slices();
-    const auto work = [&](const Range& some, bool backwards) {
-      Relaxation<T> mine = task;
-      mine.backwards = backwards;
-      core::relax(slices, some, kept.singly.get(), mine);
+    const auto work = [&](const Range& some) {
+      core::relax(slices, some, kept.singly.get(), task);
     };
     const int threads = threads_for_entries(double(rows.entries() + rows.rows));
     if (threads > 1 && kept.strips.shares() > 1) {
       try {
-        return kept.strips.run(threads, passes, work);
+        return kept.strips.run(threads, task.backwards, work);
       } catch (const std::bad_alloc&) {  // one thread needs no memory
       }
     }
-    if (passes != Passes::kBackwards) work({0, rows.rows}, false);
-    if (passes != Passes::kForwards) work({0, rows.rows}, true);
+    work({0, rows.rows});
   }
 }
 
 template <class T, class I>
 Status prepare_relaxation(const Matrix<T, I>& rows) {
-  if constexpr (kParts<T> == 1) {
-    const Csr<T, I> csr = rows.csr();
-    const Derived& kept = rows.derived;
-    if (!kept.find<Sliced<T, I, true>>() && best_slicing(csr) != Slicing::kByDiagonals)
-      return kDone;
-    const auto* const sliced = rows.derived.template get<Sliced<T, I, true>>(
-        {}, [&] { return sparse::sliced<T, I, true>(csr); });
-    if (!sliced) return kNoMemory;
-    if (!are_loose(sliced->slices())) return kDone;
-    // Analysed on one thread, it may be used on more.
-    const int threads = dod_serv_domain_get_max_threads(DOD_DOMAIN_ALL);
-    const int processors = read_settings().logical_processors;
-    const int shares = threads > 1 ? threads : processors;
-    const auto make = [&] { return best_strips(sliced->slices(), shares); };
-    if (!rows.derived.template get<Relaxable>({}, make)) return kNoMemory;
-  }
-  return kDone;
+  if (kParts<T> == 2) return kDone;
+  const auto* const marked =
+      rows.derived.template get<Relaxes>({}, [] { return std::optional(Relaxes{}); });
+  if (!marked) return kNoMemory;
+  relaxing_threads(rows);
+  return rows.derived.template find<Relaxable>() ? kDone : kNoMemory;
 }
 
-#define INSTANTIATE(w, I, p, T)                                                 \
-  template int relaxing_threads<T, I>(const Matrix<T, I>&);                     \
-  template void relax<T, I>(const Matrix<T, I>&, Passes, const Relaxation<T>&); \
+#define INSTANTIATE(w, I, p, T)                                         \
+  template int relaxing_threads<T, I>(const Matrix<T, I>&);             \
+  template void relax<T, I>(const Matrix<T, I>&, const Relaxation<T>&); \
   template Status prepare_relaxation<T, I>(const Matrix<T, I>&);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 

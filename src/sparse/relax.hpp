@@ -7,15 +7,17 @@
 
 namespace dod::sparse {
 
-enum class Passes { kForwards, kBackwards, kBoth };
+// Says that rows are relaxed so often that they deserve what prepare_relaxation makes.
+struct Relaxes {};
 
-// How many threads the rows of a CSR matrix were prepared for; 0 for none.
+// How many threads the rows of a CSR matrix are prepared for; 0 for none. Makes again what has been
+// lost.
 template <class T, class I>
 int relaxing_threads(const Matrix<T, I>& rows);
 
-// Does in such rows what the task says, whose direction doesn't count.
+// Does in all of them what the task says.
 template <class T, class I>
-void relax(const Matrix<T, I>& rows, Passes passes, const Relaxation<T>& task);
+void relax(const Matrix<T, I>& rows, const Relaxation<T>& task);
 
 // Keeps with a CSR matrix what that needs, where it serves. kNoMemory when it could not be made.
 template <class T, class I>

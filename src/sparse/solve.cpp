@@ -51,12 +51,11 @@ Status solve(const Matrix<T, I>& a, int32_t operation, const sparse_descr& descr
       split(a.rows, threads_for_entries(double(a.rows)),
             [&](Slice mine) { copy_rows(x, mine, y, alpha); });
     }
-    const bool backwards = (descr.fill == 41) == (operation == 10);
-    relax<T, I>(*rows, backwards ? Passes::kBackwards : Passes::kForwards,
-                {.b = alpha == T(1) ? x.at : y.at,
-                 .x = y.at,
-                 .solves = true,
-                 .unit_diagonal = descr.diag == 51});
+    relax<T, I>(*rows, {.b = alpha == T(1) ? x.at : y.at,
+                        .x = y.at,
+                        .solves = true,
+                        .unit_diagonal = descr.diag == 51,
+                        .backwards = (descr.fill == 41) == (operation == 10)});
     return kDone;
   };
   if (rows && relaxing_threads(*rows) > 1) return solve_by_rows();

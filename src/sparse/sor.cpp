@@ -91,7 +91,7 @@ Status sorv(const Matrix<T, I>& a, const sparse_descr& descr, T omega, T alpha, 
   });
   if (is_prepared) {
     const bool has_ones = !diagonal;
-    relax<T, I>(a, Passes::kForwards, {.b = b, .x = x, .unit_diagonal = has_ones, .omega = omega});
+    relax<T, I>(a, {.b = b, .x = x, .unit_diagonal = has_ones, .omega = omega});
     return kDone;
   }
   const Sweep<T, I> sweep{a.csr(), diagonal, omega, b, x};
