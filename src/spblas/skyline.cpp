@@ -109,6 +109,8 @@ void multiply_segments(const Skyline<T, I> a, const Range& segments, const Varia
     const T spread = variant.type == 'a' ? -times(alpha, own) : times(alpha, own);
     T sum{};
     if (before.length < kShort) {
+      // To get ready for several at once would take longer.
+#pragma clang loop vectorize(disable) unroll(disable)
       for (int64_t j = 0; j < before.length; ++j) {
         if (kGathers) sum += times(values[j], from[j]);
         if (kScatters) to[j] += times(values[j], spread);
