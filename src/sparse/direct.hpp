@@ -47,9 +47,11 @@ class UpperTriangle {
       arrays_.starts[row] = start + 1;
     }
     arrays_.starts[order] = next + 1;
+    order_ = order;
     entries_ = next;
   }
 
+  int64_t order() const { return order_; }
   int64_t entries() const { return entries_; }
   const I* starts() const { return arrays_.starts.get(); }
   const I* indices() const { return arrays_.indices.get(); }
@@ -57,7 +59,7 @@ class UpperTriangle {
 
  private:
   Arrays<V, I> arrays_;
-  int64_t entries_;
+  int64_t order_, entries_;
 };
 
 enum MatrixType { kPositiveDefinite = 2, kIndefinite = -2 };

@@ -148,21 +148,48 @@ class CholeskyFactor {
         solver_(kPositiveDefinite, b.rows) {}
 
   // kUnsupported where B isn't positive definite.
-  Status factorize() { return run(kAnalyzeAndFactorize, nullptr, nullptr, kUnsupported); }
+  Status factorize() {
+    if (!is_diagonal()) return run(kAnalyzeAndFactorize, nullptr, nullptr, kUnsupported);
+    for (int64_t i = 0; i < triangle_.entries(); ++i) {
+      const T value = triangle_.values()[i];
+      if (!(value > 0 && std::isfinite(value))) return kUnsupported;
+      roots_.push_back(std::sqrt(value));
+    }
+    return kDone;
+  }
   // x = L^-1 x and x = L^-T x, with room for another vector.
   Status solve(T* x, T* room) { return run(kSolveForward, x, room, kFailed); }
   Status solve_transposed(T* x, T* room) { return run(kSolveBackward, x, room, kFailed); }
 
-  double bytes() { return solver_.bytes(); }
-  double multiplications() { return solver_.multiplications(); }
+  // As those of DirectSolver.
+  double bytes() { return roots_.empty() ? solver_.bytes() : double(roots_.size()) * sizeof(T); }
+  double multiplications() { return roots_.empty() ? solver_.multiplications() : 0; }
 
  private:
+  // Masses often are: then a solve is a division.
+  bool is_diagonal() const {
+    const int64_t n = triangle_.order();
+    for (int64_t i = 0; i < n; ++i) {
+      if (triangle_.starts()[i + 1] != i + 2 || triangle_.indices()[i] != i + 1) return false;
+    }
+    return true;
+  }
+
   Status run(Phase phase, T* x, T* room, Status failure) {
+    if (!roots_.empty()) {
+      const T* const roots = roots_.data();
+      const int64_t n = int64_t(roots_.size());
+      split(n, threads_for<T>(n), [=](Slice s) {
+        for (int64_t i = s.start; i < s.start + s.length; ++i) x[i] /= roots[i];
+      });
+      return kDone;
+    }
     return status_of(solver_.run(phase, triangle_, triangle_.values(), x, room), failure);
   }
 
   UpperTriangle<T, I> triangle_;
   DirectSolver<T, I> solver_;
+  roz::Array<T> roots_;  // of a diagonal B
 };
 
 // L^-1 A L^-T, which has the eigenvalues of the pair. Its eigenvectors are L^T x.
@@ -205,6 +232,7 @@ class Pencil final : public ProductOperator<T> {
 
  protected:
   Status apply(const T* x, T* y) override {
+    inversion_.add_work(cost_ * double(this->order()) * sizeof(T));
     Threaded<T>::copy(this->order(), x, 1, between_.data(), 1);
     Status status = factor_.solve_transposed(between_.data(), room_.data());
     if (!status) status = times_vector<T, I>(a_, 1, between_.data(), 0, y);

@@ -112,11 +112,22 @@ Problem diagonal(const char* name, int64_t n, const std::function<double(int64_t
   return made;
 }
 
+// Masses that lie in points.
+Problem chain(int64_t n) {
+  const auto root = [](int64_t i) { return double(1 + i % 3); };
+  Problem made = diagonal("chain", n, [&](int64_t i) { return root(i) * root(i); });
+  made.b = std::exchange(made.a, tridiagonal(n, 3, -1));
+  for (auto& e : made.a.entries) e.value *= root(e.row) * root(e.column);
+  made.spectrum = tridiagonal_spectrum(n, 3, -1);
+  return made;
+}
+
 const std::vector<Problem>& problems() {
   static const std::vector<Problem> all = [] {
     std::vector<Problem> made{
         poisson(10),
         elements(12),
+        chain(100),
         diagonal("identity", 300, [](int64_t) { return 1; }),
         diagonal("zero", 50, [](int64_t) { return 0; }),
         diagonal("few values", 900, [](int64_t i) { return double(i % 40 / 12) - 1; }),
