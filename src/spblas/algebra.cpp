@@ -64,7 +64,7 @@ int64_t add(char trans, int64_t request, int64_t m, int64_t n, const T* a_val, c
   const int threads = threads_for_entries(4 * double(a.entries() + b.entries()) + double(m));
   std::optional<ByRows<T, I>> transpose;
   if (transposed) {
-    transpose = transpose_of(b, is_letter(trans, 'C'), threads);
+    transpose.emplace(transpose_of(b, is_letter(trans, 'C'), threads));
     if (!transpose->made()) return kNoMemory;
     b = transpose->matrix();
   }
@@ -102,7 +102,7 @@ int64_t multiply_sparse(char trans, int64_t request, int64_t sort, int64_t m, in
   const int threads = threads_for_entries(product_work(a, b));
   std::optional<ByRows<T, I>> transpose;
   if (transposed) {
-    transpose = transpose_of(a, is_letter(trans, 'C'), threads);
+    transpose.emplace(transpose_of(a, is_letter(trans, 'C'), threads));
     if (!transpose->made()) return kNoMemory;
     a = transpose->matrix();
   }
@@ -124,7 +124,7 @@ void multiply_dense(char trans, int64_t m, int64_t n, int64_t k, const T* a_val,
   const int threads = threads_for_entries(product_work(a, b) + double(result.rows) * double(k));
   std::optional<ByRows<T, I>> transpose;
   if (transposed) {
-    if (threads > 1) transpose = transpose_of(a, conjugated, threads);
+    if (threads > 1) transpose.emplace(transpose_of(a, conjugated, threads));
     if (!transpose || !transpose->made()) {
       return core::csr_multiply_dense_transposed(a, conjugated, b, result);
     }

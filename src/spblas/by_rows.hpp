@@ -119,7 +119,6 @@ class ByRows {
     if (arrays_.values) entry_memory.give_back(arrays_.values.release());
   }
   ByRows(ByRows&&) = default;
-  ByRows& operator=(ByRows&&) = default;
 
   bool made() const { return bool(arrays_); }
   Csr<T, I> matrix() const {

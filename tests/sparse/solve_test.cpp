@@ -35,6 +35,7 @@ struct Analysis {
   static constexpr auto set_sv = DOD_HANDLE_ROUTINE(I, set_sv_hint);
   static constexpr auto one = DOD_HANDLE_ROUTINE(I, optimize_csr_trsv);
   static constexpr auto to_blocks = DOD_HANDLE_ROUTINE(I, convert_bsr);
+  static constexpr auto order = DOD_HANDLE_ROUTINE(I, order);
 };
 
 template <class K>
@@ -170,6 +171,28 @@ TEST(SparseScheduleTest, ServesWhereThreadsCanShareTheWork) {
       EXPECT_EQ(relaxed_parts == 1, is_chain) << threads << ' ' << relaxed_parts;
     }
   }
+}
+
+// After order the caller's new values count, and threads share the rows as before.
+TEST(SparseScheduleTest, FollowsChangedValues) {
+  dod_serv_set_dynamic(0);
+  dod_serv_set_num_threads(8);
+  const std::vector<double> b(20000, 1.0);
+  std::vector<double> before(b), after(b);
+  Stored<double, int32_t> a(layered<double>(20000), 'r', 0);
+  ASSERT_EQ(Analysis<int32_t>::set_sv(a, 10, {23, 40, 50}, 100), 0);
+  ASSERT_EQ(ForAll<int32_t>::optimize(a), 0);
+  const auto solve = [&](std::vector<double>& y) {
+    return Routines<double, int32_t>::trsv(10, 1.0, a, {23, 40, 50}, b.data(), y.data());
+  };
+  ASSERT_EQ(solve(before), 0);
+  for (double& value : a.arrays.val) value *= 4;
+  ASSERT_EQ(Analysis<int32_t>::order(a), 0);
+  relaxed_parts = 0;
+  ASSERT_EQ(solve(after), 0);
+  EXPECT_GT(relaxed_parts, 1);
+  for (double& value : after) value *= 4;
+  EXPECT_EQ(after, before);
 }
 
 // Other programs take the processors away from a thread at any moment, also in the midst of a step.
