@@ -527,8 +527,8 @@ class Corrections {
           rows_of_a.template run<Sum>(r, more, rows, [&](int64_t i, int64_t j, const Sum<T>& sum) {
             r(i, j) = sum.value;
             const R size = size_of(sum.value);
-            // Rows beside much larger sums end in rounding errors sooner.
-            const R least = std::sqrt(kEpsilon) * qualities[j].sum;
+            // Where nothing but zero is to come out, rounding errors of much larger sums do.
+            const R least = b(i, j) == T(0) ? std::sqrt(kEpsilon) * qualities[j].sum : 0;
             own[j].take({size, size == 0 ? 0 : size / std::max(largest(i, j), least)});
           });
         });

@@ -164,15 +164,14 @@ void fit_exponents(const Pattern<I>& a, const Columns<I>& columns, const T* valu
   }
 }
 
-// Finds a scaling that depends on the sizes of the entries alone, not on where it begins. Small
-// entries only count at first, when nobody knows which they are.
+// Finds a scaling that depends on the sizes of the entries alone, not on where it begins. Numbers
+// near the end of their range don't count, as they are hardly anybody's units.
 template <class T, class I>
 void find_units(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
                 const char* kept, Scaling& scaling) {
-  for (const int least : {kNone / 2, -10}) {
-    fit_exponents(a, columns, values, threads, kept, least, scaling);
-    balance(a, columns, values, threads, false, kept, scaling);
-  }
+  constexpr int kLeast = std::numeric_limits<Real<T>>::min_exponent / 2;
+  fit_exponents(a, columns, values, threads, kept, kLeast, scaling);
+  balance(a, columns, values, threads, false, kept, scaling);
 }
 
 }  // namespace
