@@ -232,7 +232,7 @@ struct Quality {
   // Right for all that the sums say, and not so large that hardly anything of b is left in them.
   // Such a solution could be that of a singular matrix, too.
   bool is_good() const {
-    return has_small_errors() && residual <= right_side / 100 &&
+    return has_small_errors() && residual <= right_side / 1000 &&
            std::pow(kEpsilon, R(0.75)) * sum <= right_side;
   }
 };
