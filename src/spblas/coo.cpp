@@ -4,9 +4,11 @@
 #include <dod/spblas.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <utility>
 
+#include "core/spblas/terms.hpp"
 #include "src/spblas/by_rows.hpp"
 #include "src/spblas/csr_solve.hpp"
 #include "src/spblas/descriptor.hpp"
@@ -63,19 +65,47 @@ void multiply_coo(const Description& given, const Coo<T, I>& stored, int64_t n, 
                   });
 }
 
-// Where each row of a matrix begins whose entries are in their order; null if they aren't, or
-// without memory.
+// Finds where each row begins, for a matrix whose entries are in the order of their rows; false if
+// they aren't.
 template <class T, class I>
-Buffer<I> row_starts(const Coo<T, I>& a) {
-  if (!std::is_sorted(a.rowind, a.rowind + a.entries)) return nullptr;
-  auto starts = allocate<I>(a.rows + 1);
-  if (!starts) return nullptr;
-  int64_t entry = 0;
-  for (int64_t row = 0; row <= a.rows; ++row) {
-    while (entry < a.entries && a.row(entry) < row) ++entry;
-    starts[row] = I(entry);
-  }
-  return starts;
+bool find_rows(const Coo<T, I>& a, I* starts) {
+  std::atomic<bool> sorted = true;
+  run_team(threads_for_entries(double(a.entries)), [&](Member me) {
+    const Range mine = me.share(a.entries);
+    const int64_t before = std::min<int64_t>(mine.start, 1);  // of another member
+    if (!std::is_sorted(a.rowind + mine.start - before, a.rowind + mine.end())) sorted = false;
+    me.meet();
+    const Range rows = me.share(a.rows + 1);
+    if (!sorted || rows.length == 0) return;
+    const auto first_of = [&](int64_t row) {
+      return std::partition_point(a.rowind, a.rowind + a.entries,
+                                  [&](I index) { return index - a.base < row; }) -
+             a.rowind;
+    };
+    // The last entry of each row tells where the next one begins. To look for it would cost a wrong
+    // guess of the processor in most rows.
+    const int64_t first = first_of(rows.start), end = first_of(rows.end() - 1);
+    std::fill_n(starts + rows.start, rows.length, I(first));
+    for (int64_t entry = first; entry < end; ++entry) starts[a.row(entry) + 1] = I(entry + 1);
+    for (int64_t row = rows.start + 1; row < rows.end(); ++row) {
+      starts[row] = std::max(starts[row], starts[row - 1]);  // for rows without entries
+    }
+  });
+  return sorted;
+}
+
+// Calls put(row, column, value) for the entries in a worker's share that count in a variant.
+template <class T, class I>
+auto counted_entries(const Variant& variant, const Coo<T, I>& matrix) {
+  return [matrix, terms = Terms(variant, matrix.diagonal_rows())](Worker worker, const auto& put) {
+    const Coo<T, I> a = matrix;  // copies of its own, which no store can change
+    const Terms counted = terms;
+    const Range mine = worker.share(a.entries);
+    for (int64_t entry = mine.start; entry < mine.end(); ++entry) {
+      const int64_t row = a.row(entry), column = a.column(entry);
+      if (within(counted.columns(row), column)) put(row, column, a.val[entry]);
+    }
+  };
 }
 
 // C = alpha op(A)^-1 B with n columns.
@@ -96,23 +126,19 @@ void solve_coo(const Description& given, const Coo<T, I>& stored, int64_t n, T a
   for (const Storage storage : {Storage::kRows, Storage::kColumns}) {
     Coo<T, I> lines = stored;
     if (storage == Storage::kColumns) std::swap(lines.rowind, lines.colind);
-    if (const Buffer<I> starts = row_starts(lines)) {
+    const Panels<I> starts(counter_memory, lines.rows + 1);
+    if (starts.get() && find_rows(lines, starts.get())) {
       return solve<T, I>(resolve<T>(given, storage).variant,
                          {lines.rows, lines.columns, lines.val, lines.colind, starts.get(),
                           starts.get() + 1, lines.base, 0},
                          alpha, right, result);
     }
   }
-  // Finding an entry's place takes a few times as long as multiplying it. Entries that don't count
-  // are easier to leave out when they are in order.
+  // Finding an entry's place takes a few times as long as multiplying it. Those that don't count
+  // are left out on all threads: the one that solves could not foresee them in a shuffled row.
+  const Terms terms(variant, a.diagonal_rows());
   const int threads = threads_for_entries(4 * double(a.entries) + double(a.rows));
-  const ByRows<T, I> ordered(a.rows, a.columns, a.entries, threads,
-                             [&](Worker worker, const auto& put) {
-                               const Range mine = worker.share(a.entries);
-                               for (int64_t entry = mine.start; entry < mine.end(); ++entry) {
-                                 put(a.row(entry), a.column(entry), a.val[entry]);
-                               }
-                             });
+  const ByRows<T, I> ordered(a.rows, a.columns, a.entries, threads, counted_entries(variant, a));
   if (!ordered.made()) {
     return result.for_runs({0, a.rows}, [&](int64_t row, int64_t column, int64_t length) {
       std::fill_n(&result(row, column), length, T(NAN));

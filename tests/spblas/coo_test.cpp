@@ -153,6 +153,37 @@ TYPED_TEST(CooTest, TakesSquareMatricesWithoutDescriptor) {
   }
 }
 
+// Rows without entries lie in runs of up to 12, also at both ends, and between the shares of
+// threads.
+TEST(Coo, SolvesWithRowsWithoutEntriesAndNaNOutsideTheTriangle) {
+  dod_serv_set_dynamic(0);
+  const int64_t m = 100;
+  const double one = 1;
+  Triplets<double> stored{m, m, {}};
+  std::vector<double> b(m), x;
+  for (int64_t row = 0; row < m; ++row) {
+    b[row] = double(row + 1);
+    x.push_back(b[row]);
+    if (row % 13 != 5) continue;
+    for (int64_t column : {row - 5, row - 2, row - 5}) {
+      stored.entries.push_back({row, column, 0.5});
+      x[row] -= 0.5 * x[column];
+    }
+    stored.entries.push_back({row, row, NAN});  // stands where the ones are
+    stored.entries.push_back({row, row + 3, NAN});
+  }
+  for (const Order order : {kNone, kByRows, kByColumns}) {
+    const Arrays<double, int64_t> a(stored, 0, order);
+    for (const int threads : {1, 3, 8, 40}) {
+      dod_serv_set_num_threads(threads);
+      std::vector<double> y(m, NAN);
+      dod_spblas_dod_dcoosv("N", &m, &one, "TLUC", a.val.data(), a.rowind.data(), a.colind.data(),
+                            &a.nnz, b.data(), y.data());
+      EXPECT_LE(max_difference(y, x), 1e-12) << "order " << order << " threads " << threads;
+    }
+  }
+}
+
 TEST(Coo, ScalesVectorsButNotMatricesForUnknownType) {
   const int64_t one = 1, none = 0;
   const double value = 5, x = 1, beta = 2;
