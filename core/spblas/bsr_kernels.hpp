@@ -43,17 +43,11 @@ DOD_INLINED inline void for_runs(const Bsr<T, I>& a, Work work) {
   each_run<4>(0, a.size, run);
 }
 
-// Calls run with the size of the blocks as a constant, where it is a frequent one. Else false.
-template <class Run>
-DOD_INLINED inline bool with_frequent_size(int64_t size, Run run) {
-  switch (size) {
-    case 2:
-      return run(std::integral_constant<int, 2>()), true;
-    case 3:
-      return run(std::integral_constant<int, 3>()), true;
-    case 4:
-      return run(std::integral_constant<int, 4>()), true;
-  }
+// Calls run with the size of the blocks as a constant, where it is 2 to kLargest. Else false.
+template <int kLargest, class Run>
+DOD_INLINED inline bool with_size(int64_t size, Run run) {
+  if (size == kLargest) return run(std::integral_constant<int, kLargest>()), true;
+  if constexpr (kLargest > 2) return with_size<kLargest - 1>(size, run);
   return false;
 }
 
@@ -64,7 +58,7 @@ DOD_INLINED inline void for_fixed_runs(const Bsr<T, I>& a, Work work) {
     fixed(a.by_rows,
           [&](auto by_rows) DOD_INLINED { work(FixedBlock<size, by_rows>(), size, int64_t{0}); });
   };
-  if (with_frequent_size(a.size, run)) return;
+  if (with_size<4>(a.size, run)) return;
   const AnyBlock any(a);
   each_run<4>(0, a.size, [&](auto rows, int64_t start) DOD_INLINED { work(any, rows, start); });
 }
@@ -460,7 +454,7 @@ DOD_INLINED inline void solve_vector(const Variant& variant, const Bsr<T, I> a,
 template <class T, class I>
 bool solve_small_blocks(const Variant& variant, const Bsr<T, I>& a, const BlockFactors<T>& factors,
                         T* values, int64_t* pivots, const Dense<T>& x) {
-  return with_frequent_size(a.size, [&](auto size) {
+  return with_size<8>(a.size, [&](auto size) {
     const bool transposed = !gathers(variant);
     run_on_processor([&](auto) DOD_INLINED {
       fixed(transposed, [&](auto transposes) DOD_INLINED {
