@@ -64,7 +64,16 @@ struct Request {
     // The second step is the whole solve with the Schur complement.
     const int64_t schur = row_supernode[n - trailing] - 1;
     const bool whole = stage == 2;
-    roz::set_steps(task, whole ? 0 : stage, true, whole ? from(schur) : up_to(schur), window);
+    roz::set_steps(task, whole ? 0 : stage, true, whole ? from(schur) : up_to(schur), kNoWindow);
+  }
+
+  // Where vectors that have only their last rows begin between two steps: pivots mix the rows of a
+  // supernode, and a Schur complement is solved with as a whole.
+  template <class T>
+  int64_t start_between_steps(const SolveTask<T, I>& task, const I* row_supernode) const {
+    const int64_t start = std::min(window_start, n - trailing);
+    const bool mixed = start > 0 && task.kind.factorization != Factorization::kCholesky;
+    return mixed ? task.factor.columns(row_supernode[start] - 1).start : start;
   }
 };
 
@@ -112,9 +121,12 @@ int64_t solve_for_caller(DOD_ROZ_DISPATCH_PARAMETERS(I, Real<T>)) try {
     if (!request.scaled || !scales) return {places};
     return scaled_order<T>(places, perm2, scale, rows, task.kind.lu() && of_rows, divides);
   };
-  const int64_t window = request.window, skipped = task.factor.first_row(request.window_start);
+  const int64_t window = request.window, outside = task.factor.first_row(request.window_start);
+  const int64_t between = task.factor.first_row(request.start_between_steps(task, row_supernode));
   const bool skips_b = window == kBothWindow || (window == kRightHandSideWindow && stage != 3);
   const bool skips_x = window == kBothWindow || window == kSolutionWindow;
+  const int64_t b_start = !skips_b ? 0 : stage == 2 || stage == 3 ? between : outside;
+  const int64_t x_start = !skips_x ? 0 : stage == 1 || stage == 2 ? between : outside;
 
   constexpr int64_t kManyRows = 2000;
   const bool alone = n < kManyRows || (I(params->serial_solve) != 0 && columns == 1);
@@ -123,13 +135,13 @@ int64_t solve_for_caller(DOD_ROZ_DISPATCH_PARAMETERS(I, Real<T>)) try {
   kernel_flags[1] = I(std::max<int64_t>(window, 0));
   task.threads = kernel_flags[0] ? 1 : int(threads);
 
-  gather<T>(order(request.transpose == 0, 1, stage == 3), skips_b ? skipped : 0, threads,
+  gather<T>(order(request.transpose == 0, 1, stage == 3), b_start, threads,
             {static_cast<const T*>(b), rows, columns, rows}, task.x);
-  for (int64_t j = 0; skips_b && j < columns; ++j) std::fill_n(task.x.at(0, j), skipped, T(0));
+  for (int64_t j = 0; j < columns; ++j) std::fill_n(task.x.at(0, j), b_start, T(0));
   if (solve(task) != 0) return kMemoryIsShort;
   const int64_t mode = I(params->scatter_mode);
   if (mode == 0 || mode == 1) {
-    scatter<T>(order(request.transpose != 0, 3, stage == 1), skips_x ? skipped : 0, threads, task.x,
+    scatter<T>(order(request.transpose != 0, 3, stage == 1), x_start, threads, task.x,
                mode == 1 ? static_cast<T*>(b) : nullptr, static_cast<T*>(work));
   }
   return kSolved;

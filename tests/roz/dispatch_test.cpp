@@ -222,6 +222,24 @@ TEST_F(DispatchRoadTest, TakesAndGivesTheLastRowsAlone) {
               << int(method) << " " << int(options.layout) << " " << mode << " " << k;
         }
       });
+
+      // In steps, whose pivots mix rows of both sides, and also with a Schur complement.
+      const int64_t schur = f.blocks + 1 - f.structure.xsuper[f.structure.nsuper / 2];
+      for (const int64_t trailing : {int64_t(0), schur}) {
+        b = before;
+        request.params.trailing_block = trailing > 0;
+        request.params.trailing_rows = trailing;
+        for (const int64_t stage : {1, 2, 3}) {
+          request.params.stage = stage;
+          ASSERT_EQ(request.run(b), 0);
+        }
+        request.each(true, [&](int64_t k, int64_t to, double) {
+          if (short_x && k < first) return;
+          ASSERT_TRUE(b[to] == whole[to] && b[f.order + to] == whole[f.order + to])
+              << int(method) << " " << int(options.layout) << " " << mode << " " << k << " "
+              << trailing;
+        });
+      }
     }
   }
 }
