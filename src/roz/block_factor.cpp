@@ -63,7 +63,7 @@ I factorize_blocks(DOD_ROZ_FACTORIZE_PARAMETERS(I, T, Real<T>), const int64_t* x
   task.entries.aposu = aposu;
   task.entries.avoff = avoff;
   // Blocks that vary always lie by columns.
-  task.entries.by_rows = done[0] != 0 && (!xblk || *unsym == 1);
+  task.entries.by_rows = *nsuper > 0 && done[0] != 0 && (!xblk || *unsym == 1);
   if (*fact_type == 2 && *scaling > 0) {
     task.entries.scale = scale;
     task.entries.arow = arow;

@@ -158,7 +158,7 @@ DOD_ROZ_FOR_EACH_PRECISION(SOLVE_WITH_FACTOR)
 template <class T, class I>
 void solve_by_iteration(DOD_ROZ_CGS_SOLVE_PARAMETERS(I, Real<T>, T)) {
   using R = Real<T>;
-  const int64_t rows = *n, sides = *nrhs, values = rows * sides, threads = params->num_threads;
+  const int64_t rows = *n, sides = *nrhs, values = rows * sides, threads = I(params->num_threads);
   if (*work_length != 10 * values + 18 * sides + 4 * sides * threads) {
     *status = kOtherLength;
     params->cgs_failed = 1;
@@ -219,7 +219,7 @@ void solve_by_iteration(DOD_ROZ_CGS_SOLVE_PARAMETERS(I, Real<T>, T)) {
             for (int64_t i = some.start; i < some.start + some.length; ++i) r[i] -= v[i];
           });
     least = std::min(least, measure);
-    if (measure > R(params->cgs_bound)) {
+    if (measure > R(I(params->cgs_bound))) {
       *status = kDiverges;
     } else if (count >= I(params->cgs_patience) && least > std::sqrt(tolerance)) {
       *status = kStagnates;

@@ -188,6 +188,15 @@ TEST_F(FactorRoadTest, BunchKaufmanTakesPairsWhereTheDiagonalIsZero) {
   EXPECT_LT(f.error(true, f.structure.nsuper), 4);
 }
 
+TEST_F(FactorRoadTest, ReadsNothingOfAnEmptyFactor) {
+  FactorArrays<double, int64_t> f(full(0), {});
+  for (const bool scheduled : {false, true}) {
+    Factorization<double, int64_t> factorization{f, Method::kLu};
+    factorization.scheduled = scheduled;
+    EXPECT_EQ(factorization.run(), 0);
+  }
+}
+
 TEST_F(FactorRoadTest, ReportsWhatStopsIt) {
   FactorArrays<double, int64_t> f(laplacian<double>(20, 2), options_for(Method::kCholesky));
   Factorization<double, int64_t> factorization{f, Method::kCholesky};

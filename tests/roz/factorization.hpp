@@ -52,7 +52,7 @@ struct Factorization {
     std::vector<I> order(nsuper);
     for (I s = 0; s < nsuper; ++s) order[s] = s % 2 ? s + 1 : -(s + 1);
     done.assign(nsuper, 0);
-    done[0] = f.options.by_rows;
+    if (nsuper > 0) done[0] = f.options.by_rows;
     matrix_diagonal.assign(f.order, T(NAN));
     pivots.assign(f.order, T(NAN));
 

@@ -488,6 +488,9 @@ struct NearFactor {
     params.cgs_patience = 40;
     params.cgs_failed = 3;
     params.solve_error = 5;
+    if constexpr (sizeof(I) == 4) {  // the upper half of a word may hold anything
+      for (int64_t* const word : {&params.num_threads, &params.cgs_limit}) *word |= 7LL << 32;
+    }
     real_params[12] = sizeof(Real<T>) == 4 ? 1e-6 : 1e-13;
   }
 
