@@ -28,31 +28,46 @@ DOD_INLINED inline Range extended(Range reach, const Coo<T, I>& a, const Range& 
   return extended(reach, Range{start, end - start}, c);
 }
 
-// While entries stay in one row of C, it stays in registers.
+// What neighbouring entries add to one row of C is summed up in registers.
 template <bool kMirrors, bool kAllEntries, int kWidth, bool kByRows, class T, class I>
 DOD_INLINED inline void scatter(const Terms& terms, const Coo<T, I> a, const Range& entries,
                                 T alpha, const Block<const T, kWidth, kByRows>& x,
                                 const Block<T, kWidth, kByRows>& y) {
   const Conjugation<T> gathered(terms.gathered_conjugate), scattered(terms.scattered_conjugate);
   const T mirrored = terms.scattered_negative ? -alpha : alpha;
-  int64_t row = -1;  // none yet
-  Elements<T, kWidth> own;
-  for (int64_t entry = entries.start; entry < entries.end(); ++entry) {
-    const int64_t i = a.row(entry), j = a.column(entry);
-    if (!kAllEntries && !within(terms.columns(i), j)) continue;
-    if (i != row) {
-      if (row >= 0) y.put(row, own);
-      own = y[row = i];
+  const int64_t end = entries.end();
+  for (int64_t entry = entries.start; entry < end;) {
+    const I named = a.rowind[entry];
+    const int64_t i = named - a.base;
+    const Range counted = terms.columns(i);
+    // C may have no row for entries that don't count.
+    if (!kAllEntries && !within(counted, a.column(entry))) {
+      ++entry;
+      continue;
     }
-    const T value = a.val[entry];
-    Factor<T, kWidth>(x[j]).add_to(own, times(alpha, gathered(value)));
-    if (kMirrors && i != j) {
-      Elements<T, kWidth> other = y[j];
-      Factor<T, kWidth>(x[i]).add_to(other, times(mirrored, scattered(value)));
-      y.put(j, other);
+    Sum<T, kWidth> sum, other, result{y[i], {}};  // two sums, as each addition waits for the last
+    const auto add = [&](Sum<T, kWidth>& to, int64_t entry) DOD_INLINED {
+      const int64_t j = a.column(entry);
+      if (!kAllEntries && !within(counted, j)) return;
+      const T value = a.val[entry];
+      to.add(gathered(value), x[j]);
+      if (kMirrors && i != j) {
+        Elements<T, kWidth> out = y[j];
+        Factor<T, kWidth>(x[i]).add_to(out, times(mirrored, scattered(value)));
+        y.put(j, out);
+      }
+    };
+    const auto stays = [&](int64_t entry)
+                           DOD_INLINED { return entry < end && a.rowind[entry] == named; };
+    add(sum, entry++);
+    for (; stays(entry) && stays(entry + 1); entry += 2) {
+      add(other, entry);
+      add(sum, entry + 1);
     }
+    if (stays(entry)) add(other, entry++);
+    result.add(alpha, {sum.total().lanes + other.total().lanes});
+    y.put(i, result.total());
   }
-  if (row >= 0) y.put(row, own);
 }
 
 template <class T, class I>

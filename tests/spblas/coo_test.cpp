@@ -57,10 +57,11 @@ TYPED_TEST(CooTest, MultipliesForAllLetters) {
   const T alpha = random_vector<T>(1, 5)[0], beta = random_vector<T>(1, 6)[0], untouched = 77;
   const auto square = random_triplets<T>(90, 90), wide = random_triplets<T>(70, 130, 2),
              tall = random_triplets<T>(130, 70, 3);
+  int orders = 0;
   for (const Letters& letters : all_letters()) {
     const bool is_square = std::string("SHA").find(letters.matdescra[0]) != std::string::npos;
     const auto& stored = is_square ? square : letters.matdescra[1] == 'L' ? wide : tall;
-    const Arrays<T, I> a(stored, letters.base());
+    const Arrays<T, I> a(stored, letters.base(), Order(orders++ % 3));
     const I m = stored.rows, k = stored.columns;
     const auto op = operand(stored, letters);
     const bool by_rows = letters.base() == 0;
