@@ -89,7 +89,8 @@ typedef struct {
 
    solve_controls[59] says which vectors have only their last solve_controls[60] rows or blocks, in
    the factor's order: 1 both, 2 the right-hand sides, 3 the solution. The rest of the right-hand
-   sides counts as zero. kernel_flags has room for two words. */
+   sides counts as zero. Between two steps such vectors also have the other rows of the supernode in
+   which they begin, and of the Schur complement. kernel_flags has room for two words. */
 #define DOD_ROZ_DISPATCH_PARAMETERS(I, R)                                                         \
   const I *nrhs, void *x, void *b, const I *perm, const void *reserved5, const I *xsuper,         \
       const int64_t *xlindx, const I *lindx, const int64_t *xlnz, const void *lnz,                \
