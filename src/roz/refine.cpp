@@ -373,7 +373,6 @@ void copy_column(const Matrix<const T>& from, int64_t i, const Matrix<T>& to, in
 template <class T, class I>
 class Parts {
  public:
-  Parts() = default;
   explicit Parts(const SparseOperand<T, I>& a) : n_(a.size()), root_(2 * n_) {
     const bool by_rows = a.pattern.triangle || a.operation == Operation::kPlain;
     std::iota(root_.begin(), root_.end(), I(0));
@@ -410,7 +409,7 @@ class Parts {
     return I(i);
   }
 
-  int64_t n_ = 0;
+  int64_t n_;
   Array<I> root_;  // of each row, and then of each column
 };
 

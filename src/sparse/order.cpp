@@ -10,11 +10,13 @@
 namespace dod::sparse {
 namespace {
 
+// Drops what was prepared, which may know where entries stood, but not what has been announced.
+void forget_places(Derived& derived) { derived.clear<NamedTriangle, Relaxes, Repeats>(); }
+
 template <class T, class I>
 Status order(Matrix<T, I>& a) {
   if (a.format == Format::kCoo) return kUnsupported;
-  a.derived
-      .template clear<NamedTriangle, Relaxes, Repeats>();  // records may know where entries stood
+  forget_places(a.derived);
   if (a.sorted) return kDone;
   const Csr<T, I> lines = a.csr();
   const double work = double(a.entries()) * double(a.elements() + 1);
@@ -31,7 +33,7 @@ Status copy(Matrix<T, I>& a) {
   auto arrays = closed_up(a);
   if (!arrays) return kNoMemory;
   adopt(a, std::move(*arrays));
-  a.derived.template clear<NamedTriangle, Relaxes, Repeats>();  // as above
+  forget_places(a.derived);
   return kDone;
 }
 

@@ -358,7 +358,6 @@ TEST_F(OutOfCoreTest, ServesSeveralSolversAtOnce) {
   }
 }
 
-// A container's limit counts for it and for all groups inside, but not what the system can drop.
 // A child of the process begins with its files.
 TEST_F(OutOfCoreTest, LeavesFactorsToTheProcessThatMadeThem) {
   const auto m = laplacian<double>(12, 2);
@@ -378,6 +377,7 @@ TEST_F(OutOfCoreTest, LeavesFactorsToTheProcessThatMadeThem) {
   EXPECT_EQ(solver.solve(33, m, b), x);
 }
 
+// A container's limit counts for it and for all groups inside, but not what the system can drop.
 TEST_F(OutOfCoreTest, TakesNoMoreThanAContainerHas) {
   using Files = std::vector<std::pair<const char*, const char*>>;
   const struct {
