@@ -10,6 +10,7 @@
 #include <cmath>
 #include <cstdint>
 
+#include "core/service/buffer.hpp"
 #include "core/service/share.hpp"
 #include "core/service/spin.hpp"
 #include "src/service/system.hpp"
@@ -101,6 +102,29 @@ template <class Work>
 void run_parts(int64_t parts, int threads, const Work& work) {
   run_team(int(std::min<int64_t>(parts, threads)), [&](Member me) {
     for (int64_t part = me.index; part < parts; part = me.size + me.next_part()) work(part);
+  });
+}
+
+// The same where all parts take about as long. Every thread has a run of them, so that it meets at
+// the next call what its caches hold from this one; who is done early takes from the other runs.
+template <class Work>
+void run_even_parts(int64_t parts, int threads, const Work& work) {
+  struct alignas(64) Taken {
+    std::atomic<int64_t> count;
+  };
+  threads = int(std::min<int64_t>(parts, threads));
+  const Buffer<Taken> taken = parts > threads ? allocate<Taken>(threads) : nullptr;
+  if (!taken) return run_parts(parts, threads, work);
+  std::uninitialized_value_construct_n(taken.get(), threads);
+  run_team(threads, [&](Member me) {
+    for (int k = 0; k < me.size; ++k) {
+      const Worker owner{(me.index + k) % me.size, me.size};
+      const Range run = owner.share(parts);
+      std::atomic<int64_t>& count = taken[owner.index].count;
+      for (int64_t i; (i = count.fetch_add(1, std::memory_order_relaxed)) < run.length;) {
+        work(run.start + i);
+      }
+    }
   });
 }
 

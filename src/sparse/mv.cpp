@@ -72,7 +72,7 @@ Status mv(int32_t operation, T alpha, const Matrix<T, I>& a, const sparse_descr&
       prepared.matrix &&
       run_kept(prepared, threads, alpha, x, beta, y, [&](int parts, const auto& multiply) {
         const Buffer<T> dots = dot ? allocate<T>(parts) : nullptr;
-        run_parts(parts, threads, [&](int part) {
+        run_even_parts(parts, threads, [&](int part) {
           const Range mine = multiply(part);
           // While both vectors are in the cache.
           if (dots) dots[part] = dot_on_one_thread(mine.length, x + mine.start, y + mine.start);

@@ -42,7 +42,7 @@ void multiply(const Variant& variant, const Bsr<T, I>& a, T alpha, const Dense<c
     });
   }
   const int parts = parts_of(elements * int64_t(sizeof(T)), threads);
-  run_parts(parts, threads, [&](int part) {
+  run_even_parts(parts, threads, [&](int part) {
     core::bsr_gather(a, variant, rows_of(blocks, {part, parts}), alpha, b, beta, c);
   });
 }

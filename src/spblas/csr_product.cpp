@@ -18,7 +18,7 @@ void multiply_rows(const Variant& variant, const Csr<T, I>& a, T alpha, const De
     LongRows<T, I> rows(a, c.columns, parts);
     if (rows) return rows.multiply(threads, variant, alpha, b, beta, c);
   }
-  run_parts(parts, threads, [&](int part) {
+  run_even_parts(parts, threads, [&](int part) {
     core::csr_gather(a, variant, rows_of(a, {part, parts}), alpha, b, beta, c);
   });
 }

@@ -23,7 +23,7 @@ class LongRows {
 
   void multiply(int threads, const Variant& variant, T alpha, const Dense<const T>& b, T beta,
                 const Dense<T>& c) {
-    run_parts(parts_, threads, [&](int part) { gather(part, variant, alpha, b, beta, c); });
+    run_even_parts(parts_, threads, [&](int part) { gather(part, variant, alpha, b, beta, c); });
     if (cuts_rows_.load(std::memory_order_relaxed)) join(beta, c);
   }
 
