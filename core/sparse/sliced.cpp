@@ -81,7 +81,10 @@ DOD_INLINED inline void multiply(const Slices<T, I>& a, const Range& slices, boo
         }
       } else {
         const I* const columns = a.places + group * kRows;
-        for (int i = 0; i < kRows; ++i) factor.set(i, parts + int64_t{columns[i]} * kParts<T>);
+        // The parts of complex numbers come together, which takes half as long as one by one.
+        T run[kRows];
+        for (int i = 0; i < kRows; ++i) run[i] = x[columns[i]];
+        factor.load_run(reinterpret_cast<const Real<T>*>(run));
       }
       if constexpr (kParts<T> == 2) factor.imaginary *= sign;
       sum.add(value, factor);

@@ -49,16 +49,19 @@ class ColumnTable {
   // its own.
   static ColumnTable for_rows(int64_t entries, int64_t columns) {
     const int bits = std::bit_width(uint64_t(std::max<int64_t>(2 * entries - 1, 1)));
-    if (columns >> bits == 0) return {columns, 1, 0};
-    return {int64_t{1} << bits, 0x9e3779b97f4a7c15, 64 - bits};
+    if (columns >> bits == 0) return {columns, 0};
+    return {int64_t{1} << bits, 64 - bits};
   }
 
   int64_t size() const { return size_; }
   void use(Place* places) { places_ = places; }
+  bool has_all_columns() const { return shift_ == 0; }
 
   // The mark of a column: less than the row's least where the row meets it for the first time.
+  template <bool kHasAllColumns>
   I& mark(int64_t column, I least) const {
-    const uint64_t product = uint64_t(column) * factor_;
+    if constexpr (kHasAllColumns) return places_[column].mark;
+    const uint64_t product = uint64_t(column) * 0x9e3779b97f4a7c15;
     // Of columns that follow each other at one distance, most meet nobody at their places. But at
     // some distances they all share a few, and have to leave these by ways of their own.
     const uint64_t step = product >> 32 | 1;
@@ -71,11 +74,9 @@ class ColumnTable {
   }
 
  private:
-  ColumnTable(int64_t size, uint64_t factor, int shift)
-      : size_(size), factor_(factor), shift_(shift) {}
+  ColumnTable(int64_t size, int shift) : size_(size), shift_(shift) {}
 
   int64_t size_;
-  uint64_t factor_;
   int shift_;
   Place* places_ = nullptr;
 };

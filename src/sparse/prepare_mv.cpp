@@ -1,5 +1,5 @@
 // Prepares a matrix for repeated products with a vector: rows that the threads can share, and the
-// storage of which a product reads the least.
+// storage from which a product is likely the fastest.
 #include <dod/sparse_mv.h>
 
 #include "src/service/settings.hpp"

@@ -144,6 +144,21 @@ int workers_for(const Csr<T, I>& a) {
       std::min<int64_t>(kColumnsForEntry * entries / std::max<int64_t>(a.columns, 1), threads));
 }
 
+// What the processor loses where rows end, as bytes that it could read meanwhile. It guesses where
+// that is, and is wrong where a row is longer or shorter than the last one. Of few rows it knows
+// the lengths by heart.
+template <class T, class I>
+double wrong_guesses(const Csr<T, I>& a) {
+  constexpr int64_t kFewRows = 8192;
+  constexpr double kBytes = 128;
+  if (a.rows <= kFewRows) return 0;
+  int64_t guesses = 0;
+  for (int64_t row = 1; row < a.rows; ++row) {
+    guesses += a.end(row) - a.begin(row) != a.end(row - 1) - a.begin(row - 1);
+  }
+  return kBytes * double(guesses);
+}
+
 }  // namespace
 
 template <class T, class I>
@@ -160,7 +175,9 @@ Slicing best_slicing(const Csr<T, I>& a) {
   }
   if (const auto starts = groups_of<false>(a, workers_for<false>(a))) {
     const double bytes = kRows * entry * double(starts[slices]);
-    if (bytes + double(sizeof(I) * slices) < plain) return Slicing::kByRows;
+    // Complex numbers are multiplied faster in slices, even if these are longer.
+    const double worth = (kParts<T> == 2 ? 1.5 : 1) * plain + wrong_guesses(a);
+    if (bytes + double(sizeof(I) * slices) < worth) return Slicing::kByRows;
   }
   return Slicing::kNone;
 }

@@ -24,7 +24,7 @@ struct Sliced {
   }
 };
 
-// That of which a product reads the least.
+// That from which a product is likely the fastest.
 template <class T, class I>
 Slicing best_slicing(const Csr<T, I>& a);
 

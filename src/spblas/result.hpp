@@ -82,12 +82,15 @@ template <class T, class I, class Bound, class Kernel>
 bool run_pass(Pass pass, const Csr<T, I>& a, int64_t columns, int threads, const CsrResult<T, I>& c,
               const Bound& bound, const Kernel& kernel) {
   std::atomic<bool> has_memory = true;
+  // A thread's table is as large as its longest row needs, whatever the number of columns. But it
+  // is faster with a place for each, where these are few to clear for the rows that it serves.
+  constexpr int64_t kColumnsForRow = 8;
+  const bool has_few_columns = columns <= kColumnsForRow * a.rows / threads;
   for_rows(a, threads, [&] {
-    // A thread's table is as large as its longest row needs, whatever the number of columns.
     using Place = typename ColumnTable<I>::Place;
     return [&, places = Buffer<Place>(), size = int64_t{0}](Range some) mutable {
-      int64_t longest = 0;
-      for (int64_t row = some.start; row < some.end(); ++row) {
+      int64_t longest = has_few_columns ? columns : 0;
+      for (int64_t row = some.start; row < some.end() && longest < columns; ++row) {
         longest = std::max(longest, pass == Pass::kCount ? int64_t{bound(row)}
                                                          : int64_t{c.pntr[row + 1]} - c.pntr[row]);
       }
