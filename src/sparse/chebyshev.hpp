@@ -2,6 +2,7 @@
 // between -1 and 1 on the rest, and grows fast beyond it.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 
 namespace dod::sparse {
@@ -11,6 +12,18 @@ namespace dod::sparse {
 struct Polynomial {
   double center = 0, half = 1;
   int degree = 1;  // odd, so that the far end of the spectrum never looks wanted
+
+  // For what lies above the cut in a spectrum from low to top: as high a degree as is allowed, and
+  // as leaves the values at the top below `most`. The identity, if that's all that is left.
+  static Polynomial above(double cut, double low, double top, double degree, double most) {
+    if (!(low < cut && cut < top)) return {};
+    Polynomial made{(low + cut) / 2, (cut - low) / 2, 1};
+    const double growth = std::acosh((top - made.center) / made.half);
+    degree = std::min({degree, std::acosh(most) / growth, 1000.});
+    if (degree < 3) return {};
+    made.degree = int(degree - 1) / 2 * 2 + 1;
+    return made;
+  }
 
   double operator()(double s) const {
     const double t = (s - center) / half;
@@ -25,13 +38,6 @@ struct Polynomial {
     if (degree == 1) return center + half * p;
     if (std::abs(p) <= 1) return p > 0 ? high() : low();
     return center + half * std::copysign(std::cosh(std::acosh(std::abs(p)) / degree), p);
-  }
-  // At the s for a value of p, if that is at least 1.
-  double slope(double p) const {
-    const double t = (inverse(p) - center) / half;
-    const double least = degree;
-    if (degree == 1 || t <= 1) return least * least / half;
-    return degree * std::max(least, std::sqrt((p * p - 1) / (t * t - 1))) / half;
   }
   // How far s may be from an eigenvalue where p is off by error.
   double inverse_error(double p, double error) const {

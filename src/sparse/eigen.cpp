@@ -106,10 +106,9 @@ Status solve(const Request<T, I>& request, int64_t rows, const Make& make) {
   for (int64_t i = 0; i < count; ++i) {
     request.values[i] = T(found.values[i]);
     request.residuals[i] = T(found.residuals[i]);
-    if (request.vectors && (counts || params[kVectors] != 0)) {
-      const T* const vector = &found.vectors[found.places[i] * n];
-      Threaded<T>::copy(n, vector, 1, &request.vectors[i * n], 1);
-    }
+  }
+  if (request.vectors && (counts || params[kVectors] != 0)) {
+    Threaded<T>::copy(n * count, found.vectors.data(), 1, request.vectors, 1);
   }
   *request.found = I(count);
   return kDone;

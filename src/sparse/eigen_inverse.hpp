@@ -85,7 +85,7 @@ class Inverse final : public ProductOperator<T> {
 
   // From the first eigenvalue, if the wanted ones take up so much room.
   double good_distance(double width) const {
-    constexpr double kLeast = std::max(1e-8, 10 * kRounding);
+    constexpr double kLeast = std::max(1e-13, 10 * kRounding);
     return std::max(width / 3, kLeast * end_.largest);
   }
   Status factorize(double shift) {
@@ -153,7 +153,10 @@ class Inversion {
     inverse_.reset();
     return nullptr;
   }
-  double most(const End& end) const { return end.is_urgent ? 10 * work_ : work_; }
+  double most(const End& end) const {
+    constexpr double kSmall = 1e9;
+    return end.is_urgent ? 10 * work_ + kSmall : work_;
+  }
 
   double work_ = 0;
   bool is_refused_ = false;

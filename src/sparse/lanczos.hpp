@@ -16,7 +16,7 @@ struct End {
   double next;        // about where the unwanted ones begin
   double largest;     // eigenvalue of all, by its size
   double least_size;  // for which residuals are relative to the eigenvalue
-  bool is_urgent;     // the residuals are too large and don't shrink any more
+  bool is_urgent;     // rounding errors leave residuals that are too large
 };
 
 // What a residual is relative to.
@@ -75,8 +75,8 @@ struct Search {
 enum class Outcome {
   kConverged,
   kUnconverged,  // not all of them when the cycles were over
-  kInexact,      // they seemed to be, but their residuals were too large
-  kStagnant      // the residuals have stopped to shrink before
+  kInexact,      // the residuals are far too large
+  kStagnant      // rounding errors don't let them become small enough
 };
 
 // In ascending order.
@@ -85,8 +85,7 @@ struct Eigenpairs {
   Outcome outcome;
   roz::Array<double> values;
   roz::Array<double> residuals;  // relative where the search says so
-  roz::Array<T> vectors;         // each as long as the operator's order, in an order of their own
-  roz::Array<int64_t> places;    // of the vectors
+  roz::Array<T> vectors;         // each as long as the operator's order
 };
 
 // kFailed where products are not finite. Throws std::bad_alloc.
