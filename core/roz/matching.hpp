@@ -23,14 +23,20 @@ struct Costs {
   int64_t size() const { return int64_t(largest.size()); }
 };
 
+// Rows that are marked in `kept` have nothing but a 1 on the diagonal, and so have their columns.
 template <class T, class I>
 Costs<I> costs_of(const Pattern<I>& a, const T* values, const int32_t* column_exponents,
-                  const int32_t* row_exponents) {
+                  const int32_t* row_exponents, const char* kept = nullptr) {
   // Calls entry(row, column, size) for both triangles.
   const auto each = [&](auto&& entry) {
     for (int64_t row = 0; row < a.n; ++row) {
+      if (kept && kept[row]) {
+        entry(row, row, 0.0);
+        continue;
+      }
       for (int64_t k = a.begin(row); k < a.end(row); ++k) {
         const int64_t column = a.column(k);
+        if (kept && kept[column]) continue;
         double size = std::abs(values[k]);
         if (!(size > 0) || std::isinf(size)) continue;
         size = std::log2(size) + row_exponents[row] + column_exponents[column];

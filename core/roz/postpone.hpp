@@ -21,6 +21,7 @@ struct Elimination {
   Array<I> columns, rows;
   Array<double> least;  // what a pivot must have in each column
   Array<I> pivots;      // without interchanges; negative for D's blocks of 2
+  int64_t schur = 0;    // of its last rows, those that a Schur complement keeps
   Array<T> memory;      // that of l and u if postponed columns have come in
 
   const Array<I>& rows_of(Kind kind) const { return kind.lu() ? rows : columns; }
@@ -28,6 +29,9 @@ struct Elimination {
   Matrix<T> diagonal() const { return l.rows_of({0, l.columns}); }
   Matrix<T> factored() const { return l.block({0, count}, {0, count}); }
   Matrix<T> below() const { return l.rows_of({l.columns, l.rows - l.columns}); }
+  // The rows for whose supernodes columns can wait. Without any, all must be eliminated here.
+  Matrix<T> later() const { return l.rows_of({l.columns, l.rows - l.columns - schur}); }
+  bool is_root() const { return later().rows == 0; }
 };
 
 // ---- Pivots
@@ -49,7 +53,7 @@ struct Largest {
 template <class T, class I>
 double find_least_pivots(Elimination<T, I>& e, double least) {
   constexpr double kShare = 0.01;
-  const Matrix<T> below = e.below();
+  const Matrix<T> below = e.later();
   double most = 0;
   e.least.resize(below.columns);
   for (int64_t j = 0; j < below.columns; ++j) {

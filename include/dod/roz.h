@@ -109,7 +109,7 @@ DOD_BEGIN_C
      [12] whether the analysis brings large entries to the diagonal, for which it needs the values: 0
           where the diagonal is poor, 1 always, -1 never. Of an indefinite matrix, it pairs rows
           without a good diagonal element with others and eliminates both as one. Later
-          factorizations keep that. Not for positive definite matrices, nor with [30] or [35]
+          factorizations keep that. Not for positive definite matrices; 1 is as 0 with [30] or [35]
      [13] out: pivots that were too small and have been replaced
      [20] for indefinite matrices: 2 takes pivots of one row only
      [21], [22] out: positive and negative eigenvalues of a symmetric or Hermitian matrix
@@ -119,8 +119,8 @@ DOD_BEGIN_C
      [30] only the rows that perm marks with 1 count: 2 of b, 3 of the solution, 1 of both
      [34] 1: rows and columns count from 0
      [35] 1: the factorization stores the Schur complement of the marked rows in x and leaves it to
-          the caller to solve with it between 331 and 333; 2: it factorizes that, too. Where pivots
-          have been replaced, it may be right to seven digits only, and fewer in single precision
+          the caller to solve with it between 331 and 333; 2: it factorizes that, too. The other
+          rows must be regular by themselves. The analysis needs to know of it
      [36] negative: rows that follow each other and share so many per cent of their pattern, -80 for
           example, are ordered and eliminated as one, which makes the analysis faster where a mesh
           has several unknowns in each node. More than 1 is an error
@@ -140,8 +140,8 @@ DOD_ROZ_FOR_EACH_WIDTH(DOD_DECLARE)
    the free memory. */
 DOD_EXPORT void dod_roz_set_panel_memory(double megabytes);
 
-/* ---- Steps on a solver's context. They return 0 or an error: -2 when memory is short, -4 when the
-   matrix is not positive definite. */
+/* ---- Steps on a solver's context. They return 0 or an error: -2 when memory is short, -3 when
+   there is no Schur complement, -4 when the matrix is not positive definite. */
 
 #define DOD_DECLARE(p, I, Context, kind, T, R)                                      \
   /* The numerical factorization. */                                                \

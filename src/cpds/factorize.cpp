@@ -346,7 +346,9 @@ int32_t factorize(Solver<I>& solver) {
   error = factorizer.run(least_pivot, factor.schur != 0, report);
   roz::Pivots pivots = report.pivots;
   if (error == roz::kDone) error = postpone<T>(solver, report, pivots);
-  if (error == roz::kDone && pivots.replaced > 0 && !factor.on_first) {
+  const bool spoiled = pivots.replaced > 0 && !factor.on_first;
+  if (error == roz::kDone && spoiled && factor.schur) error = roz::kNotSolved;
+  if (error == roz::kDone && spoiled) {
     // Where pivots vanish, others are nearly rounding errors. Larger substitutes are errors of a
     // kind that refinement takes away.
     least_pivot = std::sqrt(epsilon) * largest;
@@ -354,7 +356,7 @@ int32_t factorize(Solver<I>& solver) {
     error = factorizer.run(least_pivot, factor.schur != 0, report);
     pivots = report.pivots;
   }
-  if (error == roz::kDone && factor.schur != 0) {
+  if (error == roz::kDone && factor.schur != 0 && !factor.on_first) {
     error = give_schur(solver, factor, static_cast<T*>(c.x));
     if (error == roz::kDone && factor.schur == 2) {
       least_pivot = 100 * epsilon * find_largest<T>(solver, factor);

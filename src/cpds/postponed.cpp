@@ -48,8 +48,15 @@ int32_t factorize_alone(const Solver<I>& solver, Factor<I>& factor, roz::Pivots&
     call.ia = moved->start.data();
     call.ja = moved->column.data();
   }
+  const Array<I> marks(solver.marked.begin(), solver.marked.end());
+  if (solver.plan.schur >= 0) {
+    settings[roz::kSchur] = 1;
+    call.perm = marks.data();
+    call.x = c.x;
+  }
   const roz::ThreadLimit threads(thread_count());
   int32_t error = factor.postponed ? roz::kDone : roz::analyse(call, factor.postponed);
+  settings[roz::kSchur] = I(factor.schur);
   if (error == roz::kDone) error = roz::factorize(call, *factor.postponed);
   pivots = {.replaced = settings[roz::kReplaced],
             .positive = settings[roz::kPositive],
@@ -72,8 +79,7 @@ int32_t postpone(Solver<I>& solver, const PivotReport& report, roz::Pivots& pivo
   const auto bytes = [&] { return factor.postponed ? factor.postponed->context.bytes_now : 0; };
   const int64_t before = bytes();
   int64_t results[4] = {roz::kNoMemory};
-  // Marked rows keep their places.
-  if (wanted && all.first() && solver.marked.empty()) {
+  if (wanted && all.first()) {
     roz::Pivots own;
     results[0] = factorize_alone<T>(solver, factor, own);
     results[1] = own.replaced, results[2] = own.positive, results[3] = own.negative;
@@ -86,7 +92,9 @@ int32_t postpone(Solver<I>& solver, const PivotReport& report, roz::Pivots& pivo
   if (factor.on_first) {
     pivots = {.replaced = results[1], .positive = results[2], .negative = results[3]};
   }
-  return results[0] == roz::kStopped ? roz::kStopped : roz::kDone;
+  // Nothing would correct a Schur complement.
+  const bool fails = wanted && (factor.schur || results[0] == roz::kStopped);
+  return fails ? int32_t(results[0]) : int32_t(roz::kDone);
 }
 
 template <class T, class I>

@@ -61,7 +61,8 @@ int32_t reorder(Solver<I>& solver, bool back) {
                                                : scaling.of_columns();
     const I* const moved = by_rows && !solver.row_of.empty() ? solver.row_of.data() : nullptr;
     const I part = c.vazav[roz::kPartial];
-    const bool marked_only = !solver.marked.empty() && (part == 1 || part == (back ? 3 : 2));
+    const bool marked_only =
+        ends && !solver.marked.empty() && (part == 1 || part == (back ? 3 : 2));
     const double bytes = 2.0 * sizeof(T) * double(n) * double(c.nrhs);
     split(n, thread_count({.bytes = bytes}), [&](Slice places) {
       for (int64_t j = 0; j < c.nrhs; ++j) {

@@ -94,8 +94,10 @@ class SolveArrays {
     const bool in_place = call.vazav[roz::kInPlace] == 1, first = solver.everybody().first();
     given_ = static_cast<const T*>(call.b);
     wanted_ = static_cast<T*>(in_place ? call.b : call.x);
-    takes_marked_ = first && (part == 1 || part == 2);
-    gives_marked_ = first && (part == 1 || part == 3);
+    // What goes from one step of a solve to the next has all rows.
+    const int step = roz::find_phases(call.phase)->part;
+    takes_marked_ = first && step <= 1 && (part == 1 || part == 2);
+    gives_marked_ = first && step % 3 == 0 && (part == 1 || part == 3);
     gives_later_ = gives_marked_ || (first && in_place && may_fail);
   }
 

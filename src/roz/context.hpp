@@ -145,7 +145,8 @@ struct Solver : Layout<I> {
   const MatrixType* type = nullptr;
   bool single = false;
 
-  Array<I> ia, ja;  // the pattern of the matrix, from 0
+  Array<I> ia, ja;     // the pattern of the matrix, from 0
+  Array<char> marked;  // 1 for the rows that the caller has marked; empty without any
   Columns<I> columns;
   Scaling scaling;  // with which a factorization begins; empty: it takes the
                     // values as they are
@@ -187,6 +188,15 @@ template <class I>
 Layout<I>& layout_of(const Context<I>& c) {
   const auto& changed = factor_of<I>(c).changed;
   return changed ? *changed : solver_of<I>(c);
+}
+
+// Whether the marked rows are the last ones of the factor. Postponed pivots leave them there only
+// for a Schur complement.
+template <class I>
+bool ends_with_marked_rows(const Context<I>& c) {
+  if (!c.solver) return true;
+  const Factor<I>& factor = factor_of<I>(c);
+  return c.n_trailing > 0 && (!factor.changed || factor.schur);
 }
 
 // Lets the context's tables show that layout.

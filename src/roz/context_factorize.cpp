@@ -141,22 +141,28 @@ void take_factor(Context<I>& c, PostponedFactor<I>& postponed) {
   show_layout<I>(c);
 }
 
+// Tells a task where the current factor lies, and where its Schur complement begins.
 template <class T, class I>
-int32_t run_factorization(Context<I>& c) {
+void take_layout(const Context<I>& c, FactorizationTask<T, I>& task) {
   const Layout<I>& layout = layout_of<I>(c);
-  FactorizationTask<T, I> task{};
-  task.kind = solver_of<I>(c).kind(c.vazav[kPivoting]);
   task.factor = supernodes<T, I>(c);
   task.updates = layout.structure.updates();
   task.entries = layout.entries.entries(static_cast<const T*>(c.a_values));
   task.schedule = layout.structure.schedule();
-  task.threads = int(c.nthreads);
   task.store = factor_of<I>(c).store.get();
+  if (makes_schur<I>(c)) task.schur = c.sn_of_col[c.n - c.n_trailing] - 1;
+}
+
+template <class T, class I>
+int32_t run_factorization(Context<I>& c) {
+  FactorizationTask<T, I> task{};
+  take_layout(c, task);
+  task.kind = solver_of<I>(c).kind(c.vazav[kPivoting]);
+  task.threads = int(c.nthreads);
   task.prints_progress = c.msglvl != 0 && c.rank == 0;
   const Real<T> largest = Real<T>(factor_of<I>(c).largest),
                 epsilon = std::numeric_limits<Real<T>>::epsilon();
   task.least_pivot = 100 * epsilon * largest;
-  if (makes_schur<I>(c)) task.schur = c.sn_of_col[c.n - c.n_trailing] - 1;
 
   const bool inverts = kParts<T> == 1 && c.vazav[kInverses] == 1;
   if (inverts && !provide_inverses<T, I>(c)) return kNoMemory;
@@ -170,24 +176,26 @@ int32_t run_factorization(Context<I>& c) {
   Factor<I>& factor = factor_of<I>(c);
   Array<char> marks = std::exchange(factor.marks, {});
   FactorizationResult result = factorize_changes(task, marks, factor.outcome);
-  // Marked rows keep their places, and so do those whose blocks are inverted.
-  const bool postpones =
-      task.kind.factorization != Factorization::kCholesky && c.n_trailing == 0 && !inverts;
+  // Rows whose blocks are inverted keep their places.
+  const bool postpones = task.kind.factorization != Factorization::kCholesky && !inverts;
   PostponedFactor<I> postponed;
   if (result.error == 0 && postpones) {
-    result.error = postpone(task, factor.outcome.pivots, solver_of<I>(c).pattern(), layout, largest,
-                            postponed);
+    result.error = postpone(task, factor.outcome.pivots, solver_of<I>(c).pattern(), layout_of<I>(c),
+                            largest, postponed);
   }
   if (postponed.ipiv) {
     result.pivots = postponed.pivots;
     take_factor<T, I>(c, postponed);
-  } else if (result.error == 0 && result.pivots.replaced > 0) {
+    take_layout(c, task);
+  } else if (result.error == 0 && result.pivots.replaced > 0 && !makes_schur<I>(c)) {
     // Where pivots vanish, others are nearly rounding errors. Larger substitutes are errors of a
     // kind that refinement takes away.
     task.least_pivot = std::sqrt(epsilon) * largest;
     result = factorize_changes(task, marks, factor.outcome);
   }
   Pivots pivots = result.pivots;
+  // Without regular rows beside the marked ones, these have no Schur complement.
+  if (result.error == 0 && makes_schur<I>(c) && pivots.replaced > 0) result.error = kNotSolved;
   if (result.error == 0 && makes_schur<I>(c)) {
     result.error = give_schur<T, I>(c, task);
     if (result.error == 0 && c.vazav[kSchur] == 2) {

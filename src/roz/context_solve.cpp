@@ -14,13 +14,15 @@ namespace {
 enum class Vectors { kRightHandSides, kSolutions };
 
 // The right-hand sides in the caller's order and in the factor's. A partial solve carries only the
-// last rows of the factor's order.
+// last rows of the factor's order. Where the marked ones aren't these, it takes and gives them
+// alone.
 template <class T, class I>
 struct Sides {
   Matrix<T> inside;
   const I* perm;
   const int32_t* scale = nullptr;
-  int64_t skipped;
+  int64_t skipped = 0;
+  const char* marked = nullptr;  // 1 for the caller's rows that count; null for all
   int threads;
 
   Sides(const Context<I>& c, Vectors vectors, bool partial) {
@@ -28,8 +30,9 @@ struct Sides {
     inside = {static_cast<T*>(c.rhs), n, c.nrhs, n};
     perm = c.is_vbsr ? c.vbsr_perm : c.perm;
     // What goes from one step of a solve to the next is neither.
-    const bool solutions = vectors == Vectors::kSolutions;
-    if (c.solver && (c.solve_part == 0 || c.solve_part == (solutions ? 3 : 1))) {
+    const bool solutions = vectors == Vectors::kSolutions,
+               outside = c.solve_part == 0 || c.solve_part == (solutions ? 3 : 1);
+    if (c.solver && outside) {
       const bool transposed = c.vazav[kOperation] == 1 || c.vazav[kOperation] == 2;
       const Scaling& scaling = factor_of<I>(c).scaling;
       // The solution belongs to the matrix's columns, the right-hand sides to its rows; with the
@@ -39,7 +42,11 @@ struct Sides {
       const Array<I>& rows = layout_of<I>(c).row_perm;
       if (by_rows && !rows.empty()) perm = rows.data();
     }
-    skipped = partial ? n - c.n_trailing : 0;
+    if (partial && ends_with_marked_rows<I>(c)) {
+      skipped = n - c.n_trailing;
+    } else if (partial && outside) {
+      marked = solver_of<I>(c).marked.data();
+    }
     const double bytes = 2.0 * sizeof(T) * double(n) * double(c.nrhs);
     threads = std::min<int>(int(c.nthreads), threads_for({.bytes = bytes}, DOD_DOMAIN_ZAZIVE));
   }
@@ -51,6 +58,7 @@ struct Sides {
     split(inside.rows - skipped, threads, [&](Slice some) {
       for (int64_t j = 0; j < x.columns; ++j) {
         for (int64_t i = skipped + some.start; i < skipped + some.start + some.length; ++i) {
+          if (marked && !marked[perm[i]]) continue;
           move(x(perm[i], j), inside(i, j), scale ? scale[perm[i]] : 0);
         }
       }
@@ -63,7 +71,8 @@ int32_t to_factor_order(const Context<I>& c) {
   if (c.rank != 0) return kDone;
   const I part = c.vazav[kPartial];
   const Sides<T, I> sides(c, Vectors::kRightHandSides, part == 1 || part == 2);
-  for (int64_t j = 0; j < c.nrhs; ++j) std::fill_n(sides.inside.at(0, j), sides.skipped, T(0));
+  const int64_t zeros = sides.marked ? sides.inside.rows : sides.skipped;
+  for (int64_t j = 0; j < c.nrhs; ++j) std::fill_n(sides.inside.at(0, j), zeros, T(0));
   sides.each(c.b, [](const T& outside, T& inside, int exponent) {
     inside = times_power(outside, exponent);
   });
@@ -186,14 +195,13 @@ class WholeSolve {
     return int32_t(solve(task));
   }
 
-  // A partial solve knows the marked rows alone, which are the last ones in the factor.
+  // A partial solve knows the marked rows alone.
   void take_right_hand_sides(Range some, const Matrix<T>& to) const {
     const Matrix<const T> b{static_cast<const T*>(c_.b) + some.start * n_, n_, some.length, n_};
     const I part = c_.vazav[kPartial];
     if (part == 1 || part == 2) {
       std::fill_n(to.data, n_ * to.columns, T(0));
-      each_marked(
-          to, [&](int64_t i, int64_t j) { to(i, j) = rows_.scaled(b(i, j), i); }, rows_);
+      each_marked(to, [&](int64_t i, int64_t j) { to(i, j) = rows_.scaled(b(i, j), i); });
     } else {
       each_element(to, [&](int64_t i, int64_t j) {
         to(i, j) = rows_.scaled(b(i, j), i);
@@ -209,8 +217,7 @@ class WholeSolve {
     const Matrix<T> x{outside, n_, from.columns, n_};
     const I part = c_.vazav[kPartial];
     if (part == 1 || part == 3) {
-      each_marked(
-          from, [&](int64_t i, int64_t j) { x(i, j) = columns_.scaled(from(i, j), i); }, columns_);
+      each_marked(from, [&](int64_t i, int64_t j) { x(i, j) = columns_.scaled(from(i, j), i); });
     } else {
       each_element(from, [&](int64_t i, int64_t j) {
         x(i, j) = columns_.scaled(from(i, j), i);
@@ -225,9 +232,12 @@ class WholeSolve {
   }
 
   template <class Work>
-  void each_marked(const Matrix<T>& x, const Work& work, const Order& order) const {
+  void each_marked(const Matrix<T>& x, const Work& work) const {
+    const Array<char>& marked = solver_of<I>(c_).marked;
     for (int64_t j = 0; j < x.columns; ++j) {
-      for (int64_t k = n_ - c_.n_trailing; k < n_; ++k) work(order.perm[k], j);
+      for (int64_t i = 0; i < n_; ++i) {
+        if (marked[i]) work(i, j);
+      }
     }
   }
   template <class Work>
@@ -263,7 +273,7 @@ template <class T, class I>
 int32_t solve_part(const Context<I>& c, const Matrix<T>& x) {
   SolveTask<T, I> task = task_of<T, I>(c, x);
   const I part = c.solve_part;
-  const int64_t first = c.n_trailing > 0 ? c.sn_of_col[c.n - c.n_trailing] - 1 : 0;
+  const int64_t first = ends_with_marked_rows<I>(c) ? c.sn_of_col[c.n - c.n_trailing] - 1 : 0;
   const Range before{0, first}, marked{first, c.nsuper - first};
   if (part != 0 && factor_of<I>(c).schur) {
     // The second step is the whole solve with the Schur complement, the others leave it alone.

@@ -15,14 +15,15 @@ struct Matching {
 };
 
 // Does nothing to a singular matrix, nor without being told to where the diagonal is good: the
-// rows of large entries make the factor of such a matrix larger, and no better.
+// rows of large entries make the factor of such a matrix larger, and no better. Rows and columns
+// that are marked in `kept` stay as they are, and the others are matched without them.
 template <class T, class I>
 Matching<I> match(const Pattern<I>& pattern, const Columns<I>& columns, const T* values,
-                  bool always, int threads) {
-  Matching<I> matching{{}, {}, find_units(pattern, columns, values, threads)};
+                  bool always, int threads, const char* kept = nullptr) {
+  Matching<I> matching{{}, {}, find_units(pattern, columns, values, threads, kept)};
   Scaling& scaling = matching.scaling;
-  if (!always && !lacks_diagonal(pattern, columns, values, scaling, threads)) return matching;
-  const Costs<I> costs = costs_of(pattern, values, scaling.of_columns(), scaling.of_rows());
+  if (!always && !lacks_diagonal(pattern, columns, values, scaling, threads, kept)) return matching;
+  const Costs<I> costs = costs_of(pattern, values, scaling.of_columns(), scaling.of_rows(), kept);
   Matcher<I> matcher(costs);
   if (!matcher.run()) return matching;
   const auto take = [](int32_t& exponent, double more) {

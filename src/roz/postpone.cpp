@@ -4,6 +4,7 @@
 #include "src/roz/postpone.hpp"
 
 #include <atomic>
+#include <numeric>
 #include <optional>
 
 #include "core/roz/assemble.hpp"
@@ -125,10 +126,11 @@ class Values {
 
 // Marks the supernodes with small pivots, and all that depend on them. None are marked where values
 // have not grown so far that refinement could fail, or where only roots have small pivots, which
-// have nowhere to go.
+// have nowhere to go. A Schur complement, which nothing refines, needs the best ones of roots, too.
 template <class T, class I>
-Array<char> find_repeated(const Supernodes<T, I>& f, const Array<Pivots>& outcomes,
+Array<char> find_repeated(const FactorizationTask<T, I>& task, const Array<Pivots>& outcomes,
                           const Array<I>& supernode_of, Real<T> largest) {
+  const Supernodes<T, I>& f = task.factor;
   const auto is_root = [&](int64_t s) { return f.row_count(s) == f.columns(s).length; };
   const auto spoils = [&](const Pivots& pivots) { return have_spoiled(pivots, largest); };
   const bool blocks = f.bs > 1 || f.xblk;  // which stay where they are
@@ -138,8 +140,8 @@ Array<char> find_repeated(const Supernodes<T, I>& f, const Array<Pivots>& outcom
   for (int64_t s = 0; s < f.nsuper; ++s) {
     const bool small = should_wait(outcomes[s].smallest, double(largest));
     repeated[s] |= small;
+    can_wait |= small && (task.schur >= 0 || !is_root(s));
     if (is_root(s)) continue;
-    can_wait |= small;
     if (repeated[s]) repeated[supernode_of[f.rows(s)[f.columns(s).length] - 1] - 1] = 1;
   }
   return can_wait ? repeated : Array<char>();
@@ -250,11 +252,17 @@ class Repetition {
 
   // The panel has been factored as a whole, with these interchanges.
   void take_all(Supernode& e, const I* ipiv) {
-    e.count = e.l.columns;
+    take_all(e);
     Array<I>& rows = kind_.lu() ? e.rows : e.columns;
     each_interchange(ipiv, e.count, [&](int64_t k, int64_t p) { std::swap(rows[k], rows[p]); });
+    for (int64_t k = 0; k < e.count; ++k) {
+      if (ipiv[k] < 0) e.pivots[k] = I(-k - 1);
+    }
+  }
+  void take_all(Supernode& e) {
+    e.count = e.l.columns;
     e.pivots.resize(e.count);
-    for (int64_t k = 0; k < e.count; ++k) e.pivots[k] = I(ipiv[k] < 0 ? -k - 1 : k + 1);
+    std::iota(e.pivots.begin(), e.pivots.end(), I(1));
   }
 
   void keep(int64_t s) {
@@ -263,7 +271,7 @@ class Repetition {
     e.l = panel.l;
     e.u = panel.u;
     take_own_rows(s);
-    take_all(e, panel.ipiv);
+    task_.factors(s) ? take_all(e, panel.ipiv) : take_all(e);
     values_.keep(kind_, s);
   }
 
@@ -279,6 +287,7 @@ class Repetition {
     const Range updates{task_.updates.xupd[s], task_.updates.nupd[s]};
     for (int64_t i = updates.start; i < updates.end(); ++i) {
       const int64_t source = task_.updates.updsn[i] - 1, count = task_.updates.updlen[i];
+      if (!task_.changes(source, s)) continue;
       spin_until([&] { return flag(source).load(std::memory_order_acquire) != 0; });
       report_failure();  // the source's, too
       const Supernode& from = supernodes_[source];
@@ -291,8 +300,14 @@ class Repetition {
     Supernode& e = supernodes_[s];
     e.l = panel.l;
     e.u = panel.u;
-    take_postponed(updates, e, work);
-    eliminate(f_.row_count(s) == f_.columns(s).length, e, outcomes_[s], work);
+    if (task_.factors(s)) {
+      const I *const rows = f_.rows(s), *const end = rows + f_.row_count(s);
+      if (task_.schur >= 0) e.schur = end - std::lower_bound(rows, end, f_.xsuper[task_.schur]);
+      take_postponed(updates, e, work);
+      eliminate(e, outcomes_[s], work);
+    } else {
+      take_all(e);
+    }
     values_.put(kind_, s, e);
   }
 
@@ -355,8 +370,9 @@ class Repetition {
 
   // Eliminates only as many columns as let U grow little. Where the pivots are small numbers of
   // ones and zeros, each of them can double what stands in another column.
-  bool eliminate_slowly(bool is_root, Supernode& e, Pivots& pivots) const {
+  bool eliminate_slowly(Supernode& e, Pivots& pivots) const {
     constexpr Real<T> kGrowth = 500;
+    const bool is_root = e.is_root();
     const int64_t n = e.l.columns;
     const Array<T> l(e.l.data, e.l.at(0, n)), u(e.u.data, e.u.at(0, n));
     const Array<I> columns = e.columns, rows = e.rows;
@@ -371,7 +387,7 @@ class Repetition {
       e.least.assign(n, 0);
       if (!is_root) find_least_pivots(e, least_);
       eliminate_largest(e, most);
-      if (!is_root) finish_elimination(kind_, e);
+      finish_elimination(kind_, e);
       if (is_root ? e.count == n : most <= 1 || size() <= kGrowth * before) break;
       std::copy(l.begin(), l.end(), e.l.data);
       std::copy(u.begin(), u.end(), e.u.data);
@@ -384,8 +400,8 @@ class Repetition {
     return true;
   }
 
-  void eliminate(bool is_root, Supernode& e, Pivots& pivots, Memory<T, I>& work) {
-    if (grows_ && eliminate_slowly(is_root, e, pivots)) return;
+  void eliminate(Supernode& e, Pivots& pivots, Memory<T, I>& work) {
+    if (grows_ && eliminate_slowly(e, pivots)) return;
     const Matrix<T> a = e.diagonal();
     const int64_t n = a.columns;
     const Matrix<T> copy{room(work.diagonal, n * n), n, n, n};
@@ -400,7 +416,7 @@ class Repetition {
     pivots = {};
     factor_diagonal(kind_, Panel<T, I>{e.l, e.u, 0, e.pivots.data(), nullptr}, task_.least_pivot,
                     scratch, pivots);
-    if (is_root || !(pivots.smallest < most_needed)) {
+    if (e.is_root() || !(pivots.smallest < most_needed)) {
       finish_rows(kind_, a, e.pivots.data(), e.below(), e.u);
       const Array<I> ipiv = e.pivots;
       return take_all(e, ipiv.data());
@@ -501,7 +517,7 @@ template <class T, class I>
 int64_t postpone(const FactorizationTask<T, I>& task, const Array<Pivots>& outcomes,
                  const Pattern<I>& pattern, const Layout<I>& layout, Real<T> largest,
                  PostponedFactor<I>& result) try {
-  Array<char> repeated = find_repeated(task.factor, outcomes, layout.supernode_of, largest);
+  Array<char> repeated = find_repeated(task, outcomes, layout.supernode_of, largest);
   // Values can grow step by step, too, without a small pivot.
   const bool grows =
       repeated.empty() && task.kind.lu() && task.factor.bs == 1 && !task.factor.xblk &&

@@ -177,18 +177,19 @@ void find_units(const Pattern<I>& a, const Columns<I>& columns, const T* values,
 }  // namespace
 
 template <class T, class I>
-Scaling find_units(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads) {
+Scaling find_units(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
+                   const char* kept) {
   Scaling scaling = neutral_scaling(a);
-  if (!balance(a, columns, values, threads, true, nullptr, scaling).are_far_apart()) {
+  if (!balance(a, columns, values, threads, true, kept, scaling).are_far_apart()) {
     return neutral_scaling(a);
   }
-  find_units<T, I>(a, columns, values, threads, nullptr, scaling = neutral_scaling(a));
+  find_units<T, I>(a, columns, values, threads, kept, scaling = neutral_scaling(a));
   return scaling;
 }
 
 template <class T, class I>
 bool lacks_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* values,
-                    const Scaling& scaling, int threads) {
+                    const Scaling& scaling, int threads, const char* kept) {
   constexpr double kLeast = 0.01;
   const int32_t *const of_column = scaling.of_columns(), *const of_row = scaling.of_rows();
   Array<double> in_column(a.n);
@@ -198,6 +199,7 @@ bool lacks_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* val
     for (int64_t i = share.start; i < share.end(); ++i) {
       double largest = 0;
       for (int64_t k = columns.start[i]; k < columns.start[i + 1]; ++k) {
+        if (kept && kept[columns.row[k]]) continue;
         const double size = double(size_of(values[columns.number[k]]));
         take_larger(largest, times_power(size, of_row[columns.row[k]] + of_column[i]));
       }
@@ -205,8 +207,10 @@ bool lacks_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* val
     }
     me.meet();
     for (int64_t i = share.start; i < share.end(); ++i) {
+      if (kept && kept[i]) continue;
       double in_row = 0, diagonal = 0;
       for (int64_t k = a.begin(i); k < a.end(i); ++k) {
+        if (kept && kept[a.column(k)]) continue;
         const double size =
             times_power(double(size_of(values[k])), of_row[i] + of_column[a.column(k)]);
         take_larger(in_row, size);
@@ -258,17 +262,19 @@ Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, i
   return of_others > 0 && std::isfinite(of_all) ? of_others : of_all;
 }
 
-#define INSTANTIATE(p, T)                                                                       \
-  template Real<T> scale(const Pattern<int32_t>&, const Columns<int32_t>&, const T*, int,       \
-                         Scaling&, T*, const char*);                                            \
-  template Real<T> scale(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int,       \
-                         Scaling&, T*, const char*);                                            \
-  template Scaling find_units(const Pattern<int32_t>&, const Columns<int32_t>&, const T*, int); \
-  template Scaling find_units(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int); \
-  template bool lacks_diagonal(const Pattern<int32_t>&, const Columns<int32_t>&, const T*,      \
-                               const Scaling&, int);                                            \
-  template bool lacks_diagonal(const Pattern<int64_t>&, const Columns<int64_t>&, const T*,      \
-                               const Scaling&, int);
+#define INSTANTIATE(p, T)                                                                      \
+  template Real<T> scale(const Pattern<int32_t>&, const Columns<int32_t>&, const T*, int,      \
+                         Scaling&, T*, const char*);                                           \
+  template Real<T> scale(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int,      \
+                         Scaling&, T*, const char*);                                           \
+  template Scaling find_units(const Pattern<int32_t>&, const Columns<int32_t>&, const T*, int, \
+                              const char*);                                                    \
+  template Scaling find_units(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int, \
+                              const char*);                                                    \
+  template bool lacks_diagonal(const Pattern<int32_t>&, const Columns<int32_t>&, const T*,     \
+                               const Scaling&, int, const char*);                              \
+  template bool lacks_diagonal(const Pattern<int64_t>&, const Columns<int64_t>&, const T*,     \
+                               const Scaling&, int, const char*);
 DOD_FOR_EACH_TYPE(INSTANTIATE)
 
 }  // namespace dod::roz

@@ -52,19 +52,20 @@ Scaling neutral_scaling(const Pattern<I>& pattern) {
 }
 
 // Factors that don't depend on the units of a matrix's rows and columns: they bring all entries as
-// near to 1 as they can. Those of a matrix whose rows and columns are alike are all 1. Compiled,
-// like what follows, in scaling.cpp for every element and integer type.
+// near to 1 as they can. Those of a matrix whose rows and columns are alike are all 1. Rows and
+// columns that are marked in `kept` keep their units, and don't count beside others. Compiled, like
+// what follows, in scaling.cpp for every element and integer type.
 template <class T, class I>
-Scaling find_units(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads);
+Scaling find_units(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
+                   const char* kept = nullptr);
 
 // Whether a scaled element of the diagonal is much smaller than the largest of its row and column.
 template <class T, class I>
 bool lacks_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* values,
-                    const Scaling& scaling, int threads);
+                    const Scaling& scaling, int threads, const char* kept = nullptr);
 
 // Improves a scaling, if there is one, and stores the scaled values. Returns the largest of them,
-// which is infinite or NaN if one is. Rows and columns that are marked in `kept` keep their units,
-// and don't count beside others.
+// which is infinite or NaN if one is.
 template <class T, class I>
 Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
               Scaling& scaling, T* scaled, const char* kept = nullptr);

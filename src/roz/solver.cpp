@@ -22,32 +22,27 @@ int threads_for_values(const Solver<I>& solver) {
 }
 
 template <class T, class I>
-Matching<I> match(const Solver<I>& solver, const void* a, bool always) {
+Matching<I> match(const Solver<I>& solver, const void* a, bool always, const char* kept) {
   return match(solver.pattern(), solver.columns, static_cast<const T*>(a), always,
-               threads_for_values<T>(solver));
+               threads_for_values<T>(solver), kept);
 }
 
 // Keeps the values with which a factorization begins, scaled if there is a scaling. The rows of a
 // Schur complement keep the caller's units.
 template <class T, class I>
 double take_values(const Solver<I>& solver, const void* a, Factor<I>& factor) {
-  const Structure<I>& f = solver.structure;
-  Array<char> kept;
-  if (factor.schur) {
-    kept.assign(f.n, 0);
-    for (int64_t k = f.n - solver.context.n_trailing; k < f.n; ++k) kept[f.perm[k]] = 1;
-  }
   factor.scaling = solver.scaling;
   return scale(solver.pattern(), solver.columns, static_cast<const T*>(a),
                threads_for_values<T>(solver), factor.scaling,
-               reinterpret_cast<T*>(factor.values.get()), factor.schur ? kept.data() : nullptr);
+               reinterpret_cast<T*>(factor.values.get()),
+               factor.schur ? solver.marked.data() : nullptr);
 }
 
 // The steps for one type of elements.
 template <class I>
 struct Steps {
   int64_t size;  // of an element
-  Matching<I> (*match)(const Solver<I>&, const void*, bool always);
+  Matching<I> (*match)(const Solver<I>&, const void*, bool always, const char* kept);
   double (*take_values)(const Solver<I>&, const void*, Factor<I>&);
   int32_t (*factorize)(Context<I>*);
   int32_t (*to_factor_order)(Context<I>*);
@@ -113,27 +108,35 @@ void fill_context(Solver<I>& solver) {
 // come first: then the pattern's rows move to where their large entries are on the diagonal.
 template <class I>
 int32_t order_rows(const Call<I>& call, Solver<I>& solver) {
-  const bool marked = wants_schur(call.vazav) || wants_part(call.vazav);
-  if (marked && !call.perm) return kBadInput;
+  Array<char>& marked = solver.marked;
+  if (wants_schur(call.vazav) || wants_part(call.vazav)) {
+    if (!call.perm) return kBadInput;
+    for (int64_t i = 0; i < call.n; ++i) marked.push_back(call.perm[i] == 1);
+    if (std::count(marked.begin(), marked.end(), 1) == 0) marked.clear();
+  }
+  const bool has_schur = !marked.empty() && wants_schur(call.vazav);
   Pattern<I> pattern = solver.pattern();
   Matching<I> matching;
   if (solver.type->factorization != Factorization::kCholesky) {
-    // Marked rows keep their places.
-    const bool always = call.vazav[kMatching] > 0 && !marked;
+    const bool always = call.vazav[kMatching] > 0 && marked.empty();
     if (always && !call.a) return kBadInput;
-    if (call.a && call.vazav[kMatching] >= 0 && !marked) {
-      matching = steps_of(solver).match(solver, call.a, always);
+    if (call.a && call.vazav[kMatching] >= 0) {
+      matching =
+          steps_of(solver).match(solver, call.a, always, has_schur ? marked.data() : nullptr);
     } else {
       matching.scaling = neutral_scaling(pattern);
     }
   }
+  // Marked rows come last for a Schur complement, and for partial solves if the diagonal is good.
+  const bool last =
+      has_schur || (!marked.empty() && matching.mate.empty() && matching.moved_to.empty());
   solver.scaling = std::move(matching.scaling);
   if (!matching.moved_to.empty()) pattern.moved = matching.moved_to.data();
 
   const int threads = dod_serv_domain_get_max_threads(DOD_DOMAIN_ZAZIVE);
   Nodes<I> nodes{graph_of(pattern), matching.mate, {}, {}};
   if (!nodes.mate.empty()) nodes.graph = join_mates(nodes.graph, nodes.mate);
-  if (marked) nodes.marked.assign(call.perm, call.perm + pattern.n);
+  if (last) nodes.marked.assign(marked.begin(), marked.end());
   RowBlocks<I> blocks;
   if (call.vazav[kBlocks] < 0) {
     blocks = nodes.find_blocks(call.vazav[kBlocks]);
@@ -143,7 +146,7 @@ int32_t order_rows(const Call<I>& call, Solver<I>& solver) {
   if (const int32_t error = dissect(nodes.graph, {}, threads, order, nodes.rows)) return error;
   if (!nodes.mate.empty()) bring_mates_together(nodes.mate, order.perm);
   const int64_t trailing =
-      marked ? move_marked_rows(nodes.marked.data(), order.perm, nodes.graph) : 0;
+      last ? move_marked_rows(nodes.marked.data(), order.perm, nodes.graph) : 0;
   Structure<I> f = find_structure(nodes.graph, std::move(order.perm), trailing, nodes.mate,
                                   double(pattern.n) / double(nodes.graph.size()));
   if (!nodes.rows.empty()) f = structure_of_rows(f, blocks, matching.mate);
@@ -242,6 +245,8 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver) {
   const Buffer<char> before = begins_anew ? nullptr : std::move(factor.values);
   factor.complete = false;
   factor.schur = c.n_trailing > 0 && wants_schur(call.vazav) ? int(call.vazav[kSchur]) : 0;
+  // Marked rows that don't come last can't have a Schur complement.
+  if (wants_schur(call.vazav) && !factor.schur && !solver.marked.empty()) return kBadInput;
   if (!call.a) return kBadInput;
   if (std::exchange(factor.changed, nullptr)) factor.division.reset();
   show_layout<I>(c);
@@ -272,7 +277,7 @@ int32_t solve(const Call<I>& call, int part, const Solver<I>& solver) {
   if (!factor.complete || !possible || call.nrhs < 0) return kBadInput;
   if (call.nrhs == 0) return kDone;
   if (!call.b || (!call.x && !call.vazav[kInPlace])) return kBadInput;
-  if (wants_part(call.vazav) && solver.context.n_trailing == 0) return kBadInput;
+  if (wants_part(call.vazav) && solver.marked.empty()) return kBadInput;
   const Steps<I>& steps = steps_of(solver);
   int64_t bytes;
   if (__builtin_mul_overflow(call.n * steps.size, int64_t(call.nrhs), &bytes)) return kNoMemory;

@@ -137,16 +137,27 @@ TEST_F(PostponeTest, RepeatsNothingWithoutNeed) {
   }
 }
 
-TEST_F(PostponeTest, LeavesMarkedRowsInTheirPlaces) {
-  const auto m = matrix_of<double>(lattice(20, 21, 1, 0), -2);
-  Solver<double> solver(-2);
-  solver.vazav[20] = 2;
-  solver.vazav[35] = 1;
-  solver.perm.assign(m.n, 0);
-  solver.perm[5] = solver.perm[77] = 1;
-  reset_kernel_calls();
-  EXPECT_EQ(solver.phase(12, m), 0);
-  EXPECT_EQ(kernel_calls("sytrf").count, 0);
+// The other rows wait for each other alone. Without the rows 5 and 77 the matrix is singular.
+TEST_F(PostponeTest, LeavesMarkedRowsToTheirSchurComplement) {
+  for (const int mtype : {-2, 11}) {
+    for (const int64_t matching : {-1, 0}) {
+      const auto m = matrix_of<double>(lattice(20, 21, 1, 0), mtype);
+      const auto b = random_vector<double>(m.n);
+      Solver<double> solver(mtype);
+      solver.vazav[12] = matching;
+      solver.vazav[35] = 2;
+      solver.perm.assign(m.n, 0);
+      solver.perm[5] = solver.perm[84] = 1;
+      std::vector<double> schur(4);
+      ASSERT_EQ(solver.call(12, m, 1, nullptr, schur.data()), 0);
+      const double expected[] = {0, -1, -1, 0};
+      for (int i = 0; i < 4; ++i) EXPECT_NEAR(schur[i], expected[i], 1e-12);
+      const auto x = solver.solve(333, m, solver.solve(332, m, solver.solve(331, m, b)));
+      EXPECT_LT(worst_residual(m, x, b), 1000);
+      std::swap(solver.perm[77], solver.perm[84]);
+      EXPECT_EQ(solver.phase(12, m), -3);
+    }
+  }
 }
 
 TEST_F(PostponeTest, SurvivesShortMemory) {
