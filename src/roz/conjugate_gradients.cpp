@@ -8,8 +8,8 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "src/blas/dot.hpp"
 #include "src/service/team.hpp"
-#include "src/sparse/dot.hpp"
 #include "src/spblas/bsr_product.hpp"
 #include "src/spblas/descriptor.hpp"
 
@@ -70,7 +70,7 @@ struct Iteration {
   // The next direction.
   Status turn(int64_t count) const {
     for (int64_t j = 0; j < nrhs; ++j) {
-      scalars[j].rho = sparse::dot(n, shadow + j * n, r + j * n);
+      scalars[j].rho = dot(n, shadow + j * n, r + j * n);
     }
     for (int64_t j = 0; j < nrhs; ++j) {
       Scalars<T>& of = scalars[j];
@@ -90,7 +90,7 @@ struct Iteration {
   Status step(int64_t count) const {
     for (int64_t j = 0; j < nrhs; ++j) {
       Scalars<T>& of = scalars[j];
-      of.sigma = sparse::dot(n, shadow + j * n, v + j * n);
+      of.sigma = dot(n, shadow + j * n, v + j * n);
       if (is_solved(j)) {
         of.alpha = 0;
       } else {
@@ -170,7 +170,7 @@ void solve_by_iteration(DOD_ROZ_CGS_SOLVE_PARAMETERS(I, Real<T>, T)) {
   auto* const scalars = reinterpret_cast<Scalars<T>*>(v + values);
   R* const at_first = reinterpret_cast<R*>(scalars + sides);
   const auto squares = [&](const T* block, int64_t j) {
-    return std::real(sparse::dot(rows, block + j * rows, block + j * rows));
+    return std::real(dot(rows, block + j * rows, block + j * rows));
   };
   // v = M^-1 op(A) block.
   const auto apply = [&](const T* block) {

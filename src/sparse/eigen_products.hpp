@@ -3,8 +3,8 @@
 
 #include <cmath>
 
+#include "src/blas/dot.hpp"
 #include "src/blas/threaded.hpp"
-#include "src/sparse/dot.hpp"
 #include "src/sparse/entries.hpp"
 #include "src/sparse/lanczos.hpp"
 #include "src/sparse/prepare.hpp"
@@ -46,7 +46,7 @@ Matrix<T, I> symmetric_rows(const Matrix<T, I>& a, const sparse_descr& descr) {
 
 // Chooses the storage that is fastest for many products. They work without it, too.
 template <class T, class I>
-void prepare(const Matrix<T, I>& a) {
+void prepare(Matrix<T, I>& a) {
   constexpr int64_t kMany = 1000;
   prepare_mv(a, {10, kWhole, kMany, 102, 1}, true);
 }

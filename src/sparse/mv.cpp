@@ -2,7 +2,7 @@
 // dot product of x and y.
 #include <dod/sparse_mv.h>
 
-#include "src/sparse/dot.hpp"
+#include "src/blas/dot.hpp"
 #include "src/sparse/entries.hpp"
 #include "src/sparse/partition.hpp"
 #include "src/sparse/product.hpp"
@@ -86,7 +86,7 @@ Status mv(int32_t operation, T alpha, const Matrix<T, I>& a, const sparse_descr&
         multiply<T, I>(a, use, alpha, {x, 1, false, columns, 1}, beta, {y, 1, false, rows, 1});
     if (status) return status;
   }
-  if (!has_dot) *dot = sparse::dot(rows, x, y);
+  if (!has_dot) *dot = dod::dot(rows, x, y);
   return kDone;
 }
 
@@ -116,6 +116,6 @@ DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
     });                                                                                    \
   }                                                                                        \
   void dod_sparse_##p##_dot_##w(I n, const T* x, const T* y, T* d) {                       \
-    *d = dod::sparse::dot(n, x, y);                                                        \
+    *d = dod::dot(n, x, y);                                                                \
   }
 DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT)
