@@ -34,15 +34,6 @@ struct Pivots {
   }
 };
 
-// Whether they are such as a singular matrix leaves, whose largest value is given. Those of a
-// Cholesky factorization have been compared with the matrix's diagonal.
-template <class R>
-bool could_be_singular(const Pivots& pivots, Kind kind, R largest) {
-  const double unit = kind.factorization == Factorization::kCholesky ? 1 : double(largest);
-  return pivots.replaced > 0 ||
-         pivots.smallest < std::pow(double(std::numeric_limits<R>::epsilon()), 0.75) * unit;
-}
-
 // Memory for one diagonal block of up to `width` columns.
 template <class T>
 struct PanelScratch {

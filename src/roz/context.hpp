@@ -14,22 +14,12 @@
 #include "core/roz/panel_factor.hpp"
 #include "core/service/buffer.hpp"
 #include "src/roz/division.hpp"
+#include "src/roz/errors.hpp"
 #include "src/roz/panel_store.hpp"
+#include "src/roz/quality.hpp"
 #include "src/roz/scaling.hpp"
 
 namespace dod::roz {
-
-// What dod_roz_zazive and the steps return; a caller may rely on the names with a comment.
-enum Error : int32_t {
-  kDone = 0,
-  kBadInput = -1,
-  kNoMemory = -2,     // memory is short
-  kNotSolved = -3,    // the matrix is singular, or too near to that
-  kNotDefinite = -4,  // the matrix is not positive definite
-  kNotOrdered = -5,   // no order was found for the rows: the matrix is too large for that
-  kNotStored = -11,   // the factor's file could not be written or read
-  kStopped = -13      // the progress callback asked to stop
-};
 
 // Elements of the caller's settings.
 enum Setting {
@@ -73,6 +63,12 @@ bool wants_schur(const I* vazav) {
 template <class I>
 bool wants_part(const I* vazav) {
   return vazav[kPartial] >= 1 && vazav[kPartial] <= 3;
+}
+
+// Whether a whole solve has to look at its solutions, or to refine them as the caller wants.
+template <class I>
+bool looks_at_solutions(const I* vazav, Trust trust) {
+  return trust != Trust::kFull || vazav[kRefinement] != 0 || vazav[kResidual] < 0;
 }
 
 template <class I>
@@ -121,8 +117,8 @@ struct Factor {
   std::unique_ptr<PanelStore> store;  // null where it doesn't
   Buffer<I> ipiv;
   bool complete = false;
-  bool nearly_singular = false;  // as far as its pivots tell
-  int schur = 0;                 // the setting with which it was made, if any rows were marked
+  Trust trust = Trust::kUsual;  // in the solutions that it gives
+  int schur = 0;                // the setting with which it was made, if any rows were marked
 
   Buffer<char> values;  // scaled, in the caller's order
   Scaling scaling;

@@ -208,7 +208,7 @@ int32_t run_factorization(Context<I>& c) {
       pivots += result.pivots;
     }
   }
-  factor.nearly_singular = could_be_singular(pivots, task.kind, largest);
+  factor.trust = trust_in(pivots, task.kind, largest);
   if (inverts && result.error == 0) {
     const bool all = task.schur < 0 || task.trailing;
     result.error = invert_diagonal_blocks<T, I>(c, task, all ? c.nsuper : task.schur);

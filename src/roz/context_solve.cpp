@@ -116,7 +116,7 @@ class WholeSolve {
     system_.a = {solver.pattern(), static_cast<const T*>(c.a_values), solver.type->hermitian,
                  operation, &solver.columns};
     system_.row_exponents = rows_.exponents;
-    system_.nearly_singular = factor_of<I>(c).nearly_singular;
+    system_.trust = factor_of<I>(c).trust;
     system_.solve = [this](const Matrix<const T>& b, const Matrix<T>& x) {
       return solve_with_factor(b, x);
     };
@@ -127,9 +127,7 @@ class WholeSolve {
   // Solves, or only refines solutions that the context's x has already.
   int32_t run(bool has_solutions) {
     const I asked = c_.vazav[kRefinement], part = c_.vazav[kPartial];
-    const bool wants_norm = c_.vazav[kResidual] < 0,
-               checks = system_.nearly_singular ||
-                        solver_of<I>(c_).type->factorization != Factorization::kCholesky;
+    const bool wants_norm = c_.vazav[kResidual] < 0;
     if (has_solutions && part >= 1 && part <= 3) return kBadInput;
     Refinement refinement(asked, c_.vazav[kTolerance]);
 
@@ -152,9 +150,7 @@ class WholeSolve {
         error = system_.solve(b, solution);
       }
       if (!error && asked != 0) error = refine<T, I>(system_, b, solution, refinement);
-      if (!error && checks && !has_solutions) {
-        error = make_right<T, I>(system_, b, solution, corrections);
-      }
+      if (!error && !has_solutions) error = make_right<T, I>(system_, b, solution, corrections);
       if (!error && wants_norm) error = find_norm<T, I>(system_, b, solution, refinement, norm);
       if (error) return error;
     }

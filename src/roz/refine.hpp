@@ -1,45 +1,11 @@
-// Solutions that can be trusted: residuals on all threads, and solves with a factor that go on
-// until the solution is right. All of it works on plain views, in the caller's order of rows.
+// Solutions that can be trusted: solves with a factor that go on until the solution is right.
 #pragma once
 
 #include <cmath>
-#include <functional>
 
-#include "core/blas/matrix.hpp"
-#include "core/roz/columns.hpp"
-#include "core/service/arithmetic.hpp"
+#include "src/roz/linear_system.hpp"
 
 namespace dod::roz {
-
-// op(A) for a sparse matrix, whose products are summed up row by row.
-template <class T, class I>
-struct SparseOperand {
-  Pattern<I> pattern;
-  const T* values;
-  bool hermitian = false;  // of a triangle: what it leaves out is conjugated
-  Operation operation = Operation::kPlain;
-  const Columns<I>* columns = nullptr;  // of the pattern; a whole matrix as it is needs none
-
-  int64_t size() const { return pattern.n; }
-};
-
-// r = b - op(A) x, summed up in twice the working precision if `precise`.
-template <class T, class I>
-void find_residual(const SparseOperand<T, I>& a, const Matrix<const T>& b, const Matrix<const T>& x,
-                   const Matrix<T>& r, bool precise, int threads);
-
-// op(A) x = b, and what solves it more or less well.
-template <class T, class I>
-struct LinearSystem {
-  SparseOperand<T, I> a;
-  // x = op(A)^-1 b, as well as a factor does it. Returns 0 or an error, with which all ends.
-  std::function<int32_t(const Matrix<const T>& b, const Matrix<T>& x)> solve;
-  int threads = 1;
-  // Whether the factor's pivots are such as a singular matrix has, too.
-  bool nearly_singular = false;
-  // Where rows of A have been scaled by powers of two: the exponents, for norms as they were.
-  const int32_t* row_exponents = nullptr;
-};
 
 // Norms of residuals are the root of their mean square over the size of the first right-hand side
 // that isn't zero.
@@ -72,10 +38,10 @@ template <class T, class I>
 int32_t find_norm(const LinearSystem<T, I>& system, const Matrix<const T>& b,
                   const Matrix<const T>& x, const Refinement& refinement, float& norm);
 
-// Looks at each column of a solution and corrects those that are wrong by more than rounding, in
-// the end with GMRES. Returns 0; kNotSolved if a column stays wrong, as with a singular matrix; or
-// as refine() does. Columns whose right-hand sides aren't finite are left as they are. `steps`
-// takes the solves for corrections.
+// Looks at each column of a solution, unless the factor can be trusted fully, and corrects those
+// that are wrong by more than rounding, in the end with GMRES. Returns 0; kNotSolved if a column
+// stays wrong, as with a singular matrix; or as refine() does. Columns whose right-hand sides
+// aren't finite are left as they are. `steps` takes the solves for corrections.
 template <class T, class I>
 int32_t make_right(const LinearSystem<T, I>& system, const Matrix<const T>& b, const Matrix<T>& x,
                    int& steps);

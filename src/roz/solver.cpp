@@ -297,11 +297,7 @@ int32_t solve(const Call<I>& call, int part, const Solver<I>& solver) {
   c.x = call.x;
   c.rhs = rhs.get();
   c.nthreads = threads_for_solve<I>(c);
-  const bool refines = call.vazav[kRefinement] != 0 || call.vazav[kResidual] < 0;
-  if (part == 0 && (refines || factor.nearly_singular ||
-                    solver.type->factorization != Factorization::kCholesky)) {
-    return steps.solve_wholly(c);
-  }
+  if (part == 0 && looks_at_solutions(call.vazav, factor.trust)) return steps.solve_wholly(c);
   steps.to_factor_order(&c);
   const int32_t error = steps.solve(&c);
   if (error == kDone) steps.from_factor_order(&c);

@@ -1,0 +1,238 @@
+// Columns that a solve has left wrong, and their corrections.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "src/roz/gmres.hpp"
+#include "src/roz/quality.hpp"
+#include "src/roz/separate_parts.hpp"
+
+namespace dod::roz {
+
+template <class T>
+void copy_column(const Matrix<const T>& from, int64_t i, const Matrix<T>& to, int64_t j) {
+  std::copy_n(from.at(0, i), from.rows, to.at(0, j));
+}
+
+// What is left of a residual when the solution is a sum of two numbers: the largest element, and
+// the largest of a row over the largest s that it has had.
+template <class R>
+struct Rest {
+  R size = 0, error = 0;
+
+  void take(const Rest& other) {
+    take_larger(size, other.size);
+    take_larger(error, other.error);
+  }
+};
+
+// Some columns of a system, whose solutions are sums of two numbers. So their residuals go on
+// shrinking, unless the matrix is singular: what no solution explains stays in them.
+template <class T, class I>
+class Corrections {
+ public:
+  using R = Real<T>;
+
+  Corrections(const LinearSystem<T, I>& system, int64_t count)
+      : system_(system),
+        n_(system.a.size()),
+        count_(count),
+        memory_(allocate<T>(5 * n_ * count)),
+        sums_(allocate<R>(n_ * count)),
+        columns_(count),
+        exponents_(count) {
+    if (system.trust == Trust::kNone) parts_.emplace(system.a);
+  }
+
+  explicit operator bool() const { return memory_ && sums_; }
+
+  void set(int64_t j, const Matrix<const T>& b, const Matrix<const T>& x, int64_t from) {
+    copy_column<T>(b, from, part(kB), j);
+    copy_column<T>(x, from, part(kX), j);
+    if (parts_) {
+      exponents_[j] = parts_->find_exponents(b.at(0, from));
+      for (int64_t i = 0; i < n_; ++i) {
+        T &right_side = part(kB)(i, j), &solution = part(kX)(i, j);
+        right_side = times_power(right_side, exponents_[j][i]);
+        solution = times_power(solution, exponents_[j][n_ + i]);
+      }
+    }
+    std::fill_n(part(kMore).at(0, j), n_, T(0));
+    std::fill_n(largest_sums().at(0, j), n_, R(0));
+  }
+
+  // Solves for what is left, as long as that gains some digits.
+  int32_t refine(int& steps) {
+    constexpr int kMost = 10;
+    const Range all{0, count_};
+    look(all);
+    for (int64_t j = 0; j < count_; ++j) {
+      columns_[j].good = is_right(columns_[j]);
+      columns_[j].goes_on = !columns_[j].good;
+    }
+    for (int step = 0; step < kMost && goes_on(); ++step) {
+      if (const int32_t error = system_.solve(part(kR), part(kCorrection))) return error;
+      ++steps;
+      correct(all, R(0.25));
+    }
+    return kDone;
+  }
+
+  // GMRES for a column that is still wrong.
+  int32_t iterate(int64_t j, Gmres<T, I>& gmres, int& steps) {
+    constexpr int kMost = 10;
+    Column& column = columns_[j];
+    column.goes_on = std::isfinite(column.rest.size);
+    for (int cycle = 0; cycle < kMost && column.goes_on; ++cycle) {
+      const Range one{j, 1};
+      const int32_t error = gmres.run(part(kR).at(0, j), part(kCorrection).columns_of(one).data);
+      if (error) return error;
+      ++steps;
+      correct(one, R(0.5));
+    }
+    return column.good ? kDone : kNotSolved;
+  }
+
+  bool good(int64_t j) const { return columns_[j].good; }
+  void give_solution(int64_t j, const Matrix<T>& x, int64_t to) const {
+    copy_column<T>(part(kX), j, x, to);
+    for (int64_t i = 0; parts_ && i < n_; ++i) {
+      x(i, to) = times_power(x(i, to), -exponents_[j][n_ + i]);
+    }
+  }
+
+ private:
+  enum Part { kB, kX, kMore, kR, kCorrection };  // the solutions are kX + kMore
+  struct Column {
+    Quality<R> quality;
+    Rest<R> rest;
+    bool settled = false;  // the last correction was small
+    bool good = false, goes_on = true;
+  };
+
+  Matrix<T> part(Part which) const { return {memory_.get() + which * n_ * count_, n_, count_, n_}; }
+  // The largest |b| + |A||x| that each row has had.
+  Matrix<R> largest_sums() const { return {sums_.get(), n_, count_, n_}; }
+  bool goes_on() const {
+    return std::any_of(columns_.begin(), columns_.end(), [](const Column& c) { return c.goes_on; });
+  }
+
+  // Finds the residuals of some columns, and how good they are.
+  void look(Range columns) {
+    const Matrix<T> b = part(kB).columns_of(columns), x = part(kX).columns_of(columns),
+                    more = part(kMore).columns_of(columns), r = part(kR).columns_of(columns);
+    const Matrix<R> largest = largest_sums().columns_of(columns);
+    Column* const some = columns_.data() + columns.start;
+    const RowSums<T, I> rows_of_a(system_.a);
+    const auto qualities =
+        examine_rows<Quality<R>>(n_, x.columns, system_.threads, [&](Range rows, Quality<R>* own) {
+          rows_of_a.template run<PreciseSum>(
+              b, x, rows, [&](int64_t i, int64_t j, const PreciseSum<T>& sum) {
+                r(i, j) = sum.get();
+                own[j].take({size_of(b(i, j)), size_of(r(i, j)), sum.size});
+                take_larger(largest(i, j), sum.size);
+              });
+        });
+    const auto rests =
+        examine_rows<Rest<R>>(n_, x.columns, system_.threads, [&](Range rows, Rest<R>* own) {
+          rows_of_a.template run<Sum>(r, more, rows, [&](int64_t i, int64_t j, const Sum<T>& sum) {
+            r(i, j) = sum.value;
+            const R size = size_of(sum.value);
+            // Where nothing but zero is to come out, rounding errors of much larger sums do.
+            const R least = b(i, j) == T(0) ? std::sqrt(Limits<R>::kEpsilon) * qualities[j].sum : 0;
+            own[j].take({size, size == 0 ? 0 : size / std::max(largest(i, j), least)});
+          });
+        });
+    for (int64_t j = 0; j < x.columns; ++j) {
+      some[j].quality = qualities[j];
+      some[j].rest = rests[j];
+    }
+  }
+
+  // Either the solution is small enough for its sums to tell, or it explains b to more digits than
+  // any solution of a singular matrix has beyond those of b.
+  bool is_right(const Column& column) const {
+    const Quality<R>& q = column.quality;
+    if (q.is_good()) return true;
+    return !q.is_meaningless() &&
+           (column.rest.size == 0 ||
+            (column.settled && column.rest.error < Limits<R>::beyond_rounding()));
+  }
+
+  // Adds the corrections of some columns, and takes back those that make them worse.
+  void correct(Range columns, R gain) {
+    struct Change {
+      R correction = 0, solution = 0;
+      void take(const Change& other) {
+        take_larger(correction, other.correction);
+        take_larger(solution, other.solution);
+      }
+    };
+    const auto changes =
+        examine_rows<Change>(n_, columns.length, system_.threads, [&](Range rows, Change* own) {
+          for (int64_t j = 0; j < columns.length; ++j) {
+            const T *const correction = part(kCorrection).at(0, columns.start + j),
+                           *const x = part(kX).at(0, columns.start + j);
+            for (int64_t i = rows.start; i < rows.end(); ++i) {
+              own[j].take({size_of(correction[i]), size_of(x[i])});
+            }
+          }
+        });
+    const Array<Column> before(columns_.begin() + columns.start, columns_.begin() + columns.end());
+    for (int64_t j = columns.start; j < columns.end(); ++j) {
+      Column& column = columns_[j];
+      const Change& change = changes[j - columns.start];
+      if (!std::isfinite(change.correction)) column.goes_on = false;
+      if (!column.goes_on) continue;
+      column.settled = change.correction < change.solution / 10;
+      // What was no solution at all says nothing about rounding errors.
+      if (column.rest.size > column.quality.sum / 1000) {
+        std::fill_n(largest_sums().at(0, j), n_, R(0));
+      }
+      move(j, 1);
+    }
+    look(columns);
+    for (int64_t j = columns.start; j < columns.end(); ++j) {
+      Column& column = columns_[j];
+      if (!column.goes_on) continue;
+      const Column& then = before[j - columns.start];
+      column.good = is_right(column);
+      if (column.quality.is_meaningless() && column.rest.size < column.quality.right_side / 10) {
+        column.goes_on = false;  // any solution is as large
+        continue;
+      }
+      // Also a solution that is right as a whole can gain, in rows with small sums.
+      column.goes_on = column.good ? !column.quality.has_small_errors() &&
+                                         column.quality.error < gain * then.quality.error
+                                   : column.rest.error < gain * then.rest.error ||
+                                         column.rest.size < gain * then.rest.size;
+      if (column.goes_on || column.good > then.good || column.rest.size <= then.rest.size) continue;
+      move(j, -1);
+      look({j, 1});
+      column.good = then.good;
+    }
+  }
+  void move(int64_t j, R sign) {
+    T *const x = part(kX).at(0, j), *const more = part(kMore).at(0, j);
+    const T* const correction = part(kCorrection).at(0, j);
+    each_run(n_, system_.threads, [=](int64_t, Range run) {
+      for (int64_t i = run.start; i < run.end(); ++i) {
+        const T change = sign * correction[i] + more[i], sum = x[i] + change, added = sum - x[i];
+        more[i] = (x[i] - (sum - added)) + (change - added);
+        x[i] = sum;
+      }
+    });
+  }
+
+  const LinearSystem<T, I>& system_;
+  const int64_t n_, count_;
+  const Buffer<T> memory_;
+  const Buffer<R> sums_;
+  Array<Column> columns_;
+  std::optional<SeparateParts<T, I>> parts_;  // where some of them could be singular
+  Array<Array<int32_t>> exponents_;           // by which their columns are scaled
+};
+
+}  // namespace dod::roz

@@ -1,0 +1,91 @@
+// How good a solution is, and how far a factor's pivots let it be trusted. Whoever solves with a
+// factor judges by these limits.
+#pragma once
+
+#include <cmath>
+#include <limits>
+
+#include "core/roz/panel_factor.hpp"
+#include "src/roz/scaling.hpp"
+
+namespace dod::roz {
+
+template <class R>
+struct Limits {
+  static constexpr R kEpsilon = std::numeric_limits<R>::epsilon();
+
+  // What elimination leaves of a row, relative to the sizes that the row is summed up from: some
+  // epsilon, and a few hundred of them where values have grown as far as good pivots let them.
+  static constexpr R kRowError = 1000 * kEpsilon;
+  // What a solution may leave of the whole right-hand side. Rows with small sums can need more than
+  // the above, but what explains less than three digits is no solution.
+  static constexpr R kResidual = R(1) / 1000;
+  // A right-hand side that is so small beside the sums could come from the rounding errors of the
+  // matrix's own values, of which a row has some dozens.
+  static constexpr R kNoise = 30 * kEpsilon;
+  // Rounding errors leave some epsilon where a singular matrix has a pivot of zero, or no solution.
+  // They grow on their way, for which this leaves them a quarter of the digits.
+  static R nearly_zero() { return std::pow(kEpsilon, R(0.75)); }
+  // A solution in two numbers explains its right-hand side to epsilon squared. A singular matrix
+  // never gets beyond epsilon.
+  static R beyond_rounding() { return std::pow(kEpsilon, R(4) / 3); }
+};
+
+// ---- Factors
+
+// How far the solutions of a factor can be trusted, as its pivots tell.
+enum class Trust {
+  kFull,   // the matrix is positive definite, and far from a singular one
+  kUsual,  // each pivot was the best of a few rows: who solves looks at what came out
+  kNone    // a singular matrix leaves such pivots, too
+};
+
+// `largest` is the largest value of the matrix that was factorized. The pivots of a positive
+// definite one have been compared with its diagonal.
+template <class R>
+Trust trust_in(const Pivots& pivots, Kind kind, R largest) {
+  const bool definite = kind.factorization == Factorization::kCholesky;
+  const double least = double(Limits<R>::nearly_zero()) * (definite ? 1 : double(largest));
+  if (pivots.replaced > 0 || pivots.smallest < least) return Trust::kNone;
+  return definite ? Trust::kFull : Trust::kUsual;
+}
+
+// ---- Solutions
+
+// What there is to say of one column.
+template <class R>
+struct Quality {
+  // The largest elements of b, of the residual r, and of s = |b| + |A||x|; and the largest |r| of a
+  // row over its s, which doesn't depend on the units of rows and columns.
+  R right_side = 0, residual = 0, sum = 0, error = 0;
+
+  Quality() = default;
+  // Of one row.
+  Quality(R right_side, R residual, R sum)
+      : right_side(right_side),
+        residual(residual),
+        sum(sum),
+        error(residual == 0 ? 0 : residual / sum) {}
+
+  void take(const Quality& other) {
+    take_larger(right_side, other.right_side);
+    take_larger(residual, other.residual);
+    take_larger(sum, other.sum);
+    take_larger(error, other.error);
+  }
+
+  bool has_small_errors() const { return error <= Limits<R>::kRowError; }
+  bool explains_right_side() const { return residual <= Limits<R>::kResidual * right_side; }
+  // Right for all that the sums say, and not so large that a singular matrix could have such a
+  // solution, too.
+  bool is_good() const {
+    return has_small_errors() && explains_right_side() &&
+           Limits<R>::nearly_zero() * sum <= right_side;
+  }
+  // So large that rounding errors in the matrix alone could have made it.
+  bool is_meaningless() const {
+    return !(Limits<R>::kNoise * sum <= right_side || explains_right_side());
+  }
+};
+
+}  // namespace dod::roz

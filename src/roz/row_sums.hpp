@@ -1,0 +1,143 @@
+// b - op(A) x, row by row, in the working precision or in twice that.
+#pragma once
+
+#include <cmath>
+
+#include "src/roz/linear_system.hpp"
+#include "src/roz/scaling.hpp"
+#include "src/service/team.hpp"
+
+namespace dod::roz {
+
+template <class T>
+struct Sum {
+  T value;
+  Real<T> size;  // of all that it is made of
+
+  Sum() = default;
+  explicit Sum(T first) : value(first), size(size_of(first)) {}
+  void subtract(T a, T x) {
+    value -= times(a, x);
+    size += size_of(a) * size_of(x);
+  }
+  T get() const { return value; }
+};
+
+// The sum of two numbers, the second of which keeps what the first one rounds off.
+template <class T>
+struct PreciseSum {
+  T high, low = 0;
+  T size;
+
+  PreciseSum() = default;
+  explicit PreciseSum(T first) : high(first), size(std::abs(first)) {}
+  void subtract(T a, T x) {
+    size += std::abs(a * x);
+    const T product = -a * x, rounded_off = std::fma(-a, x, -product);
+    const T sum = high + product, added = sum - high;
+    low += (high - (sum - added)) + (product - added) + rounded_off;
+    high = sum;
+  }
+  T get() const { return high + low; }
+};
+template <class R>
+struct PreciseSum<std::complex<R>> {
+  PreciseSum<R> real, imaginary;
+  R size;
+
+  PreciseSum() = default;
+  explicit PreciseSum(std::complex<R> first)
+      : real(first.real()), imaginary(first.imag()), size(size_of(first)) {}
+  void subtract(std::complex<R> a, std::complex<R> x) {
+    size += size_of(a) * size_of(x);
+    real.subtract(a.real(), x.real());
+    real.subtract(-a.imag(), x.imag());
+    imaginary.subtract(a.real(), x.imag());
+    imaginary.subtract(a.imag(), x.real());
+  }
+  std::complex<R> get() const { return {real.get(), imaginary.get()}; }
+};
+
+// b - op(A) x in some rows, for up to kTogether columns at a time.
+template <class T, class I>
+class RowSums {
+ public:
+  explicit RowSums(const SparseOperand<T, I>& a)
+      : a_(a),
+        by_rows_(a.pattern.triangle || a.operation == Operation::kPlain),
+        by_columns_(a.pattern.triangle || a.operation != Operation::kPlain),
+        in_row_(a.pattern.triangle &&
+                a.operation == (a.hermitian ? Operation::kTransposed : Operation::kConjugated)),
+        in_column_(a.operation == Operation::kPlain ? a.hermitian
+                                                    : a.operation == Operation::kConjugated) {}
+
+  // Calls take(row, column, sum). Without b, the sums begin with zero.
+  template <template <class> class Kind, class Take>
+  void run(const Matrix<const T>& b, const Matrix<const T>& x, Range rows, const Take& take) const {
+    int64_t j = 0;
+    for (; j + 4 <= x.columns; j += 4) run_some<Kind, 4>(b, x, j, rows, take);
+    for (; j < x.columns; ++j) run_some<Kind, 1>(b, x, j, rows, take);
+  }
+
+ private:
+  template <template <class> class Kind, int kCount, class Take>
+  void run_some(const Matrix<const T>& b, const Matrix<const T>& x, int64_t first, Range rows,
+                const Take& take) const {
+    for (int64_t i = rows.start; i < rows.end(); ++i) {
+      Kind<T> sums[kCount];
+      for (int64_t j = 0; j < kCount; ++j) sums[j] = Kind<T>(b.data ? b(i, first + j) : T(0));
+      each_element(i, [&](T value, int64_t column) {
+        for (int64_t j = 0; j < kCount; ++j) sums[j].subtract(value, x(column, first + j));
+      });
+      for (int64_t j = 0; j < kCount; ++j) take(i, first + j, sums[j]);
+    }
+  }
+
+  template <class Run>
+  void each_element(int64_t i, const Run& run) const {
+    const Pattern<I>& pattern = a_.pattern;
+    if (by_rows_) {
+      for (int64_t k = pattern.begin(i); k < pattern.end(i); ++k) {
+        run(in_row_(a_.values[k]), pattern.column(k));
+      }
+    }
+    if (by_columns_) {
+      const Columns<I>& columns = *a_.columns;
+      for (int64_t k = columns.start[i]; k < columns.start[i + 1]; ++k) {
+        run(in_column_(a_.values[columns.number[k]]), columns.row[k]);
+      }
+    }
+  }
+
+  const SparseOperand<T, I>& a_;
+  const bool by_rows_, by_columns_;
+  const Conjugation<T> in_row_, in_column_;
+};
+
+// Calls examine(rows, findings) in a team, with a finding for each column. Returns what has been
+// found in all rows.
+template <class Finding, class Examine>
+Array<Finding> examine_rows(int64_t n, int64_t columns, int threads, const Examine& examine) {
+  Array<Finding> found(threads * columns, Finding());
+  run_team(threads, [&](Member me) { examine(me.share(n), found.data() + me.index * columns); });
+  for (int64_t k = columns; k < threads * columns; ++k) found[k % columns].take(found[k]);
+  found.resize(columns);
+  return found;
+}
+
+// r = b - op(A) x, summed up in twice the working precision if `precise`.
+template <class T, class I>
+void find_residual(const SparseOperand<T, I>& a, const Matrix<const T>& b, const Matrix<const T>& x,
+                   const Matrix<T>& r, bool precise, int threads) {
+  const RowSums<T, I> sums(a);
+  split(a.size(), threads, [&](Slice rows) {
+    const auto store = [&](int64_t i, int64_t j, const auto& sum) { r(i, j) = sum.get(); };
+    if (precise) {
+      sums.template run<PreciseSum>(b, x, rows, store);
+    } else {
+      sums.template run<Sum>(b, x, rows, store);
+    }
+  });
+}
+
+}  // namespace dod::roz
