@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <new>
+#include <optional>
+#include <utility>
 
 #include "core/dft/lines.hpp"
 #include "core/dft/roots.hpp"
@@ -22,18 +24,21 @@ int64_t lines_at_a_time(int64_t count, int64_t line_bytes) {
   return std::min(count, std::max(kBlockBytes / line_bytes / kFewest, int64_t(1)) * kFewest);
 }
 
-// Calls body(line, element) for a range of elements, the closest neighbours one after the other.
+// Calls body(line, element), a lambda marked DOD_INLINED, for a range of elements, the closest
+// neighbours one after the other.
 template <class Body>
-DOD_INLINED inline void each_element(bool side_by_side, int64_t lines, Range elements, Body body) {
-  if (side_by_side) {
-    for (int64_t e = elements.start; e < elements.end(); ++e) {
-      for (int64_t l = 0; l < lines; ++l) body(l, e);
+void each_element(bool side_by_side, int64_t lines, Range elements, Body body) {
+  run_on_processor([=](auto) DOD_INLINED {
+    if (side_by_side && lines > 1) {
+      for (int64_t e = elements.start; e < elements.end(); ++e) {
+        for (int64_t l = 0; l < lines; ++l) body(l, e);
+      }
+    } else {
+      for (int64_t l = 0; l < lines; ++l) {
+        for (int64_t e = elements.start; e < elements.end(); ++e) body(l, e);
+      }
     }
-  } else {
-    for (int64_t l = 0; l < lines; ++l) {
-      for (int64_t e = elements.start; e < elements.end(); ++e) body(l, e);
-    }
-  }
+  });
 }
 
 template <class T>
@@ -129,15 +134,88 @@ class RealPlan : public Plan {
     for (int64_t k = 0; k < roots; ++k) roots_[k] = T(root(k, n));
   }
   bool complete() const { return complex_ && (n_ % 2 || roots_); }
+  int64_t elements() const { return n_ % 2 ? n_ : n_ / 2; }
 
   int32_t from_real(R scale, int64_t count, Lines<const R> from, Lines<T> to) const {
     return each_block(count, to.distance, to.stride, [&](int64_t lines, Lines<T> work) {
-      const int32_t status = n_ % 2 ? whole_from(scale, lines, from, to, work)
-                                    : halves_from(scale, lines, from, to, work);
+      Lines<const T> source = constant(work);
+      if (is_packed(lines, from)) {
+        source = {reinterpret_cast<const T*>(from.first), 1, from.distance / 2};
+      } else {
+        pack(
+            lines, [=](int64_t l, int64_t j) DOD_INLINED { return at(from, l, j); }, work);
+      }
+      if (core::transform(*complex_, kForward, scale, lines, source, work)) return 1;
+      part(lines, constant(work), to);
       from.first += lines * from.distance;
       to.first += lines * to.distance;
-      return status;
+      return 0;
     });
+  }
+  int32_t to_real(R scale, int64_t count, Lines<const T> from, Lines<R> to) const {
+    return each_block(count, from.distance, from.stride, [&](int64_t lines, Lines<T> work) {
+      join(lines, from, work);
+      const Lines<T> target = is_packed(lines, to)
+                                  ? Lines<T>{reinterpret_cast<T*>(to.first), 1, to.distance / 2}
+                                  : work;
+      if (core::transform(*complex_, kBackward, scale, lines, constant(work), target)) return 1;
+      if (target.first == work.first) {
+        unpack(lines, work, [=](int64_t l, int64_t j, R x) DOD_INLINED { at(to, l, j) = x; });
+      }
+      from.first += lines * from.distance;
+      to.first += lines * to.distance;
+      return 0;
+    });
+  }
+
+  // The same for lines side by side that pack() makes and unpack() reads. They have elements()
+  // complex ones, and one more on the way back. put(line, k, element) takes the transform.
+  template <class Put>
+  int32_t from_packed(R scale, int64_t count, Lines<T> lines, Put put) const {
+    const Lines<const T> from = constant(lines);
+    if (core::transform(*complex_, kForward, scale, count, from, lines)) return 1;
+    if (n_ % 2) {
+      each_element(true, count, {0, n_ / 2 + 1},
+                   [=](int64_t l, int64_t k) DOD_INLINED { put(l, k, at(from, l, k)); });
+    } else {
+      each_run({0, n_ / 4 + 1}, [=, this](int64_t first, int64_t end, T turn) {
+        each_element(true, count, {first, end - first}, turning<true>(from, turn, put));
+      });
+    }
+    return 0;
+  }
+  int32_t to_packed(R scale, int64_t count, Lines<T> lines) const {
+    join(count, constant(lines), lines);
+    return core::transform(*complex_, kBackward, scale, count, constant(lines), lines);
+  }
+
+  // real(line, j) returns the real numbers.
+  template <class Real>
+  void pack(int64_t lines, Real real, Lines<T> to) const {
+    const bool beside = to.distance == 1;
+    if (n_ % 2) {
+      each_element(beside, lines, {0, n_},
+                   [=](int64_t l, int64_t j) DOD_INLINED { at(to, l, j) = real(l, j); });
+    } else {
+      each_element(beside, lines, {0, n_ / 2}, [=](int64_t l, int64_t j) DOD_INLINED {
+        at(to, l, j) = {real(l, 2 * j), real(l, 2 * j + 1)};
+      });
+    }
+  }
+  // Calls visit(line, j, number).
+  template <class Visit>
+  void unpack(int64_t lines, Lines<T> from, Visit visit) const {
+    const bool beside = from.distance == 1;
+    if (n_ % 2) {
+      each_element(beside, lines, {0, n_},
+                   [=](int64_t l, int64_t j) DOD_INLINED { visit(l, j, at(from, l, j).real()); });
+    } else {
+      each_element(beside, lines, {0, n_ / 2}, [=](int64_t l, int64_t j) DOD_INLINED {
+        const T pair = at(from, l, j);
+        visit(l, 2 * j, pair.real());
+        visit(l, 2 * j + 1, pair.imag());
+      });
+    }
   }
 
   void part_halves(Range twins, const T* from, T* to) const {
@@ -147,22 +225,11 @@ class RealPlan : public Plan {
     turn_lines<false>(twins, 1, {from, 1, 0}, {to, 1, 0});
   }
 
-  int32_t to_real(R scale, int64_t count, Lines<const T> from, Lines<R> to) const {
-    return each_block(count, from.distance, from.stride, [&](int64_t lines, Lines<T> work) {
-      const int32_t status =
-          n_ % 2 ? whole_to(scale, lines, from, to, work) : halves_to(scale, lines, from, to, work);
-      from.first += lines * from.distance;
-      to.first += lines * to.distance;
-      return status;
-    });
-  }
-
  private:
   // Calls work(lines, complex lines to work in), which lie like those of the caller.
   template <class Work>
   int32_t each_block(int64_t count, int64_t distance, int64_t stride, Work work) const {
-    const int64_t elements = n_ % 2 ? n_ : n_ / 2;
-    const int64_t most = lines_at_a_time(count, elements * sizeof(T));
+    const int64_t elements = this->elements(), most = lines_at_a_time(count, elements * sizeof(T));
     // Short lines work in what is at hand.
     alignas(64) char at_hand[8192];
     Buffer<T> allocated;
@@ -184,10 +251,10 @@ class RealPlan : public Plan {
     return {lines.first, lines.stride, lines.distance};
   }
 
-  // Whether lines of real numbers are lines of complex ones as they stand.
+  // Whether lines of real numbers are packed as they stand.
   template <class Q>
-  static bool is_complex(int64_t lines, const Lines<Q>& real) {
-    return real.stride == 1 && (real.distance % 2 == 0 || lines == 1);
+  bool is_packed(int64_t lines, const Lines<Q>& real) const {
+    return n_ % 2 == 0 && real.stride == 1 && (real.distance % 2 == 0 || lines == 1);
   }
 
   // Calls visit(k, end, turn) for runs that make up the range; the root of each k is turn times
@@ -201,39 +268,50 @@ class RealPlan : public Plan {
     }
   }
 
-  int32_t halves_from(R scale, int64_t lines, Lines<const R> from, Lines<T> to,
-                      Lines<T> work) const {
-    Lines<const T> source = constant(work);
-    if (is_complex(lines, from)) {
-      source = {reinterpret_cast<const T*>(from.first), 1, from.distance / 2};
-    } else {
-      each_element(work.distance == 1, lines, {0, n_ / 2}, [=](int64_t l, int64_t j) DOD_INLINED {
-        at(work, l, j) = {at(from, l, 2 * j), at(from, l, 2 * j + 1)};
-      });
-    }
-    if (core::transform(*complex_, kForward, scale, lines, source, work)) return 1;
-    turn_lines<true>({0, n_ / 4 + 1}, lines, constant(work), to);
-    return 0;
+  // Of a packed line's transform makes that of its real numbers. Two odd lines in one would take
+  // half the time, but a large one would leave its rounding errors, or its NaN, in the other.
+  void part(int64_t lines, Lines<const T> from, Lines<T> to) const {
+    if (n_ % 2 == 0) return turn_lines<true>({0, n_ / 4 + 1}, lines, from, to);
+    each_element(to.distance == 1, lines, {0, n_ / 2 + 1},
+                 [=](int64_t l, int64_t k) DOD_INLINED { at(to, l, k) = at(from, l, k); });
+  }
+  // The opposite.
+  void join(int64_t lines, Lines<const T> from, Lines<T> to) const {
+    const int64_t n = n_;
+    if (n % 2 == 0) return turn_lines<false>({0, n / 4 + 1}, lines, from, to);
+    for (int64_t l = 0; l < lines; ++l) at(to, l, 0) = at(from, l, 0).real();
+    each_element(to.distance == 1, lines, {1, n / 2}, [=](int64_t l, int64_t k) DOD_INLINED {
+      const T wave = at(from, l, k);
+      at(to, l, k) = wave;
+      at(to, l, n - k) = std::conj(wave);
+    });
   }
 
-  // Parts or joins lines.
+  // What makes element k and its mirror image of lines of even length, and puts them there.
+  template <bool kPart, class Put>
+  auto turning(Lines<const T> from, T turn, Put put) const {
+    return [=, half = n_ / 2, roots = roots_.get()](int64_t l, int64_t k) DOD_INLINED {
+      // The first element and the one after the last are real, and together a complex one.
+      Twins<R> twins = {at(from, l, k), at(from, l, kPart && k == 0 ? 0 : half - k)};
+      if (!kPart && k == 0) twins = {twins.element.real(), twins.mirrored.real()};
+      twins = turned<kPart>(twins, times(turn, roots[k % kRoots]));
+      if (kPart || k > 0) put(l, half - k, twins.mirrored);
+      put(l, k, twins.element);
+    };
+  }
+
+  // Parts or joins lines of even length.
   template <bool kPart>
   void turn_lines(Range twins, int64_t lines, Lines<const T> from, Lines<T> to) const {
     const int64_t half = n_ / 2;
     each_run(twins, [=, this](int64_t first, int64_t end, T turn) {
       const T* const roots = roots_.get();
-      const auto one = [=](int64_t l, int64_t k) DOD_INLINED {
-        // The first element and the one after the last are real, and together a complex one.
-        Twins<R> twins = {at(from, l, k), at(from, l, kPart && k == 0 ? 0 : half - k)};
-        if (!kPart && k == 0) twins = {twins.element.real(), twins.mirrored.real()};
-        twins = turned<kPart>(twins, times(turn, roots[k % kRoots]));
-        if (kPart || k > 0) at(to, l, half - k) = twins.mirrored;
-        at(to, l, k) = twins.element;
-      };
+      const auto one = turning<kPart>(
+          from, turn, [=](int64_t l, int64_t k, T x) DOD_INLINED { at(to, l, k) = x; });
+      if (from.stride != 1 || to.stride != 1) {
+        return each_element(to.distance == 1, lines, {first, end - first}, one);
+      }
       run_on_processor([=](auto bytes) DOD_INLINED {
-        if (from.stride != 1 || to.stride != 1) {
-          return each_element(to.distance == 1, lines, {first, end - first}, one);
-        }
         using Many = ManyTwins<kPart, R, bytes>;
         for (int64_t l = 0; l < lines; ++l) {
           const T* const x = &at(from, l, 0);
@@ -249,46 +327,6 @@ class RealPlan : public Plan {
     });
   }
 
-  int32_t halves_to(R scale, int64_t lines, Lines<const T> from, Lines<R> to, Lines<T> work) const {
-    turn_lines<false>({0, n_ / 4 + 1}, lines, from, work);
-    if (is_complex(lines, to)) {
-      return core::transform(*complex_, kBackward, scale, lines, constant(work),
-                             {reinterpret_cast<T*>(to.first), 1, to.distance / 2});
-    }
-    if (core::transform(*complex_, kBackward, scale, lines, constant(work), work)) return 1;
-    each_element(work.distance == 1, lines, {0, n_ / 2}, [=](int64_t l, int64_t j) DOD_INLINED {
-      const T pair = at(work, l, j);
-      at(to, l, 2 * j) = pair.real();
-      at(to, l, 2 * j + 1) = pair.imag();
-    });
-    return 0;
-  }
-
-  // Two lines in one would take half the time, but a large one would leave its rounding errors, or
-  // its NaN, in the other.
-  int32_t whole_from(R scale, int64_t lines, Lines<const R> from, Lines<T> to,
-                     Lines<T> work) const {
-    each_element(work.distance == 1, lines, {0, n_},
-                 [=](int64_t l, int64_t j) DOD_INLINED { at(work, l, j) = at(from, l, j); });
-    if (core::transform(*complex_, kForward, scale, lines, constant(work), work)) return 1;
-    each_element(to.distance == 1, lines, {0, n_ / 2 + 1},
-                 [=](int64_t l, int64_t k) DOD_INLINED { at(to, l, k) = at(work, l, k); });
-    return 0;
-  }
-
-  int32_t whole_to(R scale, int64_t lines, Lines<const T> from, Lines<R> to, Lines<T> work) const {
-    const int64_t n = n_;
-    for (int64_t l = 0; l < lines; ++l) at(work, l, 0) = at(from, l, 0).real();
-    each_element(work.distance == 1, lines, {1, n / 2}, [=](int64_t l, int64_t k) DOD_INLINED {
-      at(work, l, k) = at(from, l, k);
-      at(work, l, n - k) = std::conj(at(from, l, k));
-    });
-    if (core::transform(*complex_, kBackward, scale, lines, constant(work), work)) return 1;
-    each_element(work.distance == 1, lines, {0, n},
-                 [=](int64_t l, int64_t j) DOD_INLINED { at(to, l, j) = at(work, l, j).real(); });
-    return 0;
-  }
-
   int64_t n_;
   PlanPointer complex_;
   // The first ones, for even lengths. All roots of a long line would be half as large as the line.
@@ -298,148 +336,192 @@ class RealPlan : public Plan {
 
 // ---- Waves
 
+// Cosines that are level at 0 and fixed at n. `room` has a line of elements() for each.
+template <class R>
+class QuarterWaves {
+ public:
+  using T = std::complex<R>;
+
+  explicit QuarterWaves(int64_t n) : n_(n), real_(n), roots_(allocate<T>(n / 2 + 1)) {
+    if (!roots_) return;
+    for (int64_t k = 0; k <= n / 2; ++k) roots_[k] = T(root(k, 4 * n));
+  }
+  bool complete() const { return real_.complete() && roots_; }
+  int64_t elements() const { return real_.elements() + 1; }
+
+  // x[i] becomes the sum of x[k] cos(pi (k + 1/2) i / n).
+  int32_t to_points(int64_t count, Lines<R> x, Lines<T> room) const {
+    const int64_t n = n_;
+    real_.pack(
+        count, [=](int64_t l, int64_t j) DOD_INLINED { return at(x, l, unfolded(j, n)); }, room);
+    return real_.from_packed(1, count, room,
+                             [=, roots = roots_.get()](int64_t l, int64_t k, T wave) DOD_INLINED {
+                               wave = times(roots[k], wave);
+                               if (k) at(x, l, n - k) = -wave.imag();
+                               at(x, l, k) = wave.real();
+                             });
+  }
+
+  // to[k] becomes scale times the sum of x[i] cos(pi (k + 1/2) i / n), in which all points but the
+  // first count twice; where k is odd, `odd` times that. bring(line, i) returns the points i and
+  // n - i, of which point n doesn't count.
+  template <class Bring>
+  int32_t to_waves(R scale, R odd, int64_t count, Lines<R> to, Lines<T> room, Bring bring) const {
+    const int64_t n = n_;
+    const T* const roots = roots_.get();
+    each_element(true, count, {0, n / 2 + 1}, [=](int64_t l, int64_t i) DOD_INLINED {
+      const auto [point, mirrored] = bring(l, i);
+      at(room, l, i) = times(std::conj(roots[i]), T(point, i ? -mirrored : R(0)));
+    });
+    if (real_.to_packed(scale, count, room)) return 1;
+    real_.unpack(count, room, [=](int64_t l, int64_t j, R x) DOD_INLINED {
+      const int64_t k = unfolded(j, n);
+      at(to, l, k) = k % 2 ? odd * x : x;
+    });
+    return 0;
+  }
+
+ private:
+  // The transform has the even elements of a line first, and then the odd ones, backward.
+  static int64_t unfolded(int64_t j, int64_t n) { return 2 * j < n ? 2 * j : 2 * (n - j) - 1; }
+
+  int64_t n_;
+  RealPlan<R> real_;
+  Buffer<T> roots_;
+};
+
+template <class P, class... Arguments>
+const P* make_plan(Arguments... arguments) {
+  std::unique_ptr<P> plan(new (std::nothrow) P(arguments...));
+  return plan && plan->complete() ? plan.release() : nullptr;
+}
+
 template <class R>
 class WavePlan : public Plan {
  public:
   using T = std::complex<R>;
 
-  WavePlan(Wave wave, int64_t n) : wave_(wave), n_(n), real_(n), roots_(allocate<T>(n + 1)) {
-    if (!roots_) return;
-    const int64_t turn = wave == kQuarterCosines ? 4 * n : 2 * n;
-    for (int64_t k = 0; k <= n; ++k) roots_[k] = T(root(k, turn));
+  WavePlan(Wave wave, int64_t n) : wave_(wave), n_(n) {
+    constexpr int64_t kShort = 128;
+    if (wave == kQuarterCosines) {
+      quarters_.emplace(n);
+    } else if (n % 2 || n <= kShort) {
+      period_.emplace(2 * n);
+    } else {
+      quarters_.emplace(n / 2);
+      halves_.reset(make_plan<WavePlan>(wave, n / 2));
+    }
   }
-  bool complete() const { return real_.complete() && roots_; }
+  bool complete() const {
+    return period_ ? period_->complete()
+                   : quarters_->complete() && (halves_ || wave_ == kQuarterCosines);
+  }
 
   int32_t transform(Direction direction, int64_t count, Lines<R> lines) const {
-    const int64_t half = n_ / 2 + 1, most = lines_at_a_time(count, 2 * n_ * sizeof(R));
-    const Buffer<R> reals = allocate<R>(most * n_);
-    const Buffer<T> waves = allocate<T>(most * half);
-    if (!reals || !waves) return 1;
+    if (wave_ == kSines && n_ == 1) return 0;  // there is no point between the ends
+    const int64_t most = lines_at_a_time(count, 2 * n_ * sizeof(R));
+    const int64_t rest = halves_ ? n_ / 2 + 1 : 0;
+    const Buffer<T> room = allocate<T>(most * elements());
+    const Buffer<R> later = allocate<R>(most * rest);
+    if (!room || !later) return 1;
     for (int64_t done = 0; done < count; done += most) {
       const int64_t block = std::min(most, count - done);
-      const Lines<R> y = {reals.get(), block, 1};
-      const Lines<T> z = {waves.get(), block, 1};
-      const int32_t status = wave_ == kSines         ? sines(direction, block, lines, y, z)
-                             : wave_ == kCosines     ? cosines(direction, block, lines, y, z)
-                             : direction == kForward ? quarters_forward(block, lines, y, z)
-                                                     : quarters_backward(block, lines, y, z);
-      if (status) return status;
+      if (run(direction, block, lines, {room.get(), block, 1}, {later.get(), block, 1})) return 1;
       lines.first += block * lines.distance;
     }
     return 0;
   }
 
  private:
-  int32_t transform(R scale, int64_t count, Lines<R> y, Lines<T> z) const {
-    return real_.from_real(scale, count, {y.first, y.stride, y.distance}, z);
-  }
-  R scale(Direction direction) const { return direction == kForward ? R(2) / R(n_) : R(1); }
-  R sine(int64_t j) const { return -roots_[j].imag(); }
-
-  // The even waves come out as they are, of the odd ones the differences.
-  int32_t sines(Direction direction, int64_t count, Lines<R> x, Lines<R> y, Lines<T> z) const {
-    const int64_t n = n_;
-    x.first -= x.stride;  // point 0
-    for (int64_t l = 0; l < count; ++l) at(y, l, 0) = 0;
-    for (int64_t j = 1; j < n; ++j) {
-      for (int64_t l = 0; l < count; ++l) {
-        const R a = at(x, l, j), b = at(x, l, n - j);
-        at(y, l, j) = sine(j) * (a + b) + R(0.5) * (a - b);
-      }
-    }
-    if (transform(scale(direction), count, y, z)) return 1;
-    for (int64_t k = 0; k <= n / 2; ++k) {
-      for (int64_t l = 0; l < count; ++l) {
-        const T wave = at(z, l, k);
-        if (k && 2 * k < n) at(x, l, 2 * k) = -wave.imag();
-        if (2 * k + 1 < n) {
-          at(x, l, 2 * k + 1) = k ? at(x, l, 2 * k - 1) + wave.real() : R(0.5) * wave.real();
-        }
-      }
-    }
-    return 0;
+  int64_t elements() const {
+    const int64_t own = period_ ? period_->elements() + 1 : quarters_->elements();
+    return halves_ ? std::max(own, halves_->elements()) : own;
   }
 
-  int32_t cosines(Direction direction, int64_t count, Lines<R> x, Lines<R> y, Lines<T> z) const {
+  int32_t run(Direction direction, int64_t count, Lines<R> x, Lines<T> room, Lines<R> later) const {
+    const bool forward = direction == kForward;
     const int64_t n = n_;
-    const Buffer<double> first_waves = allocate<double>(count);
-    if (!first_waves) return 1;
+    if (wave_ == kQuarterCosines) {
+      if (!forward) return quarters_->to_points(count, x, room);
+      return quarters_->to_waves(R(1) / R(n), 1, count, x, room,
+                                 [=](int64_t l, int64_t i) DOD_INLINED {
+                                   return std::pair(at(x, l, i), i ? at(x, l, n - i) : R(0));
+                                 });
+    }
+    const R scale = forward ? R(1) / R(n) : R(0.5);
+    if (wave_ == kSines) {
+      x.first -= x.stride;  // point 0
+      return sum_up<kSines>(scale, count, x, x, room, later);
+    }
     // Sums over points count the ends half, sums over waves whole.
-    const R end = direction == kForward ? R(0.5) : R(1);
-    for (int64_t l = 0; l < count; ++l) {
-      const R a = end * at(x, l, 0), b = end * at(x, l, n);
-      at(y, l, 0) = a + b;
-      first_waves[l] = double(a) - double(b);
-    }
-    for (int64_t j = 1; j < n; ++j) {
+    const auto scale_ends = [=](R factor) {
       for (int64_t l = 0; l < count; ++l) {
-        const R a = at(x, l, j), b = at(x, l, n - j);
-        at(y, l, j) = R(0.5) * (a + b) - sine(j) * (a - b);
-        first_waves[l] += double(a) * double(roots_[j].real());
+        at(x, l, 0) *= factor;
+        at(x, l, n) *= factor;
       }
-    }
-    if (transform(scale(direction), count, y, z)) return 1;
-    for (int64_t k = 0; k <= n / 2; ++k) {
-      for (int64_t l = 0; l < count; ++l) {
-        const T wave = at(z, l, k);
-        at(x, l, 2 * k) = wave.real();
-        if (2 * k + 1 > n) continue;
-        at(x, l, 2 * k + 1) =
-            k ? at(x, l, 2 * k - 1) - wave.imag() : R(first_waves[l] * double(scale(direction)));
-      }
-    }
-    if (direction == kForward) {
-      for (int64_t l = 0; l < count; ++l) {
-        at(x, l, 0) *= R(0.5);
-        at(x, l, n) *= R(0.5);
-      }
-    }
-    return 0;
+    };
+    if (!forward) scale_ends(2);
+    const int32_t status = sum_up<kCosines>(scale, count, x, x, room, later);
+    if (forward) scale_ends(0.5);
+    return status;
   }
 
-  // Where number j of a line stands once the odd ones follow the even ones, backward.
-  int64_t folded(int64_t j) const { return j % 2 ? n_ - 1 - j / 2 : j / 2; }
-
-  int32_t quarters_backward(int64_t count, Lines<R> x, Lines<R> y, Lines<T> z) const {
-    for (int64_t j = 0; j < n_; ++j) {
-      for (int64_t l = 0; l < count; ++l) at(y, l, folded(j)) = at(x, l, j);
-    }
-    if (transform(1, count, y, z)) return 1;
-    for (int64_t k = 0; k <= n_ / 2; ++k) {
-      for (int64_t l = 0; l < count; ++l) {
-        const T wave = times(roots_[k], at(z, l, k));
-        if (k) at(x, l, n_ - k) = -wave.imag();
-        at(x, l, k) = wave.real();
-      }
-    }
-    return 0;
+  // Sines or cosines times scale; all points but the ends count twice.
+  template <Wave kWave>
+  int32_t sum_up(R scale, int64_t count, Lines<R> from, Lines<R> to, Lines<T> room,
+                 Lines<R> later) const {
+    if (period_) return sum_up_period<kWave>(scale, count, from, to, room);
+    // Seen from the middle, the odd waves are quarter cosines. The even ones are those of half the
+    // length. Sines have no ends, and what their neighbours leave there doesn't count.
+    constexpr bool kOdd = kWave == kSines;
+    const int64_t n = n_, half = n / 2;
+    const Lines<R> odd_waves = {to.first + to.stride, 2 * to.stride, to.distance};
+    const int32_t status = quarters_->to_waves(
+        scale, kOdd ? -1 : 1, count, odd_waves, room, [=](int64_t l, int64_t i) DOD_INLINED {
+          const int64_t outer = kOdd ? std::max<int64_t>(i, 1) : i;
+          const R a = at(from, l, outer), b = at(from, l, n - outer), c = at(from, l, half - i),
+                  d = at(from, l, half + i);
+          at(later, l, i) = kOdd ? a - b : a + b;
+          at(later, l, half - i) = kOdd ? c - d : c + d;
+          return kOdd ? std::pair(c + d, a + b) : std::pair(a - b, c - d);
+        });
+    if (status) return status;
+    const Lines<R> even_waves = {to.first, 2 * to.stride, to.distance};
+    return halves_->template sum_up<kWave>(scale, count, later, even_waves, room, later);
   }
 
-  int32_t quarters_forward(int64_t count, Lines<R> x, Lines<R> y, Lines<T> z) const {
-    for (int64_t k = 0; k <= n_ / 2; ++k) {
-      for (int64_t l = 0; l < count; ++l) {
-        const T wave = {at(x, l, k), k ? -at(x, l, n_ - k) : R(0)};
-        at(z, l, k) = times(std::conj(roots_[k]), wave);
+  // The lines go on beyond n as the waves do. Sines are 0 at the ends, where a neighbour times 0
+  // spares the loop over the lines a branch.
+  template <Wave kWave>
+  int32_t sum_up_period(R scale, int64_t count, Lines<R> from, Lines<R> to, Lines<T> room) const {
+    constexpr bool kOdd = kWave == kSines;
+    const int64_t n = n_;
+    period_->pack(
+        count,
+        [=](int64_t l, int64_t i) DOD_INLINED {
+          const int64_t point = std::min(i, 2 * n - i);
+          if (!kOdd) return at(from, l, point);
+          const R factor = point % n == 0 ? 0 : i < n ? 1 : -1;
+          return factor * at(from, l, std::clamp<int64_t>(point, 1, n - 1));
+        },
+        room);
+    return period_->from_packed(scale, count, room, [=](int64_t l, int64_t k, T wave) DOD_INLINED {
+      if (!kOdd) {
+        at(to, l, k) = wave.real();
+      } else if (k % n) {
+        at(to, l, k) = -wave.imag();
       }
-    }
-    if (real_.to_real(R(1) / R(n_), count, {z.first, z.stride, z.distance}, y)) return 1;
-    for (int64_t j = 0; j < n_; ++j) {
-      for (int64_t l = 0; l < count; ++l) at(x, l, j) = at(y, l, folded(j));
-    }
-    return 0;
+    });
   }
 
   Wave wave_;
   int64_t n_;
-  RealPlan<R> real_;
-  Buffer<T> roots_;  // half a turn in n steps, or a quarter of one for quarter cosines
+  // Quarter cosines have only the first of these. Other waves have both, or, where they are few or
+  // odd, a transform of their whole period.
+  std::optional<QuarterWaves<R>> quarters_;
+  std::unique_ptr<const WavePlan> halves_;
+  std::optional<RealPlan<R>> period_;
 };
-
-template <class P, class... Arguments>
-const Plan* make_plan(Arguments... arguments) {
-  std::unique_ptr<P> plan(new (std::nothrow) P(arguments...));
-  return plan && plan->complete() ? plan.release() : nullptr;
-}
 
 }  // namespace
 }  // namespace dod

@@ -72,7 +72,7 @@ TYPED_TEST(DftRealLines, AgreeWithSums) {
 TYPED_TEST(DftRealLines, WavesAgreeWithSumsAndReturn) {
   using R = TypeParam;
   for (const dod::Wave wave : {dod::kSines, dod::kCosines, dod::kQuarterCosines}) {
-    for (const int64_t n : {1, 2, 3, 4, 5, 8, 15, 64, 101, 256}) {
+    for (const int64_t n : {1, 2, 3, 4, 5, 8, 15, 64, 101, 130, 256}) {
       const int64_t first = wave == dod::kSines, points = n - first + (wave == dod::kCosines);
       constexpr int64_t kLines = 5;
       const dod::PlanPointer plan = dod::plan_waves<R>(wave, n);
@@ -104,6 +104,23 @@ TYPED_TEST(DftRealLines, WavesAgreeWithSumsAndReturn) {
         EXPECT_LT(test::max_difference(y, x), 4 * test::tolerance<R>(n))
             << "wave " << wave << " of " << n;
       }
+    }
+  }
+}
+
+// No wave may be made of its neighbours: errors would add up along the line.
+TYPED_TEST(DftRealLines, WavesOfLongLinesKeepTheirDigits) {
+  using R = TypeParam;
+  for (const dod::Wave wave : {dod::kSines, dod::kCosines, dod::kQuarterCosines}) {
+    for (const int64_t n : {4095, 65536}) {
+      const dod::PlanPointer plan = dod::plan_waves<R>(wave, n);
+      const std::vector<R> x = test::random_vector<R>(n + 1);
+      std::vector<R> y = x;
+      for (const dod::Direction way : {kBackward, kForward}) {
+        ASSERT_EQ(dod::core::waves(*plan, way, 1, dod::Lines<R>{y.data(), 1, n + 1}), 0);
+      }
+      EXPECT_LT(test::max_difference(y, x), 8 * std::numeric_limits<R>::epsilon())
+          << "wave " << wave << " of " << n;
     }
   }
 }
