@@ -18,7 +18,7 @@ enum {
   DOD_PDEPL_BAD_ARGUMENTS = -3
 };
 
-/* What a pass works on: 24 words of 64 bits. The grid's points go from 0 to nx, ny and nz, x
+/* What a pass works on: 21 words of 64 bits. The grid's points go from 0 to nx, ny and nz, x
    fastest. Passes in double precision read the members that end in d, those in single precision the
    others; of their parameters they also take the ones in double precision, where the others are
    null. */
@@ -42,12 +42,8 @@ typedef struct {
   int64_t nx, ny, nz;
   int64_t singular_line0; /* 1: constants may solve the system of the first line */
   int64_t status;         /* negative after a failure; then a pass does nothing */
-  int64_t ext_s; /* 1: a grid in single precision and three dimensions leaves out the ends with
-                    fixed values and the repeated point */
-  const void* tt_handle_2d; /* plans for transforms along x, along x or z, and along y; with null a
-                               pass makes its own */
-  const void* tt_handle_xz;
-  const void* tt_handle_y;
+  int64_t ext_s;          /* 1: a grid in single precision and three dimensions leaves out the ends
+                             with fixed values and the repeated point */
 } dod_pdepl_block;
 
 #define DOD_PDEPL_FOR_EACH_ENDS(M, p, R, pass) \

@@ -13,7 +13,7 @@
 
 namespace dod {
 
-static_assert(sizeof(dod_pdepl_block) == 24 * 8);
+static_assert(sizeof(dod_pdepl_block) == 21 * 8);
 
 // The two ends of a line: a fixed value, a fixed derivative, or periodic.
 enum Ends { dd, dn, nd, nn, pp };
@@ -92,7 +92,7 @@ template <class R>
 PlanPointer plan_transform(Ends ends, int64_t intervals, int64_t extension = 0);
 
 template <class R>
-void transform(dod_pdepl_block& block, const Transform& how, Ends ends);
+void transform(dod_pdepl_block& block, const Transform& how, Ends ends, const Plan& plan);
 
 enum Sweep { lu_2d, lu_3d, lu_nonuniform_3d, lu_sph_2d };
 

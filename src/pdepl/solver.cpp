@@ -263,11 +263,8 @@ int32_t solve(const Solver* committed, Kind kind, R* f, const R* const* boundary
 
   const auto along = [&](int axis, Direction direction) {
     if (axis == solver.swept) return;
-    const void* plan = solver.plans[axis].get();
-    (solver.dimensions == 2 ? block.tt_handle_2d
-     : axis == 1            ? block.tt_handle_y
-                            : block.tt_handle_xz) = plan;
-    transform<R>(block, {axis, solver.dimensions, direction}, solver.ends[axis]);
+    transform<R>(block, {axis, solver.dimensions, direction}, solver.ends[axis],
+                 *solver.plans[axis]);
   };
   for (int axis = 0; axis < solver.dimensions; ++axis) along(axis, kForward);
   const Sweep how = solver.on_sphere()                ? lu_sph_2d

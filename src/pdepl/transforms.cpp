@@ -1,4 +1,7 @@
 // The transforms of a grid's lines into waves that suit their ends, and back.
+#include <new>
+#include <tuple>
+
 #include "core/dft/real_lines.hpp"
 #include "src/pdepl/frame.hpp"
 
@@ -116,30 +119,78 @@ int32_t transform_period(const Plan& plan, Direction direction, int64_t n, bool 
   return 0;
 }
 
-const void* plan_word(const dod_pdepl_block& block, const Transform& how) {
-  if (how.dimensions == 2) return block.tt_handle_2d;
-  return how.axis == 1 ? block.tt_handle_y : block.tt_handle_xz;
+// The plans of the latest passes that came without one, the last one first: who transforms a grid
+// does it again, and to plan takes longer than to transform a small one.
+class KeptPlans {
+ public:
+  struct Kept {
+    Ends ends;
+    int64_t intervals, extension;
+    PlanPointer plan;
+  };
+
+  ~KeptPlans() {
+    for (std::atomic<Kept*>& place : places_) delete place.load();
+  }
+
+  // Null when memory is short. Passes at the same time get plans of their own.
+  template <class R>
+  std::unique_ptr<Kept> take(Ends ends, int64_t intervals, int64_t extension) {
+    for (std::atomic<Kept*>& place : places_) {
+      std::unique_ptr<Kept> kept(place.exchange(nullptr));
+      if (!kept) continue;
+      if (std::tie(kept->ends, kept->intervals, kept->extension) ==
+          std::tie(ends, intervals, extension)) {
+        return kept;
+      }
+      kept.reset(place.exchange(kept.release()));
+    }
+    PlanPointer plan = plan_transform<R>(ends, intervals, extension);
+    return std::unique_ptr<Kept>(
+        plan ? new (std::nothrow) Kept{ends, intervals, extension, std::move(plan)} : nullptr);
+  }
+  void give_back(std::unique_ptr<Kept> kept) {
+    for (std::atomic<Kept*>& place : places_) {
+      if (kept) kept.reset(place.exchange(kept.release()));
+    }
+  }
+
+ private:
+  std::atomic<Kept*> places_[4] = {};  // for all axes of a box, and some more
+};
+template <class R>
+constinit KeptPlans kept_plans;
+
+GridLines lines_of(const dod_pdepl_block& block, const Transform& how) {
+  return lines_along(how.axis, block.nx, block.ny, how.dimensions == 2 ? 0 : block.nz);
+}
+template <class R>
+int64_t extension_of(const dod_pdepl_block& block, const Transform& how) {
+  return std::is_same_v<R, float> && how.dimensions == 3 && block.ext_s;
+}
+
+// A transform without a solver.
+template <class R>
+void pass(dod_pdepl_block& block, const Transform& how, Ends ends) {
+  if (block.status < 0) return;
+  std::unique_ptr<KeptPlans::Kept> kept = kept_plans<R>.template take<R>(
+      ends, lines_of(block, how).intervals, extension_of<R>(block, how));
+  if (!kept) {
+    block.status = DOD_PDEPL_NO_MEMORY;
+    return;
+  }
+  transform<R>(block, how, ends, *kept->plan);
+  kept_plans<R>.give_back(std::move(kept));
 }
 
 }  // namespace
 
 template <class R>
-void transform(dod_pdepl_block& block, const Transform& how, Ends ends) {
+void transform(dod_pdepl_block& block, const Transform& how, Ends ends, const Plan& plan) {
   if (block.status < 0) return;
-  const GridLines grid =
-      lines_along(how.axis, block.nx, block.ny, how.dimensions == 2 ? 0 : block.nz);
-  const bool extended = std::is_same_v<R, float> && how.dimensions == 3 && block.ext_s;
+  const GridLines grid = lines_of(block, how);
+  const int64_t extended = extension_of<R>(block, how);
   const int64_t n = grid.intervals, period = n + extended;
-  const Plan* plan = static_cast<const Plan*>(plan_word(block, how));
-  PlanPointer own;
-  if (!plan) {
-    own = plan_transform<R>(ends, n, extended);
-    plan = own.get();
-  }
-  if (!plan) {
-    block.status = DOD_PDEPL_NO_MEMORY;
-    return;
-  }
   // Enough neighbours for the registers of a few steps, few enough to stay in the cache.
   constexpr int64_t kWidth = 64;
   const double points = double(grid.points());
@@ -150,8 +201,8 @@ void transform(dod_pdepl_block& block, const Transform& how, Ends ends) {
       [&](int64_t offset, int64_t, int64_t count, std::complex<R>* room) {
         const Block<R> lines = {grid_of<R>(block) + offset, grid.stride, grid.distance, count};
         const int32_t failure =
-            ends == pp ? transform_period(*plan, how.direction, period, !extended, lines, room)
-                       : transform_waves(*plan, how.direction, ends, n, extended, lines);
+            ends == pp ? transform_period(plan, how.direction, period, !extended, lines, room)
+                       : transform_waves(plan, how.direction, ends, n, extended, lines);
         return failure ? DOD_PDEPL_NO_MEMORY : DOD_PDEPL_OK;
       });
   if (status) block.status = status;
@@ -159,7 +210,7 @@ void transform(dod_pdepl_block& block, const Transform& how, Ends ends) {
 
 #define INSTANTIATE(p, R)                                         \
   template PlanPointer plan_transform<R>(Ends, int64_t, int64_t); \
-  template void transform<R>(dod_pdepl_block&, const Transform&, Ends);
+  template void transform<R>(dod_pdepl_block&, const Transform&, Ends, const Plan&);
 DOD_FOR_EACH_REAL(INSTANTIATE)
 
 namespace {
@@ -173,6 +224,6 @@ constexpr Transform ft_3d_z = {2, 3, kForward}, inv_ft_3d_z = {2, 3, kBackward};
 
 #define EXPORT(p, R, how, ends)                                 \
   void dod_pdepl_##p##_##how##_##ends(dod_pdepl_block* block) { \
-    dod::transform<R>(*block, dod::how, dod::ends);             \
+    dod::pass<R>(*block, dod::how, dod::ends);                  \
   }
 DOD_PDEPL_FOR_EACH_TRANSFORM(EXPORT)
