@@ -17,6 +17,7 @@ namespace {
 struct Runtime {
   void* handle;
   int (*in_parallel)();
+  int (*thread_number)();
 };
 
 // Held while Linux is asked for its libraries: it locks them, and would leave them locked in the
@@ -68,13 +69,16 @@ class Runtimes {
   }
 
   bool keep(void* library) {
-    const auto in_parallel = reinterpret_cast<int (*)()>(dlsym(library, "omp_in_parallel"));
+    const auto function = [=](const char* name) {
+      return reinterpret_cast<int (*)()>(dlsym(library, name));
+    };
+    const Runtime found = {library, function("omp_in_parallel"), function("omp_get_thread_num")};
     LockGuard guard(lock_);
     const int count = count_;
     const bool known =
         std::any_of(begin(), end(), [=](const Runtime& r) { return r.handle == library; });
-    if (known || !in_parallel || count == kRoom) return false;
-    found_[count] = {library, in_parallel};
+    if (known || !found.in_parallel || !found.thread_number || count == kRoom) return false;
+    found_[count] = found;
     count_.store(count + 1, std::memory_order_release);
     return true;
   }
@@ -90,12 +94,12 @@ constinit Runtimes runtimes;
 
 }  // namespace
 
-bool in_gnu_region() {
+std::optional<int> gnu_thread_number() {
   runtimes.update();
   for (const Runtime& runtime : runtimes) {
-    if (runtime.in_parallel()) return true;
+    if (runtime.in_parallel()) return runtime.thread_number();
   }
-  return false;
+  return {};
 }
 
 std::vector<void*> gnu_runtimes() {

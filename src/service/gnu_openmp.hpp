@@ -2,12 +2,13 @@
 // its regions and settings.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 namespace dod {
 
-// Whether the calling thread is in one of its parallel regions.
-bool in_gnu_region();
+// The calling thread's number in one of its parallel regions; none outside of them.
+std::optional<int> gnu_thread_number();
 
 // The copies of it that are loaded, for dlsym.
 std::vector<void*> gnu_runtimes();

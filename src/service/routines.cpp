@@ -20,14 +20,18 @@
 
 namespace dod {
 
-// A routine's name, filled in below.
+// A routine's name, and which of its parameters are arrays, bit by bit. Filled in below.
+struct Signature {
+  const char* name;
+  uint32_t arrays;
+};
 template <auto kRoutine>
-constexpr const char* kName = nullptr;
+constexpr Signature kSignature = {};
 
 namespace {
 
 // An argument as the lines show it: letters and numbers by value, all else by address. Those of 32
-// bits are arrays.
+// bits are arrays, others only where the signature says so.
 struct Argument {
   enum Kind { kLetter, kReal, kNumber, kNumberAt, kInfoOrAddress, kAddress };
   Kind kind;
@@ -64,17 +68,17 @@ void append(std::string& text, const Argument& argument) {
 // Lives as long as a call and then prints its line.
 class Report {
  public:
-  Report(const char* name, std::initializer_list<Argument> arguments) {
+  Report(Signature routine, std::initializer_list<Argument> arguments) {
     // "dod_blas_daxpy" is printed as DAXPY.
-    for (name = std::strchr(name + sizeof "dod", '_') + 1; *name; ++name) {
-      text_ += char(std::toupper(*name));
-    }
-    char mark = '(';
-    for (const Argument& argument : arguments) {
-      text_ += mark;
-      mark = ',';
+    const char* name = std::strchr(routine.name + sizeof "dod", '_') + 1;
+    for (; *name; ++name) text_ += char(std::toupper(*name));
+    for (size_t i = 0; i < arguments.size(); ++i) {
+      Argument argument = arguments.begin()[i];
+      if (routine.arrays >> i & 1) argument.kind = Argument::kAddress;
+      text_ += i == 0 ? '(' : ',';
       // What a routine stores in its last argument is its info, known when the call is over.
-      if (&argument + 1 == arguments.end() && argument.kind == Argument::kInfoOrAddress) {
+      const bool last = i + 1 == arguments.size();
+      if (last && argument.kind == Argument::kInfoOrAddress && argument.value) {
         info_ = static_cast<const int64_t*>(argument.value);
       } else {
         append(text_, argument);
@@ -97,7 +101,7 @@ class Report {
 
 template <auto kRoutine, class R, class... P>
 [[gnu::cold]] R reported(P... arguments) {
-  const Report report(kName<kRoutine>, {Argument(arguments)...});
+  const Report report(kSignature<kRoutine>, {Argument(arguments)...});
   return kRoutine(arguments...);
 }
 
@@ -117,10 +121,10 @@ constexpr Door<R(P...)> door(R (*)(P...)) {
 
 // clang-format off
 // The first line lets the library load while a routine is declared but not yet written.
-#define DOOR(name)                                                                               \
+#define DOOR(name, arrays)                                                                       \
   __attribute__((weak)) decltype(name) name;                                                     \
   template <>                                                                                    \
-  constexpr const char* dod::kName<name> = #name;                                                \
+  constexpr dod::Signature dod::kSignature<name> = {#name, arrays};                              \
   extern "C" {                                                                                   \
   __attribute__((visibility("hidden"), section("dod_doors"), used)) constinit auto door_##name = \
       dod::door<name>(name);                                                                     \

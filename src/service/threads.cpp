@@ -45,7 +45,7 @@ int32_t local_count() {
 
 bool in_parallel_region() {
   introduce_to_openmp();
-  return omp_in_parallel() || in_gnu_region();
+  return omp_in_parallel() || gnu_thread_number();
 }
 
 // What the processes of a node share: more than this one's cores if MPI has bound it to some.

@@ -12,6 +12,7 @@
 
 #include "core/service/profile.hpp"
 #include "core/service/spin.hpp"
+#include "src/service/gnu_openmp.hpp"
 
 namespace dod {
 namespace {
@@ -128,7 +129,8 @@ void dod_serv_print_verbose_info(int32_t interface_code, const char* description
   dod::append_branch(state, dod_serv_cbwr_get(1));
   if (dod_serv_cbwr_get(-1) & dod::kStrict) state.append(",STRICT");
   state.append(" Dyn:%d FastMM:%d TID:%-2d", dod_serv_get_dynamic(),
-               dod_serv_get_fast_mm_status() == 0, omp_get_thread_num());
+               dod_serv_get_fast_mm_status() == 0,
+               dod::gnu_thread_number().value_or(omp_get_thread_num()));
   dod::append_thread_counts(state);
   dod_serv_print_verbose_header(interface_code);
   dod::print(std::string("DOD_VERBOSE ") + description + " " + state.get() + "\n");

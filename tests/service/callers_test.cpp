@@ -1,6 +1,5 @@
 // Wherever a call comes from it gives the right result and comes back: a forked child and its
 // parent, many threads at once, somebody's parallel region, a thread with little stack.
-#include <dlfcn.h>
 #include <dod/blas.h>
 #include <dod/lapack.h>
 #include <dod/serv.h>
@@ -16,6 +15,7 @@
 
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/process.hpp"
+#include "tests/service/gnu_region.hpp"
 
 namespace {
 
@@ -118,18 +118,10 @@ TEST_F(Callers, SomebodysParallelRegion) {
   dod_serv_set_dynamic(1);
 }
 
-// A program built with gcc has a runtime of its own; a plugin or a package of Python brings it when
-// the library has long been in use.
 FRESH_CASE(region_of_gnu_runtime) {
   if (std::getenv("TEST_ASK_FIRST")) dod_serv_get_max_threads();
-  void* const runtime = dlopen("libgomp.so.1", RTLD_NOW);
-  using Run = void (*)(void (*)(void*), void*, unsigned threads, unsigned flags);
-  const auto run = reinterpret_cast<Run>(dlsym(runtime, "GOMP_parallel"));
   std::atomic<int> right{0};
-  const auto body = [](void* count) {
-    *static_cast<std::atomic<int>*>(count) += dod_serv_get_max_threads() == 1 && works();
-  };
-  run(body, &right, 3, 0);
+  test::run_gnu_region(3, [&] { right += dod_serv_get_max_threads() == 1 && works(); });
   std::exit(right == 3 ? 0 : 1);
 }
 TEST_F(Callers, RegionOfGnuRuntime) {

@@ -13,6 +13,7 @@
 
 #include "core/service/profile.hpp"
 #include "tests/kit/process.hpp"
+#include "tests/service/gnu_region.hpp"
 
 // A version and a processor that stay.
 static int32_t update = 0;
@@ -52,6 +53,10 @@ FRESH_CASE(first_calls_at_once) {
 #pragma omp parallel num_threads(4)
   call("f", 2, 0);
 }
+FRESH_CASE(first_calls_in_gnu_region) {
+  eight_threads();
+  test::run_gnu_region(4, [] { call("f", 2, 0); });
+}
 
 std::string state(const std::string& time,
                   const std::string& rest = "CNR:OFF Dyn:0 FastMM:0 TID:0  NThr:8\n") {
@@ -83,20 +88,22 @@ TEST(Verbose, ShowsWhatDiffersFromTheUsual) {
 }
 
 TEST(Verbose, OneBannerForManyFirstCalls) {
-  std::istringstream output(test::run_fresh("first_calls_at_once").output);
-  std::string line;
-  std::getline(output, line);
-  EXPECT_EQ(line,
-            "DOD_VERBOSE Telvar 3.1 Patch 2 Product build 20260102 for processor platform, Win "
-            "2.60GHz corvane_thread");
-  std::multiset<std::string> lines;
-  while (std::getline(output, line)) lines.insert(line);
-  std::multiset<std::string> expected;
-  for (char thread : {'0', '1', '2', '3'}) {
-    expected.insert(std::string("DOD_VERBOSE f 2.00s CNR:OFF Dyn:0 FastMM:0 TID:") + thread +
-                    "  NThr:8");
+  for (const char* team : {"first_calls_at_once", "first_calls_in_gnu_region"}) {
+    std::istringstream output(test::run_fresh(team).output);
+    std::string line;
+    std::getline(output, line);
+    EXPECT_EQ(line,
+              "DOD_VERBOSE Telvar 3.1 Patch 2 Product build 20260102 for processor platform, Win "
+              "2.60GHz corvane_thread");
+    std::multiset<std::string> lines;
+    while (std::getline(output, line)) lines.insert(line);
+    std::multiset<std::string> expected;
+    for (char thread : {'0', '1', '2', '3'}) {
+      expected.insert(std::string("DOD_VERBOSE f 2.00s CNR:OFF Dyn:0 FastMM:0 TID:") + thread +
+                      "  NThr:8");
+    }
+    EXPECT_EQ(lines, expected) << team;
   }
-  EXPECT_EQ(lines, expected);
 }
 
 TEST(Verbose, AppendsToTheFileNamedOrSaysThatItCannot) {
@@ -135,6 +142,9 @@ FRESH_CASE(calls) {
   int64_t info = -5;
   dod_lapack_dgetrf(&n, &n, a.data(), &n, pivots.data(), &info);
   std::printf("DGETRF(300,300,%p,300,%p,0)\n", address(a.data()), address(pivots.data()));
+  // Without columns nobody may read the pivots.
+  dod_lapack_dlaswp(&none, a.data(), &n, &one, &one, reinterpret_cast<int64_t*>(16), &one);
+  std::printf("DLASWP(0,%p,300,1,1,0x10,1)\n", address(a.data()));
   dod_blas_dtrsv("U", "N", "n", &none, nullptr, &one, nullptr, &one);
   std::printf("DTRSV(U,N,n,0,(nil),1,(nil),1)\n");
   dod_blas_daxpy_batch(&n, &alpha, nullptr, &one, nullptr, &one, &none, nullptr, 0);
@@ -160,7 +170,7 @@ TEST(Verbose, PrintsTheCallsOfTheUserAlone) {
   for (; std::getline(output, line) && std::getline(output, expected); ++calls) {
     EXPECT_TRUE(line.starts_with("DOD_VERBOSE " + expected + " ")) << line << "\n" << expected;
   }
-  EXPECT_EQ(calls, 7);
+  EXPECT_EQ(calls, 8);
   for (const char* off : {"", "0"}) {
     EXPECT_EQ(test::run_fresh("calls", {{"DOD_VERBOSE", off}}).output.find("DOD_VERBOSE"),
               std::string::npos);
