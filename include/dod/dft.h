@@ -46,10 +46,10 @@ typedef struct {
   int32_t storage_code;                 /* of real data; complex numbers */
   double forward_scale, backward_scale; /* 1 */
   /* Input is what a call reads and output what it writes, whichever way the transform goes; in
-   * place only input counts, or for real data with complex results both. One stride for each
-   * dimension, and the distance from one transform to the next, in elements. Without them the first
-   * dimension is contiguous and nothing has gaps; only real lines in place leave room for their
-   * complex results. */
+     place only input counts, or for real data with complex results both. One stride for each
+     dimension, and the distance from one transform to the next, in elements. Without them the first
+     dimension is contiguous and nothing has gaps; only real lines in place leave room for their
+     complex results. */
   const int64_t *input_strides, *output_strides;
   int64_t input_distance, output_distance;
   int32_t user_threads; /* how many threads of the caller's use the descriptor at a time; with 2 or
@@ -110,8 +110,7 @@ typedef struct {
   int32_t committed;
 } dod_dft_node;
 
-/* Commits a node for one precision (s, d) and domain; what
-   dod_dft_dfticommitdescriptor calls. */
+/* Commits a node for one precision (s, d) and domain; what dod_dft_dfticommitdescriptor calls. */
 #define DOD_DECLARE(p, R)                                                      \
   DOD_EXPORT int32_t dod_dft_commit_node_##p##_c2c_1d_omp(dod_dft_node* node); \
   DOD_EXPORT int32_t dod_dft_commit_node_##p##_c2c_md_omp(dod_dft_node* node); \
@@ -146,7 +145,7 @@ DOD_DECLARE(backward, cs, dod_complex_float, float)
 DOD_DECLARE(backward, zd, dod_complex_double, double)
 #undef DOD_DECLARE
 
-/* One long line of complex numbers on all cores, for nodes that have a plan for * it. */
+/* One long line of complex numbers on all cores, for nodes that have a plan for it. */
 #define DOD_DECLARE(p, T)                                                \
   DOD_EXPORT int32_t dod_dft_##p##1d_via_2d_f(const T* input, T* output, \
                                               const dod_dft_node* node); \
@@ -156,7 +155,7 @@ DOD_FOR_EACH_COMPLEX(DOD_DECLARE)
 
 /* ---- Threads for callbacks */
 
-/* Each returns a status, 0 for success. Threads of a team get their index and * its size. */
+/* Each returns a status, 0 for success. Threads of a team get their index and its size. */
 typedef int64_t (*dod_dft_task)(int64_t thread, int64_t threads, void* argument);
 typedef int64_t (*dod_dft_shared_task)(void* shared, int64_t thread, int64_t threads,
                                        void* argument);
@@ -180,7 +179,7 @@ struct dod_dft_services {
   int64_t (*parallel_for_shared)(int64_t n, dod_dft_shared_task task, void* argument);
   int64_t (*parallel_for_shared_capped)(int64_t n, dod_dft_shared_task task, void* argument);
   /* Cuts the team into groups, each of which shares 128 bytes. Threads that are left over get a
-   * group number past the last, and must not touch what they are given. */
+     group number past the last, and must not touch what they are given. */
   int64_t (*parallel_for_grouped)(int32_t capped, int64_t n, int64_t groups,
                                   dod_dft_group_task task, void* argument);
   /* Waits for all threads of the team, unless x is negative. */
@@ -189,7 +188,7 @@ struct dod_dft_services {
   int64_t (*parallel_for_flagged)(int32_t capped, int64_t n, dod_dft_task task, void* argument);
 };
 
-/* Fills the node's services, all but cache_size, unless get_dynamic is there * already. */
+/* Fills the node's services, all but cache_size, unless get_dynamic is there already. */
 DOD_EXPORT void dod_dft_bless_node_thr(dod_dft_node* node);
 
 /* ---- Transforms of several processes */
