@@ -46,7 +46,7 @@ class Inverse final : public ProductOperator<T> {
     if (const Status status = solve(kSolveBackward, x, x)) return status;
     const Status status =
         examine_pair(a_, b_, x, this->product_.data(), between_.data(), value, residual);
-    residual /= size_of(value, end_.least_size);
+    residual /= end_.sizes(value);
     value = 1 / std::abs(shift_ - value);
     residual *= value;
     return status;

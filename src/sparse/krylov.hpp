@@ -16,7 +16,9 @@ class KrylovSpace {
  public:
   using Dense = dod::Matrix<T>;
 
-  explicit KrylovSpace(int64_t order) : n_(order) {}
+  // Has room for so many vectors, and for those that come next.
+  KrylovSpace(int64_t order, int64_t room, int64_t width)
+      : n_(order), room_(room), basis_(order * (room + width)), projected_(room * room) {}
 
   void release() { basis_ = {}; }
 
@@ -27,37 +29,28 @@ class KrylovSpace {
   int64_t steps() const { return steps_; }
   bool is_full() const { return aside_ + size_ + next_ > room_ || next_ == 0; }
 
-  // Has room for so many vectors after the next start or restart.
-  void make_room(int64_t room) {
-    room_ = room;
-    basis_.resize(n_ * (room + next_));
-  }
-
-  // Starts afresh with some random vectors, and with room for so many in all.
-  void begin(int64_t room, int64_t width) {
+  // Starts afresh with some random vectors.
+  void begin(int64_t width) {
     size_ = steps_ = 0;
     next_ = std::min(width, n_ - aside_);
-    make_room(room);
     for (int64_t i = 0; i < next_; ++i) set_random(aside_ + i);
-    projected_.assign(room_ * room_, T(0));
+    clear_projected();
   }
 
   // Adds vectors, at least `more` of them if there is room; apply(x, y) makes y the product.
   template <class Apply>
-  Status grow(int64_t more, const Apply& apply) {
+  void grow(int64_t more, const Apply& apply) {
     for (const int64_t wanted = size_ + more; size_ < wanted && !is_full();) {
       const int64_t first = size_, width = next_;
       size_ += width;
       steps_ += width;
       for (int64_t i = 0; i < width; ++i) {
-        const Status status = apply(krylov(first + i, 1).data, columns(aside_ + size_ + i, 1).data);
-        if (status) return status;
+        apply(krylov(first + i, 1).data, krylov(size_ + i, 1).data);
       }
       project(first, width);
       next_ = std::min(width, n_ - aside_ - size_);
       orthogonalize(width);
     }
-    return kDone;
   }
 
   // ---- Ritz pairs, the largest values first
@@ -97,7 +90,7 @@ class KrylovSpace {
   // Goes on with the first Ritz vectors alone.
   void keep(int64_t count) {
     replace({vectors_.data(), size_, count, size_});
-    projected_.assign(room_ * room_, T(0));
+    clear_projected();
     for (int64_t i = 0; i < count; ++i) projected_[i + i * room_] = ritz_[i];
   }
 
@@ -118,6 +111,7 @@ class KrylovSpace {
 
   Dense columns(int64_t first, int64_t count) { return {&basis_[first * n_], n_, count, n_}; }
   Dense krylov(int64_t first, int64_t count) { return columns(aside_ + first, count); }
+  void clear_projected() { std::fill(projected_.begin(), projected_.end(), T(0)); }
   Dense projected(int64_t columns) { return {projected_.data(), room_, columns, room_}; }
 
   // C = alpha op(A) B + beta C, where B may be a single vector.
@@ -233,8 +227,7 @@ class KrylovSpace {
     size_ = coefficients.columns;
   }
 
-  const int64_t n_;
-  int64_t room_ = 0;
+  const int64_t n_, room_;
   roz::Array<T> basis_;
   int64_t aside_ = 0, size_ = 0, next_ = 0, steps_ = 0;
 

@@ -14,6 +14,11 @@ namespace {
 
 using roz::Array;
 
+// A failure ends the whole search.
+void check(Status status) {
+  if (status) throw status;
+}
+
 template <class T>
 class Lanczos {
  public:
@@ -22,70 +27,64 @@ class Lanczos {
         search_(search),
         n_(a.order()),
         sign_(search.largest ? 1 : -1),
-        block_(search.basis < kLargeBasis ? 1 : kBlock),
-        room_(std::min(std::max(search.basis, search.count + 4 * block_), n_)),
+        block_(search.basis < std::max(kLargeBasis, search.count + kSpare * kBlock) ? 1 : kBlock),
+        room_(std::min(std::max(search.basis, search.count + kSpare), n_ + 2 * block_)),
         filter_(a, sign_),
-        space_(n_),
+        space_(n_, room_, block_),
         x_(n_) {}
 
-  Status run(Eigenpairs<T>& result) {
-    if (const Status status = look_around()) return status;
-    if (closer_) return go_on_closer(result);
+  Eigenpairs<T> run() {
+    look_around();
+    if (closer_) return go_on_closer();
     std::optional<int64_t> missing;
     for (int64_t successes = 0;;) {
-      RoundEnd end;
-      if (const Status status = round(end)) return status;
-      switch (end) {
+      switch (round()) {
         case RoundEnd::kSuccess:
           if (!missing) missing = count_missing();
           // Each round finds one at least that belongs to the result.
-          if (missing == 0 || ++successes > 2 * search_.count) {
-            return deliver(Outcome::kConverged, result);
-          }
+          if (missing == 0 || ++successes > 2 * search_.count) return deliver(Outcome::kConverged);
           break;
         case RoundEnd::kNothingLeft:
           if (missing > 0) missing = count_missing();
-          return deliver(missing > 0 ? Outcome::kUnconverged : Outcome::kConverged, result);
+          return deliver(missing > 0 ? Outcome::kUnconverged : Outcome::kConverged);
         case RoundEnd::kHidden:
           // The polynomial was meant for fewer eigenvalues.
-          if (const Status status = filter_.use(polynomial_above(2 * filter_.cut() - top_))) {
-            return status;
-          }
+          check(filter_.use(polynomial_above(2 * filter_.cut() - top_)));
           break;
         case RoundEnd::kCloser:
-          return go_on_closer(result);
+          return go_on_closer();
         case RoundEnd::kCyclesOver:
-          if (const Status status = take_rest()) return status;
-          return deliver(Outcome::kUnconverged, result);
+          take_rest();
+          return deliver(Outcome::kUnconverged);
       }
-      space_.begin(room_, block_);
+      space_.begin(block_);
     }
   }
 
  private:
   // Blocks read the basis less often, single vectors need fewer products.
   static constexpr int64_t kBlock = 8, kLargeBasis = 300;
+  // With less room beyond the wanted ones, restarts hardly get anywhere.
+  static constexpr int64_t kSpare = 12;
   static constexpr double kRounding = std::numeric_limits<T>::epsilon();
 
   // ---- The choice of the polynomial
 
   // A few vectors tell where the spectrum ends, and roughly where its unwanted part does.
-  Status look_around() {
+  void look_around() {
     constexpr int64_t kFirstSteps = 50;
-    if (const Status status = filter_.use({})) return status;
-    space_.begin(room_, 1);
-    if (const Status status = grow(std::min(room_, kFirstSteps))) return status;
-    const int64_t last = space_.size() - 1;
+    check(filter_.use({}));
+    space_.begin(1);
+    grow(std::min(room_, kFirstSteps));
+    const int64_t last = space_.last();
     low_ = value(last) - error(last);
     top_ = value(0) + error(0);
     largest_ = std::max(std::abs(value(0)), std::abs(value(last)));
+    if (search_.relative) sizes_ = {100 * kRounding * largest_, largest_ > 0 ? largest_ : 1};
     const double cut = estimated_cut();
-    if (find_closer(std::max(cut, first_unwanted(search_.count)), false)) return kDone;
-    if (search_.filters) {
-      if (const Status status = filter_.use(polynomial_above(cut))) return status;
-    }
-    if (!filter_.is_plain() || block_ > 1) space_.begin(room_, block_);
-    return kDone;
+    if (find_closer(std::max(cut, first_unwanted(search_.count)), false)) return;
+    if (search_.filters) check(filter_.use(polynomial_above(cut)));
+    if (!filter_.is_plain() || block_ > 1) space_.begin(block_);
   }
 
   // A random vector has about as much of every eigenvector. So the shares that the Ritz vectors
@@ -120,25 +119,23 @@ class Lanczos {
 
   bool find_closer(double next, bool is_urgent) {
     const double first = found_.empty() ? value(0) + uncertainty(0) : found_.front().value;
-    closer_ = a_.closer({sign_ * first, sign_ * next, largest_, least_size(), is_urgent});
+    closer_ = a_.closer({sign_ * first, sign_ * next, largest_, sizes_, is_urgent});
     return closer_ != nullptr;
   }
-  Status go_on_closer(Eigenpairs<T>& result) {
+  Eigenpairs<T> go_on_closer() {
     Search search = search_;
     search.cycles -= cycle_;
     search.largest = search.relative = true;
     search.filters = false;
-    search.counts = true;
     space_.release();
-    return Lanczos<T>(*closer_, search).run(result);
+    return Lanczos<T>(*closer_, search).run();
   }
 
   // ---- Ritz pairs, as those of the operator itself
 
-  Status grow(int64_t more) {
-    const auto multiply = [&](const T* x, T* y) { return filter_.multiply(x, y); };
-    if (const Status status = space_.grow(more, multiply)) return status;
-    return space_.solve() ? kDone : kFailed;
+  void grow(int64_t more) {
+    space_.grow(more, [&](const T* x, T* y) { check(filter_.multiply(x, y)); });
+    check(space_.solve() ? kDone : kFailed);
   }
 
   double value(int64_t i) const { return filter_.original(space_.value(i)); }
@@ -159,11 +156,7 @@ class Lanczos {
     return is_at_limit(i) || error(i) <= strictness_ * std::min(tolerance_for(value(i)), loosest());
   }
 
-  // An eigenvalue that is 0 up to rounding errors has no size.
-  double least_size() const { return search_.relative ? 100 * kRounding * largest_ : INFINITY; }
-  double tolerance_for(double value) const {
-    return search_.tolerance * size_of(value, least_size());
-  }
+  double tolerance_for(double value) const { return search_.tolerance * sizes_(value); }
   // Larger errors would save little, and mix eigenvectors whose values are close.
   double loosest() const { return (sizeof(T) == 4 ? 1e-5 : 1e-7) * (top_ - low_); }
   // Up to which difference two values may be those of one eigenvalue.
@@ -182,44 +175,28 @@ class Lanczos {
     kCyclesOver
   };
 
-  Status round(RoundEnd& end) {
-    constexpr int64_t kPatience = 60, kMostRoom = 20'000'000;
-    end = RoundEnd::kNothingLeft;
-    if (space_.aside() == n_) return kDone;
-    for (int64_t restarts = 0;;) {
-      if (const Status status = grow(std::max<int64_t>(8, space_.size() / 4))) return status;
+  RoundEnd round() {
+    if (space_.aside() == n_) return RoundEnd::kNothingLeft;
+    for (;;) {
+      grow(std::max<int64_t>(8, space_.size() / 4));
       const int64_t wanted = count_wanted();
+      if (wanted == 0 && is_certain()) return RoundEnd::kNothingLeft;
       int64_t visible = 0, good = 0;
       while (visible < std::min(wanted, space_.size()) && is_visible(visible)) ++visible;
       while (good < visible && has_converged(good)) ++good;
 
-      end = RoundEnd::kNothingLeft;
-      if (wanted == 0 && is_certain()) return kDone;
       const bool is_full = space_.is_full();
       // What isn't visible may be copies of what is, which come up when that is set aside.
       if (good > 0 && good == (is_full ? visible : wanted)) {
-        std::optional<RoundEnd> settled;
-        if (const Status status = settle(good, settled)) return status;
-        if (!settled) continue;
-        end = *settled;
-        return kDone;
+        if (const std::optional<RoundEnd> end = settle(good)) return *end;
+        continue;
       }
       if (!is_full) continue;
-      end = RoundEnd::kCyclesOver;
-      if (++cycle_ >= search_.cycles) return kDone;
-      end = RoundEnd::kCloser;
-      if (find_closer(first_unwanted(wanted), false)) return kDone;
-      end = RoundEnd::kHidden;
-      if (wanted > 0 && visible == 0) return kDone;
-      // Where restarts don't get there, more room does.
-      if (++restarts > kPatience && 2 * room_ * n_ <= kMostRoom) make_room(2 * room_);
+      if (++cycle_ >= search_.cycles) return RoundEnd::kCyclesOver;
+      if (find_closer(first_unwanted(wanted), false)) return RoundEnd::kCloser;
+      if (wanted > 0 && visible == 0) return RoundEnd::kHidden;
       space_.keep(std::min((wanted + space_.size()) / 2, space_.size() - block_));
     }
-  }
-
-  void make_room(int64_t room) {
-    room_ = std::min(room, n_);
-    space_.make_room(room_);
   }
 
   // How many of the first Ritz values belong to the wanted ones, beside what has been found.
@@ -256,44 +233,42 @@ class Lanczos {
     int64_t column;
   };
 
-  Status examine(T* x, Found& pair) {
-    if (const Status status = a_.examine(x, pair.value, pair.residual)) return status;
+  void examine(T* x, Found& pair) {
+    check(a_.examine(x, pair.value, pair.residual));
+    check(std::isfinite(pair.residual) ? kDone : kFailed);
     pair.value *= sign_;
-    return std::isfinite(pair.residual) ? kDone : kFailed;
   }
 
   // Goes on with the first Ritz vectors alone. They are set aside if the operator itself finds them
   // as exact as wanted, or if rounding errors don't let them be.
-  Status settle(int64_t count, std::optional<RoundEnd>& end) {
-    // If not, there has to be room for more.
-    if (space_.aside() + count + block_ > room_) make_room(room_ + 4 * block_);
+  std::optional<RoundEnd> settle(int64_t count) {
+    // There has to be room for more if they aren't.
+    count = std::min(count, room_ - space_.aside() - 2 * block_);
+    const Array<Found> pairs = examine_first(count);
     double excess = 0;
-    Array<Found> pairs;
-    if (const Status status = examine_first(count, pairs)) return status;
     for (const Found& pair : pairs) {
       excess = std::max(excess, pair.residual / tolerance_for(pair.value));
     }
     if (excess > 1) {
       strictness_ *= 0.1 / excess;
       for (int64_t i = 0; i < count; ++i) {
-        if (!is_at_limit(i)) return kDone;
+        if (!is_at_limit(i)) return std::nullopt;
       }
-      end = RoundEnd::kCloser;
-      if (find_closer(first_unwanted(count), true)) return kDone;
+      if (find_closer(first_unwanted(count), true)) return RoundEnd::kCloser;
     }
     set_aside(pairs);
-    end = RoundEnd::kSuccess;
-    return kDone;
+    return RoundEnd::kSuccess;
   }
 
-  Status examine_first(int64_t count, Array<Found>& pairs) {
+  Array<Found> examine_first(int64_t count) {
     space_.keep(count);
+    Array<Found> pairs;
     for (int64_t column = space_.aside(); count > 0; ++column, --count) {
       pairs.push_back({0, 0, column});
       space_.copy(column, x_.data());
-      if (const Status status = examine(x_.data(), pairs.back())) return status;
+      examine(x_.data(), pairs.back());
     }
-    return kDone;
+    return pairs;
   }
 
   // The space consists of these. What is beyond the wanted number is forgotten.
@@ -313,13 +288,9 @@ class Lanczos {
   }
 
   // When the cycles are over: the best that is known.
-  Status take_rest() {
+  void take_rest() {
     const int64_t lacking = search_.count - int64_t(found_.size());
-    if (lacking == 0) return kDone;
-    Array<Found> pairs;
-    if (const Status status = examine_first(lacking, pairs)) return status;
-    set_aside(pairs);
-    return kDone;
+    if (lacking > 0) set_aside(examine_first(lacking));
   }
 
   // How many of the wanted eigenvalues haven't been found. Nothing where that can't be told.
@@ -336,8 +307,9 @@ class Lanczos {
     return *count - last;
   }
 
-  Status deliver(Outcome outcome, Eigenpairs<T>& result) {
+  Eigenpairs<T> deliver(Outcome outcome) {
     constexpr double kWorst = 0.1;
+    Eigenpairs<T> result;
     const auto original = [&](const Found& pair) { return a_.original(sign_ * pair.value); };
     std::sort(found_.begin(), found_.end(),
               [&](const Found& a, const Found& b) { return original(a) < original(b); });
@@ -346,23 +318,22 @@ class Lanczos {
     for (int64_t i = 0; i < search_.count; ++i) {
       T* const x = &result.vectors[i * n_];
       space_.copy(found_[i].column, x);
-      if (const Status status = examine(x, found_[i])) return status;
+      examine(x, found_[i]);
       result.values.push_back(original(found_[i]));
-      result.residuals.push_back(found_[i].residual / size_of(found_[i].value, least_size()));
+      result.residuals.push_back(found_[i].residual / sizes_(found_[i].value));
       worst = std::max(worst, result.residuals.back());
     }
     result.outcome = outcome != Outcome::kConverged || worst <= search_.tolerance ? outcome
                      : worst <= kWorst ? Outcome::kStagnant
                                        : Outcome::kInexact;
-    return kDone;
+    return result;
   }
 
   SymmetricOperator<T>& a_;
   const Search search_;
   const int64_t n_;
   const double sign_;  // makes the wanted eigenvalues the largest ones
-  const int64_t block_;
-  int64_t room_;
+  const int64_t block_, room_;
 
   Filter<T> filter_;
   KrylovSpace<T> space_;
@@ -371,6 +342,7 @@ class Lanczos {
 
   double low_ = 0, top_ = 0;  // where the spectrum ends
   double largest_ = 0;        // eigenvalue of all, by its size
+  Sizes sizes_;
 
   Array<Found> found_;       // the largest first
   double strictness_ = 0.5;  // how much smaller than a tolerance estimates of errors have to be
@@ -381,8 +353,11 @@ class Lanczos {
 }  // namespace
 
 template <class T>
-Status find_eigenpairs(SymmetricOperator<T>& a, const Search& search, Eigenpairs<T>& found) {
-  return Lanczos<T>(a, search).run(found);
+Status find_eigenpairs(SymmetricOperator<T>& a, const Search& search, Eigenpairs<T>& found) try {
+  found = Lanczos<T>(a, search).run();
+  return kDone;
+} catch (Status failure) {
+  return failure;
 }
 
 #define INSTANTIATE(p, T) \

@@ -10,19 +10,24 @@
 
 namespace dod::sparse {
 
-// What a search knows of the end of the spectrum that it works at.
-struct End {
-  double first;       // the outermost eigenvalue, or a little beyond it
-  double next;        // about where the unwanted ones begin
-  double largest;     // eigenvalue of all, by its size
-  double least_size;  // for which residuals are relative to the eigenvalue
-  bool is_urgent;     // rounding errors leave residuals that are too large
+// What residuals are relative to.
+struct Sizes {
+  double least = INFINITY;  // what is smaller is 0 up to rounding errors
+  double of_zeros = 1;
+
+  double operator()(double value) const {
+    return std::abs(value) > least ? std::abs(value) : of_zeros;
+  }
 };
 
-// What a residual is relative to.
-inline double size_of(double value, double least_size) {
-  return std::abs(value) > least_size ? std::abs(value) : 1;
-}
+// What a search knows of the end of the spectrum that it works at.
+struct End {
+  double first;    // the outermost eigenvalue, or a little beyond it
+  double next;     // about where the unwanted ones begin
+  double largest;  // eigenvalue of all, by its size
+  Sizes sizes;
+  bool is_urgent;  // rounding errors leave residuals that are too large
+};
 
 // A, known by its products.
 template <class T>

@@ -224,7 +224,7 @@ class Elimination {
     for (int64_t j = 0; j < front.width; ++j) room.column_places[columns[j]] = I(j);
 
     room.front = {room.elements, rows, front.width, std::max<int64_t>(rows, 1)};
-    room.row = room.panel = 0;
+    room.row = room.panel = room.first_panel[0] = 0;
     if (threads > 1) {
       blocks_.emplace(front.width, front.width, kPanel, 2 * kPanel, threads);
       if (!*blocks_) failed_ = true;
@@ -444,7 +444,6 @@ class Elimination {
           }
         },
         [&](int64_t block) {
-          room.first_panel[block] = room.panel;
           factor_columns(front, blocks_->columns(block), room, products);
           room.first_panel[block + 1] = room.panel;
         },
