@@ -113,22 +113,25 @@ class QrFactorization {
     return true;
   }
 
-  // What may be left of a column that depends on others. The errors add up like the root of the
-  // number of columns: differences on grids leave 1.7 times that, with either precision.
+  // What may be left of a column that depends on others. The errors grow with its length, and add
+  // up like the root of the number of rows and columns: regressions and grids leave up to 0.9 times
+  // that, with either precision.
   Array<T> find_tolerances(const Csr<T, I>& a) const {
-    Array<T> largest(columns_, T(0));
+    Array<long double> squares(columns_, 0);  // which no other type always has room for
     for (const I row : tree_.rows) {
       for (int64_t k = a.begin(row); k < a.end(row); ++k) {
-        T& entry = largest[a.column(k)];
-        entry = std::max(entry, std::abs(a.val[k]));
+        squares[a.column(k)] += static_cast<long double>(a.val[k]) * a.val[k];
       }
     }
     if (reveals_rank && columns_ > 0) {
-      largest.assign(columns_, *std::max_element(largest.begin(), largest.end()));
+      squares.assign(columns_, *std::max_element(squares.begin(), squares.end()));
     }
-    const T rounding = 10 * std::numeric_limits<T>::epsilon() * std::sqrt(T(columns_));
-    for (T& entry : largest) entry *= rounding;
-    return largest;
+    const double rounding = 4 * double(std::numeric_limits<T>::epsilon()) *
+                            std::sqrt(double(int64_t(tree_.rows.size()) + columns_));
+    Array<T> tolerances(columns_);
+    std::transform(squares.begin(), squares.end(), tolerances.begin(),
+                   [=](long double square) { return T(rounding * std::sqrt(square)); });
+    return tolerances;
   }
 
   bool factor_full_rows(const Csr<T, I>& a, const Array<T>& tolerances) {

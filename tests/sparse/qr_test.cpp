@@ -108,6 +108,22 @@ Rows with_sums(Rows a) {
   return made;
 }
 
+// A regression with a column for each level of two factors, which add up to the same. Each column
+// is `growth` times as large as the one before it.
+Rows two_factors(double growth) {
+  constexpr int64_t kFirst = 6, kSecond = 4;
+  std::mt19937_64 random(7);
+  Rows a{0, kFirst + kSecond, {}};
+  while (a.rows < 1000) {
+    const auto level = [&](int64_t from, int64_t count) {
+      const int64_t column = from + int64_t(random() % count);
+      return std::pair{column, std::pow(growth, column)};
+    };
+    add_row(a, {level(0, kFirst), level(kFirst, kSecond)});
+  }
+  return a;
+}
+
 // Only the few rows of a patch determine anything.
 Rows few_rows(int64_t side) {
   Rows a = patches(side, side, 3);
@@ -125,6 +141,7 @@ Triplets<T> narrowed(const Rows& a) {
 struct Problem {
   const char* name;
   Rows a;
+  int64_t dependent = 0;  // columns, at least
 };
 const std::vector<Problem>& problems() {
   static const std::vector<Problem> all{
@@ -134,8 +151,10 @@ const std::vector<Problem>& problems() {
       {"one column", {3, 1, {{2, 0, 5}}}},
       {"system", transport(50)},
       {"repeated entries", {2, 2, {{0, 0, 1}, {0, 1, 2}, {0, 0, 3}, {1, 1, 4}}}},
-      {"open constant", gradients(40)},
-      {"sums", with_sums(with_anchor(gradients(25)))},
+      {"open constant", gradients(40), 1},
+      {"two factors", two_factors(1), 1},
+      {"two factors in other units", two_factors(30), 1},
+      {"sums", with_sums(with_anchor(gradients(25))), 25 * 25 / 2},
       {"few rows", few_rows(30)},
       {"no entries", {4, 3, {}}},
       {"full row", with_full_rows(with_anchor(gradients(35)), 1)},
@@ -209,7 +228,7 @@ TYPED_TEST(SparseQrTest, ComesAsCloseAsPossible) {
   using T = typename TypeParam::T;
   using I = typename TypeParam::I;
   using Qr = Routines<T, I>;
-  for (const auto& [name, rows] : problems()) {
+  for (const auto& [name, rows, dependent] : problems()) {
     const auto a = narrowed<T>(rows);
     const auto b = guarded(random_vector<T>(a.rows, 2));
     for (const int threads : {4, 1}) {
@@ -220,6 +239,7 @@ TYPED_TEST(SparseQrTest, ComesAsCloseAsPossible) {
       ASSERT_EQ(Qr::factorize(handle, nullptr), 0);
       const auto x = solve<T, I>(handle, a, b);
       EXPECT_LT(distance_from_best(a, x, b), kRounding<T>);
+      EXPECT_GE(std::count(x.begin(), x.end(), T(0)), dependent);
 
       // The two halves of the solve, and what there is of b in the columns of A.
       Guarded<T> y(a.rows), same(a.columns, T(0));
