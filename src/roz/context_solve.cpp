@@ -134,15 +134,18 @@ class WholeSolve {
     // What a caller asks for concerns all right-hand sides at once.
     const int64_t nrhs = c_.nrhs, at_once = std::min(nrhs, kTogether),
                   together = asked != 0 || wants_norm ? nrhs : at_once;
-    const Buffer<T> memory = allocate<T>(n_ * together);
-    if (!memory) return kNoMemory;
+    const bool changes_b = rows_.exponents || part == 1 || part == 2;
+    const Buffer<T> memory = changes_b ? allocate<T>(n_ * together) : nullptr;
+    if (changes_b && !memory) return kNoMemory;
     const Matrix<T> x{static_cast<T*>(c_.rhs), n_, nrhs, n_};
+    const Matrix<const T> given{static_cast<const T*>(c_.b), n_, nrhs, n_};
     int corrections = 0;
     float norm = 0;
     for (int64_t start = 0; start < nrhs; start += together) {
       const Range some{start, std::min(together, nrhs - start)};
-      const Matrix<T> b{memory.get(), n_, some.length, n_}, solution = x.columns_of(some);
-      take_right_hand_sides(some, b);
+      const Matrix<T> solution = x.columns_of(some);
+      Matrix<const T> b = given.columns_of(some);
+      if (changes_b) b = take_right_hand_sides(b, {memory.get(), n_, some.length, n_});
       int32_t error = kDone;
       if (has_solutions) {
         take_solutions(some, solution);
@@ -192,8 +195,7 @@ class WholeSolve {
   }
 
   // A partial solve knows the marked rows alone.
-  void take_right_hand_sides(Range some, const Matrix<T>& to) const {
-    const Matrix<const T> b{static_cast<const T*>(c_.b) + some.start * n_, n_, some.length, n_};
+  Matrix<T> take_right_hand_sides(const Matrix<const T>& b, const Matrix<T>& to) const {
     const I part = c_.vazav[kPartial];
     if (part == 1 || part == 2) {
       std::fill_n(to.data, n_ * to.columns, T(0));
@@ -204,6 +206,7 @@ class WholeSolve {
         look(b(i, j), to(i, j));
       });
     }
+    return to;
   }
   void take_solutions(Range some, const Matrix<T>& to) const {
     const Matrix<const T> x{static_cast<const T*>(c_.x) + some.start * n_, n_, some.length, n_};

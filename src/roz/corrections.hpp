@@ -1,4 +1,4 @@
-// Columns that a solve has left wrong, and their corrections.
+// Corrections of solutions that a factor has left wrong.
 #pragma once
 
 #include <algorithm>
@@ -63,14 +63,14 @@ class Corrections {
     std::fill_n(largest_sums().at(0, j), n_, R(0));
   }
 
-  // Solves for what is left, as long as that gains some digits.
+  // Solves for what is left, as long as that makes the solutions better.
   int32_t refine(int& steps) {
     constexpr int kMost = 10;
     const Range all{0, count_};
     look(all);
-    for (int64_t j = 0; j < count_; ++j) {
-      columns_[j].good = is_right(columns_[j]);
-      columns_[j].goes_on = !columns_[j].good;
+    for (Column& column : columns_) {
+      column.good = is_right(column);
+      column.goes_on = !is_exact(column);
     }
     for (int step = 0; step < kMost && goes_on(); ++step) {
       if (const int32_t error = system_.solve(part(kR), part(kCorrection))) return error;
@@ -161,38 +161,17 @@ class Corrections {
             (column.settled && column.rest.error < Limits<R>::beyond_rounding()));
   }
 
+  // Right in rows with small sums, too. Where pivots were replaced, the substitutes have left
+  // errors that corrections take away.
+  bool is_exact(const Column& column) const {
+    const R most = system_.trust == Trust::kNone ? Limits<R>::kNoise : Limits<R>::kRowError;
+    return column.good && column.quality.error <= most;
+  }
+
   // Adds the corrections of some columns, and takes back those that make them worse.
   void correct(Range columns, R gain) {
-    struct Change {
-      R correction = 0, solution = 0;
-      void take(const Change& other) {
-        take_larger(correction, other.correction);
-        take_larger(solution, other.solution);
-      }
-    };
-    const auto changes =
-        examine_rows<Change>(n_, columns.length, system_.threads, [&](Range rows, Change* own) {
-          for (int64_t j = 0; j < columns.length; ++j) {
-            const T *const correction = part(kCorrection).at(0, columns.start + j),
-                           *const x = part(kX).at(0, columns.start + j);
-            for (int64_t i = rows.start; i < rows.end(); ++i) {
-              own[j].take({size_of(correction[i]), size_of(x[i])});
-            }
-          }
-        });
     const Array<Column> before(columns_.begin() + columns.start, columns_.begin() + columns.end());
-    for (int64_t j = columns.start; j < columns.end(); ++j) {
-      Column& column = columns_[j];
-      const Change& change = changes[j - columns.start];
-      if (!std::isfinite(change.correction)) column.goes_on = false;
-      if (!column.goes_on) continue;
-      column.settled = change.correction < change.solution / 10;
-      // What was no solution at all says nothing about rounding errors.
-      if (column.rest.size > column.quality.sum / 1000) {
-        std::fill_n(largest_sums().at(0, j), n_, R(0));
-      }
-      move(j, 1);
-    }
+    add_corrections(columns);
     look(columns);
     for (int64_t j = columns.start; j < columns.end(); ++j) {
       Column& column = columns_[j];
@@ -203,15 +182,44 @@ class Corrections {
         column.goes_on = false;  // any solution is as large
         continue;
       }
-      // Also a solution that is right as a whole can gain, in rows with small sums.
-      column.goes_on = column.good ? !column.quality.has_small_errors() &&
-                                         column.quality.error < gain * then.quality.error
-                                   : column.rest.error < gain * then.rest.error ||
-                                         column.rest.size < gain * then.rest.size;
+      column.goes_on = !is_exact(column) && (column.quality.error < gain * then.quality.error ||
+                                             column.rest.error < gain * then.rest.error ||
+                                             column.rest.size < gain * then.rest.size);
       if (column.goes_on || column.good > then.good || column.rest.size <= then.rest.size) continue;
       move(j, -1);
       look({j, 1});
       column.good = then.good;
+    }
+  }
+  void add_corrections(Range columns) {
+    struct Change {
+      R correction = 0, solution = 0;
+      void take(const Change& other) {
+        take_larger(correction, other.correction);
+        take_larger(solution, other.solution);
+      }
+    };
+    const Matrix<T> correction = part(kCorrection).columns_of(columns),
+                    x = part(kX).columns_of(columns);
+    const auto changes =
+        examine_rows<Change>(n_, x.columns, system_.threads, [&](Range rows, Change* own) {
+          for (int64_t j = 0; j < x.columns; ++j) {
+            for (int64_t i = rows.start; i < rows.end(); ++i) {
+              own[j].take({size_of(correction(i, j)), size_of(x(i, j))});
+            }
+          }
+        });
+    for (int64_t j = columns.start; j < columns.end(); ++j) {
+      Column& column = columns_[j];
+      const Change& change = changes[j - columns.start];
+      column.goes_on = column.goes_on && std::isfinite(change.correction);
+      if (!column.goes_on) continue;
+      column.settled = change.correction < change.solution / 10;
+      // What was no solution at all says nothing about rounding errors.
+      if (column.rest.size > Limits<R>::kResidual * column.quality.sum) {
+        std::fill_n(largest_sums().at(0, j), n_, R(0));
+      }
+      move(j, 1);
     }
   }
   void move(int64_t j, R sign) {

@@ -20,8 +20,9 @@ struct Limits {
   // What a solution may leave of the whole right-hand side. Rows with small sums can need more than
   // the above, but what explains less than three digits is no solution.
   static constexpr R kResidual = R(1) / 1000;
-  // A right-hand side that is so small beside the sums could come from the rounding errors of the
-  // matrix's own values, of which a row has some dozens.
+  // What the rounding errors of the matrix's own values can do to a row, of which it has some
+  // dozens. A right-hand side that is smaller beside the sums could be made of these errors alone,
+  // and no correction brings a row further down.
   static constexpr R kNoise = 30 * kEpsilon;
   // Rounding errors leave some epsilon where a singular matrix has a pivot of zero, or no solution.
   // They grow on their way, for which this leaves them a quarter of the digits.

@@ -1,5 +1,6 @@
 #include "src/roz/refine.hpp"
 
+#include <algorithm>
 #include <cmath>
 #include <optional>
 
@@ -60,12 +61,31 @@ Array<Quality<Real<T>>> examine(const LinearSystem<T, I>& system, const Matrix<c
       });
 }
 
+// Whether a solution has left the range of numbers, in which its right-hand side lies.
+template <class T>
+bool overflows(const Matrix<const T>& b, const Matrix<const T>& x) {
+  const int threads = threads_for({.bytes = sizeof(T) * double(x.rows)}, DOD_DOMAIN_ZAZIVE);
+  const auto is_finite = [=](const Matrix<const T>& column) {
+    return 0 == sum_up<int64_t>(column.rows, threads, [&](Range rows) {
+             const T* const some = column.at(rows.start, 0);
+             return std::count_if(some, some + rows.length,
+                                  [](T value) { return !std::isfinite(size_of(value)); });
+           });
+  };
+  for (int64_t j = 0; j < x.columns; ++j) {
+    if (!is_finite(x.columns_of({j, 1})) && is_finite(b.columns_of({j, 1}))) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 template <class T, class I>
 int32_t make_right(const LinearSystem<T, I>& system, const Matrix<const T>& b, const Matrix<T>& x,
                    int& steps) {
-  if (system.trust == Trust::kFull) return kDone;
+  if (system.trust == Trust::kFull) {
+    return overflows<T>(b, x) ? kNotSolved : kDone;
+  }
   const auto qualities = examine<T, I>(system, b, x);
   Array<int64_t> doubtful;
   for (int64_t j = 0; j < x.columns; ++j) {

@@ -102,6 +102,34 @@ TEST_F(HardTest, ReportsWhatHasNoSolution) {
     check(mtype, float(), int32_t());
   }
   check(13, std::complex<float>(), int64_t());
+  expect_unsolved<double, int64_t>(2, {1, 1e-200}, {1, 1e200});
+  expect_unsolved<std::complex<float>, int32_t>(4, {1, 1e-30F}, {1, 1e30F});
+}
+
+// Every element of a solution counts, however small it is beside others.
+TEST_F(HardTest, SolvesForEachElement) {
+  SparseMatrix<double> far;  // units lie 1e25 apart, in rows and in columns
+  far.n = 2;
+  far.ia = {1, 2, 4};
+  far.ja = {1, 1, 2};
+  far.a = {0.5, -2e-45, 5e-22};
+  const auto x = Solver<double>(11).solve(13, far, {8, 3});
+  EXPECT_NEAR(x[0] / 16, 1, 1e-14);
+  EXPECT_NEAR(x[1] / 6e21, 1, 1e-14);
+
+  SparseMatrix<float> swap;
+  swap.n = 2;
+  swap.shape = swap.kSymmetric;
+  swap.ia = {1, 3, 4};
+  swap.ja = {1, 2, 2};
+  swap.a = {0, 1, 0};
+  Solver<float> solver(-2);
+  solver.vazav[20] = 2;  // pivots of one row, which it has none of
+  for (float b = 1; b < 20; ++b) {
+    const auto swapped = solver.solve(13, swap, {b, 3});
+    EXPECT_NEAR(swapped[0], 3, 1e-6);
+    EXPECT_NEAR(swapped[1] / b, 1, 1e-6);
+  }
 }
 
 // Rounding errors can make all pivots of a singular matrix positive.
