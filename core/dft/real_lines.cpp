@@ -174,7 +174,8 @@ class RealPlan : public Plan {
   int32_t from_packed(R scale, int64_t count, Lines<T> lines, Put put) const {
     const Lines<const T> from = constant(lines);
     if (core::transform(*complex_, kForward, scale, count, from, lines)) return 1;
-    if (n_ % 2) {
+    if (n_ % 2 || count == 1) {
+      part(count, from, lines);
       each_element(true, count, {0, n_ / 2 + 1},
                    [=](int64_t l, int64_t k) DOD_INLINED { put(l, k, at(from, l, k)); });
     } else {
@@ -390,12 +391,6 @@ class QuarterWaves {
   Buffer<T> roots_;
 };
 
-template <class P, class... Arguments>
-const P* make_plan(Arguments... arguments) {
-  std::unique_ptr<P> plan(new (std::nothrow) P(arguments...));
-  return plan && plan->complete() ? plan.release() : nullptr;
-}
-
 template <class R>
 class WavePlan : public Plan {
  public:
@@ -403,41 +398,36 @@ class WavePlan : public Plan {
 
   WavePlan(Wave wave, int64_t n) : wave_(wave), n_(n) {
     constexpr int64_t kShort = 128;
-    if (wave == kQuarterCosines) {
-      quarters_.emplace(n);
-    } else if (n % 2 || n <= kShort) {
-      period_.emplace(2 * n);
-    } else {
-      quarters_.emplace(n / 2);
-      halves_.reset(make_plan<WavePlan>(wave, n / 2));
-    }
+    const bool quarters = wave == kQuarterCosines, halved = !quarters && n % 2 == 0 && n > kShort;
+    if (quarters || halved) quarters_.emplace(halved ? n / 2 : n);
+    if (!quarters) period_.emplace(halved ? n : 2 * n);
   }
   bool complete() const {
-    return period_ ? period_->complete()
-                   : quarters_->complete() && (halves_ || wave_ == kQuarterCosines);
+    return (!quarters_ || quarters_->complete()) && (!period_ || period_->complete());
   }
 
   int32_t transform(Direction direction, int64_t count, Lines<R> lines) const {
     if (wave_ == kSines && n_ == 1) return 0;  // there is no point between the ends
-    const int64_t most = lines_at_a_time(count, 2 * n_ * sizeof(R));
-    const int64_t rest = halves_ ? n_ / 2 + 1 : 0;
-    const Buffer<T> room = allocate<T>(most * elements());
-    const Buffer<R> later = allocate<R>(most * rest);
-    if (!room || !later) return 1;
+    // A long line that has its elements side by side fills the cache and the registers alone.
+    constexpr int64_t kLongBytes = 1 << 14;
+    const int64_t bytes = 2 * n_ * sizeof(R);
+    const int64_t most =
+        lines.stride == 1 && bytes >= kLongBytes ? 1 : lines_at_a_time(count, bytes);
+    const int64_t elements =
+        std::max(quarters_ ? quarters_->elements() : 0, period_ ? period_->elements() + 1 : 0);
+    // For half a line of points, which are left for later, a quarter of one.
+    const Buffer<T> room = allocate<T>(most * (elements + n_ / 4 + 1));
+    if (!room) return 1;
+    R* const later = reinterpret_cast<R*>(room.get() + most * elements);
     for (int64_t done = 0; done < count; done += most) {
       const int64_t block = std::min(most, count - done);
-      if (run(direction, block, lines, {room.get(), block, 1}, {later.get(), block, 1})) return 1;
+      if (run(direction, block, lines, {room.get(), block, 1}, {later, block, 1})) return 1;
       lines.first += block * lines.distance;
     }
     return 0;
   }
 
  private:
-  int64_t elements() const {
-    const int64_t own = period_ ? period_->elements() + 1 : quarters_->elements();
-    return halves_ ? std::max(own, halves_->elements()) : own;
-  }
-
   int32_t run(Direction direction, int64_t count, Lines<R> x, Lines<T> room, Lines<R> later) const {
     const bool forward = direction == kForward;
     const int64_t n = n_;
@@ -451,7 +441,7 @@ class WavePlan : public Plan {
     const R scale = forward ? R(1) / R(n) : R(0.5);
     if (wave_ == kSines) {
       x.first -= x.stride;  // point 0
-      return sum_up<kSines>(scale, count, x, x, room, later);
+      return add_up<kSines>(scale, count, x, room, later);
     }
     // Sums over points count the ends half, sums over waves whole.
     const auto scale_ends = [=](R factor) {
@@ -461,54 +451,52 @@ class WavePlan : public Plan {
       }
     };
     if (!forward) scale_ends(2);
-    const int32_t status = sum_up<kCosines>(scale, count, x, x, room, later);
+    const int32_t status = add_up<kCosines>(scale, count, x, room, later);
     if (forward) scale_ends(0.5);
     return status;
   }
 
   // Sines or cosines times scale; all points but the ends count twice.
   template <Wave kWave>
-  int32_t sum_up(R scale, int64_t count, Lines<R> from, Lines<R> to, Lines<T> room,
-                 Lines<R> later) const {
-    if (period_) return sum_up_period<kWave>(scale, count, from, to, room);
+  int32_t add_up(R scale, int64_t count, Lines<R> x, Lines<T> room, Lines<R> later) const {
+    if (!quarters_) return add_up_period<kWave>(scale, n_, count, x, x, room);
     // Seen from the middle, the odd waves are quarter cosines. The even ones are those of half the
     // length. Sines have no ends, and what their neighbours leave there doesn't count.
     constexpr bool kOdd = kWave == kSines;
     const int64_t n = n_, half = n / 2;
-    const Lines<R> odd_waves = {to.first + to.stride, 2 * to.stride, to.distance};
+    const Lines<R> odd_waves = {x.first + x.stride, 2 * x.stride, x.distance};
+    const Lines<R> even_waves = {x.first, 2 * x.stride, x.distance};
     const int32_t status = quarters_->to_waves(
         scale, kOdd ? -1 : 1, count, odd_waves, room, [=](int64_t l, int64_t i) DOD_INLINED {
           const int64_t outer = kOdd ? std::max<int64_t>(i, 1) : i;
-          const R a = at(from, l, outer), b = at(from, l, n - outer), c = at(from, l, half - i),
-                  d = at(from, l, half + i);
+          const R a = at(x, l, outer), b = at(x, l, n - outer), c = at(x, l, half - i),
+                  d = at(x, l, half + i);
           at(later, l, i) = kOdd ? a - b : a + b;
           at(later, l, half - i) = kOdd ? c - d : c + d;
           return kOdd ? std::pair(c + d, a + b) : std::pair(a - b, c - d);
         });
-    if (status) return status;
-    const Lines<R> even_waves = {to.first, 2 * to.stride, to.distance};
-    return halves_->template sum_up<kWave>(scale, count, later, even_waves, room, later);
+    return status ? status : add_up_period<kWave>(scale, half, count, later, even_waves, room);
   }
 
-  // The lines go on beyond n as the waves do. Sines are 0 at the ends, where a neighbour times 0
-  // spares the loop over the lines a branch.
+  // The same by way of a period of 2 n points, as the waves go on. Sines are 0 at the ends, where a
+  // neighbour times 0 spares the loop over the lines a branch.
   template <Wave kWave>
-  int32_t sum_up_period(R scale, int64_t count, Lines<R> from, Lines<R> to, Lines<T> room) const {
+  int32_t add_up_period(R scale, int64_t n, int64_t count, Lines<R> from, Lines<R> to,
+                        Lines<T> room) const {
     constexpr bool kOdd = kWave == kSines;
-    const int64_t n = n_;
     period_->pack(
         count,
         [=](int64_t l, int64_t i) DOD_INLINED {
           const int64_t point = std::min(i, 2 * n - i);
           if (!kOdd) return at(from, l, point);
-          const R factor = point % n == 0 ? 0 : i < n ? 1 : -1;
-          return factor * at(from, l, std::clamp<int64_t>(point, 1, n - 1));
+          const int64_t inner = std::clamp<int64_t>(point, 1, n - 1);
+          return R(inner != point ? 0 : i < n ? 1 : -1) * at(from, l, inner);
         },
         room);
     return period_->from_packed(scale, count, room, [=](int64_t l, int64_t k, T wave) DOD_INLINED {
       if (!kOdd) {
         at(to, l, k) = wave.real();
-      } else if (k % n) {
+      } else if (k > 0 && k < n) {
         at(to, l, k) = -wave.imag();
       }
     });
@@ -517,11 +505,16 @@ class WavePlan : public Plan {
   Wave wave_;
   int64_t n_;
   // Quarter cosines have only the first of these. Other waves have both, or, where they are few or
-  // odd, a transform of their whole period.
+  // odd in number, a transform of their whole period.
   std::optional<QuarterWaves<R>> quarters_;
-  std::unique_ptr<const WavePlan> halves_;
   std::optional<RealPlan<R>> period_;
 };
+
+template <class P, class... Arguments>
+const Plan* make_plan(Arguments... arguments) {
+  std::unique_ptr<P> plan(new (std::nothrow) P(arguments...));
+  return plan && plan->complete() ? plan.release() : nullptr;
+}
 
 }  // namespace
 }  // namespace dod
