@@ -69,6 +69,20 @@ void* __wrap_blas_memory_alloc(int) {
   return block;
 }
 void __wrap_blas_memory_free(void* block) { give_back(block); }
+
+// Nor does anybody call these. OpenBLAS's own ones would take 60 KB of every thread's stack.
+#define DOD_WITHOUT_THREADS(name) \
+  void name() { std::abort(); }
+DOD_WITHOUT_THREADS(sgemv_thread_n)
+DOD_WITHOUT_THREADS(dgemv_thread_n)
+DOD_WITHOUT_THREADS(cgemv_thread_n)
+DOD_WITHOUT_THREADS(cgemv_thread_r)
+DOD_WITHOUT_THREADS(cgemv_thread_o)
+DOD_WITHOUT_THREADS(cgemv_thread_s)
+DOD_WITHOUT_THREADS(zgemv_thread_n)
+DOD_WITHOUT_THREADS(zgemv_thread_r)
+DOD_WITHOUT_THREADS(zgemv_thread_o)
+DOD_WITHOUT_THREADS(zgemv_thread_s)
 }
 
 int32_t dod_blas_provide_memory() {

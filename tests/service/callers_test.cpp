@@ -1,6 +1,7 @@
 // Wherever a call comes from it gives the right result and comes back: a forked child and its
 // parent, many threads at once, somebody's parallel region, a thread with little stack.
 #include <dod/blas.h>
+#include <dod/dft.h>
 #include <dod/lapack.h>
 #include <dod/serv.h>
 #include <gtest/gtest.h>
@@ -69,8 +70,17 @@ bool large_frames_work() {
   dod_blas_gemm_s16s16s32("N", "N", "F", &rows, &single, &order, &factor, narrow.data(), &rows,
                           &none, narrow.data(), &order, &none, &without, sums.data(), &rows,
                           &offset);
+
+  const int64_t lengths[] = {100, 100};
+  std::vector<Complex> wave(100 * 100);
+  wave[0] = 1;
+  dod_dft_descriptor* transform = nullptr;
+  dod_dft_dfticreatedescriptor_d_md(&transform, DOD_DFT_COMPLEX, 2, lengths);
+  dod_dft_dfticommitdescriptor(transform);
+  dod_dft_dfticomputeforward(transform, wave.data());
+  dod_dft_dftifreedescriptor(&transform);
   return product == std::vector<Complex>(order * order, double(order)) && solution == first_row &&
-         sums == std::vector<int32_t>(rows, order);
+         sums == std::vector<int32_t>(rows, order) && wave == std::vector<Complex>(100 * 100, 1);
 }
 
 class Callers : public testing::Test {
@@ -132,8 +142,8 @@ TEST_F(Callers, RegionOfGnuRuntime) {
 TEST_F(Callers, ThreadWithLittleStack) {
   pthread_attr_t attributes;
   pthread_attr_init(&attributes);
-  // 90 KB of it go to what the libraries of this process keep for each thread.
-  ASSERT_EQ(pthread_attr_setstacksize(&attributes, 256 << 10), 0);
+  // Some of it goes to what the libraries of this process keep for each thread.
+  ASSERT_EQ(pthread_attr_setstacksize(&attributes, 192 << 10), 0);
   pthread_t thread;
   bool right = false;
   const auto body = [](void* result) -> void* {
