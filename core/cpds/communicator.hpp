@@ -26,16 +26,17 @@ Message received_from(int process, T* data, int64_t count) {
 class Communicator {
  public:
   Communicator() = default;
-  Communicator(const dod_mpi& mpi, int32_t handle, bool owned)
+  // The number of one that the library has made, which ends with this if it is owned.
+  Communicator(const dod_mpi& mpi, int64_t number, bool owned)
       : mpi_(&mpi),
-        handle_(handle),
+        number_(number),
         owned_(owned),
-        rank_(mpi.rank(handle)),
-        size_(mpi.size(handle)) {}
+        rank_(mpi.rank(handle())),
+        size_(mpi.size(handle())) {}
   Communicator(Communicator&& other) noexcept { *this = std::move(other); }
   Communicator& operator=(Communicator&& other) noexcept {
     std::swap(mpi_, other.mpi_);
-    std::swap(handle_, other.handle_);
+    std::swap(number_, other.number_);
     std::swap(owned_, other.owned_);
     std::swap(rank_, other.rank_);
     std::swap(size_, other.size_);
@@ -43,9 +44,11 @@ class Communicator {
   }
   // A program may end MPI before it releases its solver.
   ~Communicator() {
-    if (owned_ && mpi_->running()) mpi_->release(handle_);
+    if (owned_ && mpi_->running()) mpi_->release(handle());
   }
 
+  // Tells copies of a program's communicators from each other.
+  int64_t number() const { return number_; }
   int rank() const { return rank_; }
   int size() const { return size_; }
   bool first() const { return rank_ == 0; }
@@ -53,13 +56,13 @@ class Communicator {
   // Those of the same color, in the order in which they stand here.
   Communicator split(int color) const {
     if (size_ == 1) return {};
-    return {*mpi_, mpi_->split(handle_, color, rank_), true};
+    return {*mpi_, mpi_->split(handle(), color, rank_), true};
   }
 
   // Begins to send and receive. Between two processes, messages keep their order. They must stay
   // where they are until `finish` has returned.
   void start(Message* messages, int64_t count) const {
-    if (count > 0) mpi_->start(handle_, messages, count);
+    if (count > 0) mpi_->start(handle(), messages, count);
   }
   void finish(Message* messages, int64_t count) const {
     if (count > 0) mpi_->finish(messages, count);
@@ -72,7 +75,7 @@ class Communicator {
   template <class T>
   void broadcast(T* data, int64_t count, int root = 0) const {
     if (size_ > 1 && count > 0) {
-      mpi_->broadcast(handle_, data, count * int64_t(sizeof(T)), root);
+      mpi_->broadcast(handle(), data, count * int64_t(sizeof(T)), root);
     }
   }
 
@@ -94,6 +97,8 @@ class Communicator {
  private:
   static constexpr int kEverybody = -1;
 
+  int32_t handle() const { return int32_t(number_); }
+
   template <class T>
   void reduce(T* data, int64_t count, dod_mpi_operation operation, int root) const {
     if (size_ == 1 || count == 0) return;
@@ -101,11 +106,11 @@ class Communicator {
                                   : std::is_same_v<T, int64_t>     ? DOD_MPI_INT64
                                   : std::is_same_v<Real<T>, float> ? DOD_MPI_FLOAT
                                                                    : DOD_MPI_DOUBLE;
-    mpi_->reduce(handle_, data, count * kParts<T>, type, operation, root);
+    mpi_->reduce(handle(), data, count * kParts<T>, type, operation, root);
   }
 
   const dod_mpi* mpi_ = nullptr;
-  int32_t handle_ = -1;
+  int64_t number_ = -1;
   bool owned_ = false;
   int rank_ = 0, size_ = 1;
 };

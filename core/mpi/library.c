@@ -40,8 +40,9 @@ static int serves(MPI_Comm comm) {
   return error == MPI_SUCCESS && !has_others;
 }
 
-static int32_t copy(int32_t comm) {
+static int64_t copy(int32_t comm) {
   static int key = MPI_KEYVAL_INVALID;
+  static int64_t count = 0;
   const MPI_Comm given = MPI_Comm_f2c(comm);
   MPI_Comm own;
   void* known;
@@ -51,11 +52,12 @@ static int32_t copy(int32_t comm) {
     MPI_Comm_create_keyval(MPI_COMM_NULL_COPY_FN, release_copy, &key, NULL);
   }
   MPI_Comm_get_attr(given, key, &known, &found);
-  if (found) return (int32_t)(intptr_t)known;
+  if (found) return (intptr_t)known;
   MPI_Comm_dup(given, &own);
   MPI_Comm_set_errhandler(own, MPI_ERRORS_ARE_FATAL);
-  MPI_Comm_set_attr(given, key, (void*)(intptr_t)MPI_Comm_c2f(own));
-  return MPI_Comm_c2f(own);
+  known = (void*)(++count << 32 | (uint32_t)MPI_Comm_c2f(own));
+  MPI_Comm_set_attr(given, key, known);
+  return (intptr_t)known;
 }
 
 static int32_t split(int32_t comm, int32_t color, int32_t place) {

@@ -24,8 +24,9 @@ typedef struct {
   /* Whether the program has started this MPI and not ended it. */
   int32_t (*running)(void);
   /* The library's own copy of a program's communicator, which lives as long as that; -1 if it is
-     none. The processes must make the first call for a communicator together. */
-  int32_t (*copy)(int32_t comm);
+     none. The lower half is its handle; as a whole, no two copies of a process are the same, though
+     handles return. The processes must make the first call for a communicator together. */
+  int64_t (*copy)(int32_t comm);
   /* Those of the same color, in the order of their places. */
   int32_t (*split)(int32_t comm, int32_t color, int32_t place);
   void (*release)(int32_t comm);

@@ -7,13 +7,16 @@
 namespace dod::cpds {
 namespace {
 
-// The library must find its own MPI before a different one that the program may have. It stays
-// open, because MPI may call it when the program ends.
+// Linkers put copies of MPI's own objects into programs, and MPI works with those; so the library
+// must see what the program sees. It stays open, because MPI may call it when the program ends.
 const dod_mpi* open() {
   char named[4096];
   const bool other = dod_serv_getenv("DOD_MPI_LIBRARY", named, sizeof named) > 0;
-  void* const library = open_apart(other ? named : "libdod_mpi.so.2");
+  void* const library = open_library(other ? named : "libdod_mpi.so.2");
   if (!library) return nullptr;
+  // The functions of a different MPI would not know what the library gives them.
+  void* const programs = module_function(nullptr, "PMPI_Init");
+  if (programs && programs != module_function(library, "PMPI_Init")) return nullptr;
   const auto functions =
       reinterpret_cast<decltype(&dod_mpi_functions)>(module_function(library, "dod_mpi_functions"));
   return functions ? functions() : nullptr;
@@ -26,7 +29,7 @@ bool connect(int32_t handle, Communicator& all) {
   if (handle == -1) return true;
   static const dod_mpi* const mpi = open();
   if (!mpi || !mpi->running()) return false;
-  const int32_t copy = mpi->copy(handle);
+  const int64_t copy = mpi->copy(handle);
   if (copy == -1) return false;
   all = {*mpi, copy, false};
   return true;

@@ -44,9 +44,9 @@ int32_t compare(const roz::Call<I>& call, const Communicator& all, int32_t error
   return int32_t(values[2 * kCount]);
 }
 
-// A new solver with its processes.
+// A new solver with its processes, which it can reach as long as it lives.
 template <class I>
-int32_t create(const roz::Call<I>& call, int32_t handle, Communicator& all,
+int32_t create(const roz::Call<I>& call, int32_t handle, const Communicator& all,
                std::unique_ptr<Solver<I>>& solver) {
   constexpr int kHalvings = 32;
   const int32_t error = together(all, [&] {
@@ -58,7 +58,7 @@ int32_t create(const roz::Call<I>& call, int32_t handle, Communicator& all,
     return roz::kDone;
   });
   if (error != roz::kDone) return error;
-  solver->handle = handle;
+  solver->communicator = all.number();
   solver->type = roz::find_type(call.mtype);
   solver->single = call.vazav[roz::kSingle] == 1;
   roz::Context<I>& c = solver->context;
@@ -73,7 +73,7 @@ int32_t create(const roz::Call<I>& call, int32_t handle, Communicator& all,
 
   const int me = all.rank();
   Group group{0, all.size()};
-  Communicator processes = std::move(all);
+  Communicator processes = all.split(0);
   do {
     const int half = group.half(1).has(me);
     solver->teams.emplace_back(group, std::move(processes));
@@ -171,7 +171,7 @@ int32_t factorize_and_solve(const roz::Phases& phases, const roz::Call<I>& call,
 // What this process alone can find wrong.
 template <class I>
 int32_t check(const roz::Phases& phases, const roz::Call<I>& call, const Solver<I>* solver,
-              int32_t handle, bool first) {
+              const Communicator& all) {
   const roz::MatrixType* const type = roz::find_type(call.mtype);
   // Values can't be blocks themselves.
   if (!type || call.vazav[roz::kBlocks] > 1 || call.n < 1 || call.maxfct < 1 || call.nrhs < 0 ||
@@ -183,7 +183,7 @@ int32_t check(const roz::Phases& phases, const roz::Call<I>& call, const Solver<
     return roz::kBadInput;
   }
   if (phases.first > 1) {
-    if (!solver || solver->handle != handle || solver->type != type ||
+    if (!solver || solver->communicator != all.number() || solver->type != type ||
         solver->context.order != call.n || solver->single != (call.vazav[roz::kSingle] == 1) ||
         call.mnum > int64_t(solver->factors.size())) {
       return roz::kBadInput;
@@ -195,7 +195,7 @@ int32_t check(const roz::Phases& phases, const roz::Call<I>& call, const Solver<
   }
   const I places = call.vazav[kPlaces];
   if (places < kOnFirst || places > kToAll) return roz::kBadInput;
-  if (!first || places != kOnFirst) return roz::kDone;
+  if (!all.first() || places != kOnFirst) return roz::kDone;
   const bool solves = phases.solves() && call.nrhs > 0;
   if (phases.factorizes() && !call.a) return roz::kBadInput;
   if (solves && (!call.b || (!call.x && call.vazav[roz::kInPlace] != 1))) return roz::kBadInput;
@@ -218,9 +218,7 @@ int32_t run(void** handle, const roz::Call<I>& call, int32_t comm) {
     if (ends) keep(nullptr);
     return ends ? roz::kDone : roz::kBadInput;
   }
-  int32_t error = ends     ? roz::kDone
-                  : phases ? check(*phases, call, solver, comm, all.first())
-                           : roz::kBadInput;
+  int32_t error = ends ? roz::kDone : phases ? check(*phases, call, solver, all) : roz::kBadInput;
   error = compare(call, all, error);
   if (error != roz::kDone) return error;
   if (ends) {

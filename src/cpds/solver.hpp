@@ -136,7 +136,7 @@ struct Solver {
   const roz::MatrixType* type = nullptr;
   bool single = false;
 
-  int32_t handle = -1;           // the program's communicator
+  int64_t communicator = -1;     // the number of the program's one
   Array<Team> teams;             // all processes, then this one's half, and so on, without
                                  // later single ones
   Array<Message> messages;       // for two with every process

@@ -188,9 +188,11 @@ void ThreadSlot::set(int32_t value) const {
   pthread_setspecific(key_, reinterpret_cast<void*>(static_cast<intptr_t>(value)));
 }
 
+void* open_library(const char* name) { return dlopen(name, RTLD_NOW | RTLD_LOCAL); }
+
 void* open_apart(const char* name) {
 #if __has_feature(address_sanitizer) || __has_feature(thread_sanitizer)
-  return dlopen(name, RTLD_NOW | RTLD_LOCAL);  // they refuse the other way
+  return open_library(name);  // they refuse the other way
 #else
   return dlopen(name, RTLD_NOW | RTLD_LOCAL | RTLD_DEEPBIND);
 #endif

@@ -39,11 +39,12 @@ class ThreadSlot {
   uint32_t key_ = 0;
 };
 
-// Opens a library that finds what it and its own libraries define before what the program has under
-// the same names. Null if it could not be opened.
+// Opens a library, or returns null. Names that the program has, too, mean the program's; with
+// open_apart, they mean what the library and its own libraries define.
+void* open_library(const char* name);
 void* open_apart(const char* name);
 
-// A function that a loaded module exports, or null.
+// A function that a loaded module exports, or null. Without a module, it is the program's.
 void* module_function(void* module, const char* name);
 
 }  // namespace dod
