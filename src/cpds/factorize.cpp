@@ -18,6 +18,7 @@ struct Room {
   Buffer<char> values, dealt;  // of the matrix; those of all processes on process 0
   Buffer<char> borders;        // the Schur complements of subtrees that lie in a file
   Buffer<char> outcomes;       // the pivots of each supernode of the subtrees
+  Buffer<char> diagonal;  // of a positive definite matrix: that of the subtrees, then a front's
   Buffer<char> work;
 };
 
@@ -32,6 +33,8 @@ class Factorizer {
         threads_(thread_count()),
         factor_(factor),
         room_(room),
+        diagonal_(kind_.factorization == roz::Factorization::kCholesky ? as_values<T>(room.diagonal)
+                                                                       : nullptr),
         columns_(plan_, factor),
         subtrees_(plan_.own.supernodes(as_values<T>(factor.l), as_values<T>(factor.u),
                                        factor.pivots())) {}
@@ -41,24 +44,30 @@ class Factorizer {
   int32_t run(Real<T> least_pivot, bool stops_at_schur, PivotReport& report) const {
     Supernodes borders = subtrees_;
     std::fill_n(factor_.pivots(), plan_.own.n + plan_.front_rows, I(0));
-    int32_t error = factorize_subtrees(least_pivot, borders, report);
+    const int64_t left = stops_at_schur ? plan_.fronts[plan_.schur].holding.factor_values : 0;
+    roz::Progress progress(plan_.own.l_values() + plan_.factor_values - left,
+                           solver_.context.msglvl != 0 && solver_.context.rank == 0, kStage);
+    int32_t error = factorize_subtrees(least_pivot, progress, borders, report);
     const int64_t count = int64_t(plan_.fronts.size());
     for (int64_t k = 0; k < count; ++k) {
       with_front(k, borders, [&](const FrontFactorizer<T, I>& front) { front.assemble(); });
       if (stops_at_schur && k == plan_.schur) break;
-      error = std::min(error, finish(k, least_pivot, report));
+      error = finish(k, least_pivot, error, progress, report);
     }
+    if (!progress.finish(error == roz::kDone)) error = roz::kStopped;
     return agree(error, report);
   }
   int32_t factorize_schur(Real<T> least_pivot, PivotReport& report) const {
-    const int32_t error = finish(plan_.schur, least_pivot, report);
-    return agree(error, report);
+    roz::Progress progress(plan_.fronts[plan_.schur].holding.factor_values, false, kStage);
+    return agree(finish(plan_.schur, least_pivot, roz::kDone, progress, report), report);
   }
 
  private:
   using Supernodes = roz::Supernodes<T, I>;
+  static constexpr const char* kStage = "Zazive for Clusters: factorization phase";
 
-  int32_t factorize_subtrees(Real<T> least_pivot, Supernodes& borders, PivotReport& report) const {
+  int32_t factorize_subtrees(Real<T> least_pivot, roz::Progress& progress, Supernodes& borders,
+                             PivotReport& report) const {
     if (plan_.own.n == 0) return roz::kDone;
     roz::FactorizationTask<T, I> task{};
     task.kind = kind_;
@@ -69,8 +78,8 @@ class Factorizer {
     task.threads = threads_;
     task.store = factor_.files ? &factor_.files->subtrees : nullptr;
     task.least_pivot = least_pivot;
-    task.prints_progress = solver_.context.msglvl != 0 && solver_.context.rank == 0;
-    task.stage = "Zazive for Clusters: factorization phase";
+    task.progress = &progress;
+    task.matrix_diagonal = diagonal_;
     const Range schur{plan_.supernodes, plan_.own.nsuper - plan_.supernodes};
     if (schur.length > 0) task.schur = schur.start;
     roz::Pivots* const outcomes = reinterpret_cast<roz::Pivots*>(room_.outcomes.get());
@@ -102,15 +111,17 @@ class Factorizer {
                                    as_values<T>(room_.values),
                                    borders.lnz,
                                    borders.unz,
+                                   diagonal_ ? diagonal_ + plan_.own.n : nullptr,
                                    as_values<T>(room_.work),
                                    const_cast<Message*>(solver_.messages.data())};
     return work(FrontFactorizer<T, I>(kind_, solver_, memory, k, threads_));
   }
 
-  // Factorizes a front that has been assembled.
-  int32_t finish(int64_t k, Real<T> least_pivot, PivotReport& report) const {
-    const int32_t error = with_front(k, subtrees_, [&](const FrontFactorizer<T, I>& front) {
-      return front.factorize(least_pivot, report);
+  // Factorizes a front that has been assembled, and returns the worst error so far.
+  int32_t finish(int64_t k, Real<T> least_pivot, int32_t error, roz::Progress& progress,
+                 PivotReport& report) const {
+    error = with_front(k, subtrees_, [&](const FrontFactorizer<T, I>& front) {
+      return front.factorize(least_pivot, error, progress, report);
     });
     for (int side = 0; side < solver_.triangles(); ++side) {
       if (!columns_.write(plan_.fronts[k], side)) return roz::kNotStored;
@@ -130,6 +141,7 @@ class Factorizer {
   const int threads_;
   const Factor<I>& factor_;
   const Room& room_;
+  T* const diagonal_;
   const FrontColumns<T, I> columns_;
   const Supernodes subtrees_;
 };
@@ -288,6 +300,7 @@ int32_t make_room(Solver<I>& solver, const Factor<I>& factor, Room& room) {
                   {&room.dealt, dealt * size},
                   {&room.borders, borders},
                   {&room.outcomes, plan.own.nsuper * int64_t(sizeof(roz::Pivots))},
+                  {&room.diagonal, (plan.own.n + plan.highest) * size},
                   {&room.work, FrontMemory<T, I>::work_values(plan, solver.triangles()) * size}});
 }
 
@@ -369,6 +382,7 @@ int32_t factorize(Solver<I>& solver) {
   c.vazav[roz::kReplaced] = I(error == roz::kNotDefinite ? 1 : pivots.replaced);
   c.vazav[roz::kPositive] = I(pivots.positive);
   c.vazav[roz::kNegative] = I(pivots.negative);
+  if (!factor.on_first) factor.trust = roz::trust_in(pivots, solver.kind(0), largest);
   factor.complete = error == roz::kDone;
   return error;
 }

@@ -3,6 +3,7 @@
 
 #include "core/roz/panel_factor.hpp"
 #include "src/cpds/postponed.hpp"
+#include "src/roz/quality.hpp"
 #include "src/service/team.hpp"
 
 namespace dod::cpds {
@@ -16,8 +17,9 @@ struct FrontMemory {
   I* ipiv;                  // for each row of the fronts
   const T* values;          // of the matrix, as this process has got them
   const T *l, *u;           // the factor of the subtrees, with their Schur complements
-  T* work;                  // work_values()
-  Message* messages;        // two for every process
+  T* diagonal;        // of a positive definite matrix, for the front's own rows; null for others
+  T* work;            // work_values()
+  Message* messages;  // two for every process
 
   // A diagonal tile on its way, with its pivots before it.
   static constexpr int64_t kDiagonal = kTile * (kTile + 2);
@@ -66,6 +68,11 @@ class FrontFactorizer {
       T& to = memory_.factor[upper && kind_.lu()][std::abs(position) - 1];
       to += upper && !kind_.lu() ? mirror(value) : value;
     }
+    for (int64_t k = 0; k < tiling_.own_count() && memory_.diagonal; ++k) {
+      if (!held_.has_row(k) || !held_.has_column(k)) continue;
+      const Matrix<T> tile = column(0, k);
+      for (int64_t j = 0; j < tile.columns; ++j) memory_.diagonal[k * kTile + j] = tile(j, j);
+    }
 
     const int size = team_.group.size, me = team_.all.rank();
     Message *const to = memory_.messages, *const from = to + size;
@@ -98,11 +105,20 @@ class FrontFactorizer {
     team_.all.finish(to, sent);
   }
 
-  // Eliminates the own columns, a tile at a time. Returns an error of this process; the others go
-  // on with what they get.
-  int32_t factorize(Real<T> least_pivot, PivotReport& report) const {
-    int32_t error = roz::kDone;
+  // Eliminates the own columns, a tile at a time. Takes the worst error that this process knows,
+  // and returns it. The others go on with what they get until they hear of it.
+  int32_t factorize(Real<T> least_pivot, int32_t error, roz::Progress& progress,
+                    PivotReport& report) const {
+    // That takes tens of microseconds, and so many multiplications of each process 10 ms.
+    constexpr double kWorthHearing = 1e8;
+    double work_then = INFINITY;
     for (int64_t k = 0; k < tiling_.own_count(); ++k) {
+      const double work = work_from(k);
+      if (work > kWorthHearing && work_then - work > kWorthHearing) {
+        error = team_.all.least(error);
+        if (error != roz::kDone) break;
+        work_then = work;
+      }
       const int64_t width = tiling_[k].length;
       I* const ipiv = reinterpret_cast<I*>(memory_.work);
       const Matrix<T> diagonal{memory_.work + 2 * kTile, width, width, width};
@@ -111,7 +127,8 @@ class FrontFactorizer {
           roz::Pivots pivots;
           const int64_t info = factor_diagonal(k, least_pivot, pivots);
           report.add(pivots, k + 1 < tiling_.count());
-          if (info != 0) error = info > 0 ? roz::kNotDefinite : roz::kNotSolved;
+          if (info > 0) error = std::min<int32_t>(error, roz::kNotDefinite);
+          if (info < 0) error = std::min<int32_t>(error, roz::kNotSolved);
           if (info > 0) pivots_of(k)[info - 1] = 1;
           copy(held_.column(factor(0), k).rows_of({0, width}), diagonal);
           std::copy_n(pivots_of(k), width, ipiv);
@@ -122,6 +139,8 @@ class FrontFactorizer {
         finish(k, diagonal, ipiv);
       }
       update(k, diagonal, ipiv);
+      if (held_.has_column(k)) progress.advance(held_.rows_from(k) * width);
+      if (!progress.report()) error = roz::kStopped;
     }
     return error;
   }
@@ -129,6 +148,13 @@ class FrontFactorizer {
  private:
   static void copy(const Matrix<const T>& from, const Matrix<T>& to) {
     for (int64_t j = 0; j < from.columns; ++j) std::copy_n(from.at(0, j), from.rows, to.at(0, j));
+  }
+
+  // What each process still has to multiply when a tile's turn comes.
+  double work_from(int64_t tile) const {
+    const auto cube = [](int64_t n) { return double(n) * double(n) * double(n); };
+    return triangles_ * (cube(tiling_.rows - tiling_.start(tile)) - cube(tiling_.border())) /
+           (6 * team_.group.size);
   }
 
   // Where this front's parts of a triangle begin.
@@ -230,8 +256,12 @@ class FrontFactorizer {
     }
     int64_t list[kTile];
     const roz::PanelScratch<T> scratch{memory_.work + memory_.kDiagonal, list};
-    return roz::factor_diagonal(kind_, roz::Panel<T, I>{a, {}, 0, pivots_of(k), nullptr},
-                                least_pivot, scratch, pivots);
+    const int64_t info = roz::factor_diagonal(
+        kind_, roz::Panel<T, I>{a, {}, 0, pivots_of(k), nullptr}, least_pivot, scratch, pivots);
+    if (info == 0 && memory_.diagonal) {
+      roz::compare_pivots(a, memory_.diagonal + k * kTile, pivots);
+    }
+    return info;
   }
 
   static constexpr int64_t kRows = 512;  // that a thread takes at a time

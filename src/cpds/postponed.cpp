@@ -78,19 +78,21 @@ int32_t postpone(Solver<I>& solver, const PivotReport& report, roz::Pivots& pivo
                       roz::should_wait(report.smallest, factor.largest);
   const auto bytes = [&] { return factor.postponed ? factor.postponed->context.bytes_now : 0; };
   const int64_t before = bytes();
-  int64_t results[4] = {roz::kNoMemory};
+  int64_t results[5] = {roz::kNoMemory};
   if (wanted && all.first()) {
     roz::Pivots own;
     results[0] = factorize_alone<T>(solver, factor, own);
     results[1] = own.replaced, results[2] = own.positive, results[3] = own.negative;
+    if (results[0] == roz::kDone) results[4] = int64_t(factor.postponed->factors[0].trust);
   }
-  if (wanted) all.broadcast(results, 4);
+  if (wanted) all.broadcast(results, 5);
   factor.on_first = results[0] == roz::kDone;
   if (!factor.on_first) factor.postponed = nullptr;
   c.bytes_now += bytes() - before;
   c.bytes_peak = std::max(c.bytes_peak, c.bytes_now);
   if (factor.on_first) {
     pivots = {.replaced = results[1], .positive = results[2], .negative = results[3]};
+    factor.trust = roz::Trust(results[4]);
   }
   // Nothing would correct a Schur complement.
   const bool fails = wanted && (factor.schur || results[0] == roz::kStopped);

@@ -62,10 +62,7 @@ class WholeSolve {
   float norm = 0;
 
   WholeSolve(const Solver<I>& solver, Operation operation, bool has_solutions, T* room)
-      : settings_(solver.context.vazav),
-        has_solutions_(has_solutions),
-        checks_(!has_solutions && solver.type->factorization != roz::Factorization::kCholesky),
-        room_(room) {
+      : settings_(solver.context.vazav), has_solutions_(has_solutions), room_(room) {
     const Factor<I>& factor = solver.factors[solver.context.matrix_index];
     // The right-hand sides belong to the matrix's rows and the solution to its columns; with the
     // transposed matrix it is the other way round.
@@ -74,6 +71,7 @@ class WholeSolve {
     system_.a = {solver.pattern(), reinterpret_cast<const T*>(factor.values.get()),
                  solver.type->hermitian, operation, &solver.columns};
     system_.row_exponents = before_;
+    system_.trust = factor.trust;
     const double bytes = (sizeof(T) + 2.0 * sizeof(I)) * double(solver.ja.size());
     system_.threads = thread_count({.bytes = bytes});
   }
@@ -93,7 +91,7 @@ class WholeSolve {
     const I steps = settings_[roz::kRefinement];
     roz::Refinement refinement(steps, settings_[roz::kTolerance]);
     if (!error && steps != 0) error = roz::refine<T, I>(system_, b, x, refinement);
-    if (!error && checks_) error = roz::make_right<T, I>(system_, b, x, corrections);
+    if (!error && !has_solutions_) error = roz::make_right<T, I>(system_, b, x, corrections);
     if (!error && settings_[roz::kResidual] < 0) {
       error = roz::find_norm<T, I>(system_, b, x, refinement, norm);
     }
@@ -104,7 +102,7 @@ class WholeSolve {
 
  private:
   const I* const settings_;
-  const bool has_solutions_, checks_;
+  const bool has_solutions_;
   T* const room_;
   const int32_t *before_, *after_;
   roz::LinearSystem<T, I> system_;

@@ -153,8 +153,7 @@ int32_t factorize_and_solve(const roz::Phases& phases, const roz::Call<I>& call,
   if (!phases.solves() || call.nrhs == 0) return roz::kDone;
   const int64_t kept = solver.context.bytes_now;
   const bool looks =
-      phases.part == 0 && (call.vazav[roz::kRefinement] != 0 || call.vazav[roz::kResidual] < 0 ||
-                           solver.type->factorization != roz::Factorization::kCholesky);
+      phases.part == 0 && roz::looks_at_solutions(call.vazav, solver.factors[call.mnum - 1].trust);
   SolveArrays<T, I> arrays(call, solver, looks);
   int32_t error = arrays.provide(solver);
   if (error != roz::kDone) return error;

@@ -115,6 +115,7 @@ struct Factor {
   std::unique_ptr<FactorFiles> files;
   int64_t bytes = 0;  // of what depends on the files
   bool complete = false;
+  roz::Trust trust = roz::Trust::kUsual;  // in the solutions that it gives
   int schur = 0;  // the setting with which it was made, if any rows were marked
 
   // On process 0: the matrix of which it was made, scaled, in the caller's order, and its largest

@@ -2,65 +2,16 @@
 #include "src/roz/factorize.hpp"
 
 #include <atomic>
-#include <cstdio>
-#include <cstring>
 #include <optional>
 
 #include "core/blas/openblas.hpp"
 #include "core/roz/assemble.hpp"
 #include "core/service/buffer.hpp"
+#include "src/roz/quality.hpp"
 #include "src/roz/windows.hpp"
 
 namespace dod::roz {
 namespace {
-
-// Tells the progress callback how far all threads have come and, if asked, the user.
-class Progress {
- public:
-  Progress(int64_t total, bool prints, const char* stage)
-      : total_(std::max<int64_t>(total, 1)), prints_(prints), stage_(stage) {
-    if (prints_) print();
-  }
-
-  void advance(int64_t work) { done_.fetch_add(work, std::memory_order_relaxed); }
-
-  // False when the callback asks to stop. For one thread only.
-  bool report() {
-    has_reported_ = true;
-    const int64_t thread = 0, percent = done_.load(std::memory_order_relaxed) * 100 / total_;
-    const bool goes_on =
-        dod_serv_progress(&thread, &percent, stage_, int32_t(std::strlen(stage_) + 1)) == 0;
-    if (percent > percent_) {
-      percent_ = percent;
-      if (prints_) print();
-    }
-    return goes_on;
-  }
-
-  bool has_reported() const { return has_reported_; }
-
-  void finish(bool complete) {
-    if (!prints_) return;
-    if (complete && percent_ < 100) {
-      percent_ = 100;
-      print();
-    }
-    std::puts("");
-  }
-
- private:
-  void print() const {
-    std::printf("\rFactorized: %3d %%", int(percent_));
-    std::fflush(stdout);
-  }
-
-  const int64_t total_;
-  const bool prints_;
-  const char* const stage_;
-  int64_t percent_ = 0;
-  bool has_reported_ = false;
-  std::atomic<int64_t> done_{0};
-};
 
 // The most that a supernode asks of a thread's work space.
 struct Sizes {
@@ -140,10 +91,7 @@ int64_t finish_supernode(const FactorizationTask<T, I>& task, const Supernodes<T
 
   const int64_t info = factor_panel(task.kind, panel, task.least_pivot, work.scratch, pivots);
   if (task.kind.factorization == Factorization::kCholesky && task.matrix_diagonal && info == 0) {
-    for (int64_t j = 0; j < panel.l.columns; ++j) {
-      const T before = task.matrix_diagonal[panel.first + j];
-      pivots.see(std::norm(panel.l(j, j)) / std::real(before));
-    }
+    compare_pivots(panel.l, task.matrix_diagonal + panel.first, pivots);
   }
   if (task.pivots) {
     const bool squares = task.kind.factorization == Factorization::kCholesky;
@@ -175,7 +123,11 @@ FactorizationResult factorize(const FactorizationTask<T, I>& task) {
   };
   int64_t total = task.total;
   for (int64_t s = 0; s < f.nsuper && task.total == 0; ++s) total += work_of(s);
-  Progress progress(total, task.prints_progress && !task.trailing, task.stage);
+  std::optional<Progress> own_progress;
+  Progress* progress = task.progress;
+  if (!progress && !task.trailing) {
+    progress = &own_progress.emplace(total, task.prints_progress, "Zazive: factorization phase");
+  }
   Pivots all;
   int32_t adding = 0;
 
@@ -190,8 +142,8 @@ FactorizationResult factorize(const FactorizationTask<T, I>& task) {
           error.set(finish_supernode(task, inside, first, s, done, work, pivots));
           if (task.outcomes) task.outcomes[s] = pivots;
           own += pivots;
-          progress.advance(work_of(s));
-          if (me.index == 0 && !task.trailing && !progress.report()) error.set(-13);
+          if (progress) progress->advance(work_of(s));
+          if (progress && me.index == 0 && !progress->report()) error.set(-13);
         }
         // Also after an error, so that nobody waits for ever.
         if (error.get() != 0 || task.factors(s)) {
@@ -209,9 +161,7 @@ FactorizationResult factorize(const FactorizationTask<T, I>& task) {
     const LockGuard guard(adding);
     all += own;
   });
-  // The first thread, which reports, may have come too late for any supernode.
-  if (!task.trailing && !progress.has_reported() && !progress.report()) error.set(-13);
-  progress.finish(error.get() == 0);
+  if (own_progress && !own_progress->finish(error.get() == 0)) error.set(-13);
   return {error.get(), all};
 }
 

@@ -5,6 +5,7 @@
 
 #include "core/roz/panel_factor.hpp"
 #include "src/roz/panel_store.hpp"
+#include "src/roz/progress.hpp"
 
 namespace dod::roz {
 
@@ -26,8 +27,8 @@ struct FactorizationTask {
   bool trailing = false;
 
   bool prints_progress = false;
-  const char* stage = "Zazive: factorization phase";  // for the progress callback
   int64_t total = 0;  // what stands for 100 %: rows times columns of all panels, in blocks; 0: that
+  Progress* progress = nullptr;  // that of a larger whole; null: the call reports its own
 
   // The supernodes to factorize have a 1 here; the others are as an earlier call has left them.
   // Null for all.

@@ -41,6 +41,14 @@ enum class Trust {
   kNone    // a singular matrix leaves such pivots, too
 };
 
+// Sees the pivots of a factored block L L^H beside the diagonal that the matrix has there.
+template <class T>
+void compare_pivots(const Matrix<T>& l, const T* diagonal, Pivots& pivots) {
+  for (int64_t j = 0; j < l.columns; ++j) {
+    pivots.see(std::norm(l(j, j)) / std::real(diagonal[j]));
+  }
+}
+
 // `largest` is the largest value of the matrix that was factorized. The pivots of a positive
 // definite one have been compared with its diagonal.
 template <class R>

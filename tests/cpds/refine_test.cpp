@@ -43,6 +43,34 @@ TEST_F(DistributedRefinementTest, SolvesHardMatricesOrReports) {
   }
 }
 
+// Rounding errors can make all pivots of a singular matrix positive. Here it is a grid that nothing
+// holds, beside a regular one in the same units or much larger ones.
+TEST_F(DistributedRefinementTest, ReportsSingularParts) {
+  const auto check = [](int mtype, int64_t width, double unit) {
+    SCOPED_TRACE(testing::Message() << "type " << mtype << ", width " << width << ", " << unit);
+    const int64_t nodes = width * width;
+    HardMatrix hard{2 * nodes};
+    for (int64_t i = 0; i < nodes; ++i) hard.add(nodes + i, nodes + i, 1);
+    each_edge(width, width, [&](int64_t i, int64_t j) {
+      for (const auto& [first, size] : {std::pair(int64_t(0), unit), std::pair(nodes, 1.0)}) {
+        hard.add(first + i, first + i, size);
+        hard.add(first + j, first + j, size);
+        hard.add(first + i, first + j, -size);
+      }
+    });
+    const auto m = matrix_of<double>(hard, mtype == 11 ? 11 : -2);
+    auto b = random_vector<double>(m.n), x = b;
+    const int error = Solver<double>(mtype).call(13, m, 1, b.data(), x.data());
+    EXPECT_TRUE(error == -3 || (mtype == 2 && error == -4)) << error;
+    EXPECT_EQ(from_all(error), std::vector<int>(process_count(), error));
+  };
+  for (const int64_t width : {5, 12, 30, 60}) {
+    for (const double unit : {0.1, 1e-9}) {
+      for (const int mtype : {2, -2, 11}) check(mtype, width, unit);
+    }
+  }
+}
+
 // Rows without a good pivot are process 0's alone, which keeps them as long as the factor has some.
 // Without memory for that, nothing wrong comes out.
 TEST_F(DistributedRefinementTest, PostponesRowsIfThereIsMemory) {

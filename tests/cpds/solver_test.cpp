@@ -358,8 +358,7 @@ TEST_F(DistributedSolverTest, TellsAllOfFailingFiles) {
 }
 
 // A matrix without any zeros is one front for all processes.
-TEST_F(DistributedSolverTest, SharesADenseMatrix) {
-  const int64_t n = 900;
+SparseMatrix<double> dense_matrix(int64_t n) {
   SparseMatrix<double> m;
   m.n = n;
   m.shape = m.kSymmetric;
@@ -372,8 +371,37 @@ TEST_F(DistributedSolverTest, SharesADenseMatrix) {
     }
   }
   m.ia.push_back(int64_t(m.a.size()) + 1);
+  return m;
+}
+
+TEST_F(DistributedSolverTest, SharesADenseMatrix) {
   Solver<double> solver;
-  expect_solution(solver, 13, m, 2);
+  expect_solution(solver, 13, dense_matrix(900), 2);
+}
+
+// A callback hears of all that its process does, and one of them can stop everybody.
+TEST_F(DistributedSolverTest, ReportsProgressAndStops) {
+  static std::vector<int64_t> reports;
+  for (const auto& m : {laplacian<double>(16, 3), dense_matrix(1500)}) {
+    Solver<double> solver;
+    ASSERT_EQ(solver.phase(11, m), 0);
+    reports.clear();
+    dod_serv_set_progress([](const int64_t*, const int64_t* percent, const char*, int32_t) {
+      reports.push_back(*percent);
+      return 0;
+    });
+    EXPECT_EQ(solver.phase(22, m), 0);
+    EXPECT_TRUE(std::is_sorted(reports.begin(), reports.end()));
+    EXPECT_EQ(reports.back(), 100);
+    if (m.n == 1500 && process_count() > 1) EXPECT_GT(reports.size(), 10);
+
+    dod_serv_set_progress([](const int64_t*, const int64_t*, const char*, int32_t) -> int32_t {
+      return process() == process_count() - 1;
+    });
+    EXPECT_EQ(from_all(solver.phase(22, m)), std::vector<int>(process_count(), -13));
+    dod_serv_set_progress(nullptr);
+    expect_solution(solver, 23, m, 1);
+  }
 }
 
 TEST_F(DistributedSolverTest, FactorizesAgainAndKeepsSeveralFactors) {
@@ -403,14 +431,6 @@ TEST_F(DistributedSolverTest, GivesAllProcessesTheSameError) {
     EXPECT_EQ(from_all(solver.phase(22, bad)), all(-4)) << "row " << row;
     EXPECT_EQ(from_all(solver.phase(33, bad)), all(-1));
   }
-  expect_solution(solver, 23, good, 1);
-
-  // The last process is asked to stop.
-  dod_serv_set_progress([](const int64_t*, const int64_t*, const char*, int32_t) -> int32_t {
-    return process() == process_count() - 1;
-  });
-  EXPECT_EQ(from_all(solver.phase(22, good)), all(-13));
-  dod_serv_set_progress(nullptr);
   expect_solution(solver, 23, good, 1);
 
   if (process_count() == 1) return;
@@ -528,6 +548,11 @@ TEST_F(DistributedSolverTest, TakesPartsOfTheProcesses) {
   if (rank == 0) EXPECT_LE(m.residual(x.data(), b.data()), 30);
   MPI_Comm_free(&part);
   EXPECT_EQ(call(33), -1);
+  // Another one takes over its handle.
+  MPI_Comm_split(MPI_COMM_WORLD, process() % 2, process(), &part);
+  EXPECT_EQ(MPI_Comm_c2f(part), comm);
+  EXPECT_EQ(call(33), -1);
+  MPI_Comm_free(&part);
   EXPECT_EQ(call(-1), 0);
   EXPECT_EQ(handle[0], nullptr);
 }
