@@ -67,8 +67,23 @@ int64_t judge_schur_pivots(const Context<I>& c, FactorizationTask<T, I>& task) {
     each_value(task.kind, f, s,
                [&](int64_t, int64_t, T value) { largest = std::max(largest, std::abs(value)); });
   });
-  task.least_pivot = 100 * std::numeric_limits<Real<T>>::epsilon() * largest;
+  task.least_pivot = Limits<Real<T>>::least_pivot(largest);
   return error;
+}
+
+// Gives the marked rows' Schur complement to the caller and factorizes it, if he wants that, too.
+// `pivots` are those of the other rows. Returns an error as factorize does.
+template <class T, class I>
+int64_t finish_schur(Context<I>& c, FactorizationTask<T, I>& task, Pivots& pivots) {
+  if (pivots.replaced > 0) return kNotSolved;  // nothing would correct it
+  if (const int64_t error = give_schur<T, I>(c, task)) return error;
+  if (c.vazav[kSchur] != 2) return kDone;
+  if (const int64_t error = judge_schur_pivots<T, I>(c, task)) return error;
+  task.trailing = true;
+  c.schur_only = 1;
+  const FactorizationResult result = roz::factorize(task);
+  pivots += result.pivots;
+  return result.error;
 }
 
 // Room for the inverse of every diagonal block, which stays with the context.
@@ -160,9 +175,8 @@ int32_t run_factorization(Context<I>& c) {
   task.kind = solver_of<I>(c).kind(c.vazav[kPivoting]);
   task.threads = int(c.nthreads);
   task.prints_progress = c.msglvl != 0 && c.rank == 0;
-  const Real<T> largest = Real<T>(factor_of<I>(c).largest),
-                epsilon = std::numeric_limits<Real<T>>::epsilon();
-  task.least_pivot = 100 * epsilon * largest;
+  const Real<T> largest = Real<T>(factor_of<I>(c).largest);
+  task.least_pivot = Limits<Real<T>>::least_pivot(largest);
 
   const bool inverts = kParts<T> == 1 && c.vazav[kInverses] == 1;
   if (inverts && !provide_inverses<T, I>(c)) return kNoMemory;
@@ -190,24 +204,11 @@ int32_t run_factorization(Context<I>& c) {
   } else if (result.error == 0 && result.pivots.replaced > 0 && !makes_schur<I>(c)) {
     // Where pivots vanish, others are nearly rounding errors. Larger substitutes are errors of a
     // kind that refinement takes away.
-    task.least_pivot = std::sqrt(epsilon) * largest;
+    task.least_pivot = std::sqrt(Limits<Real<T>>::kEpsilon) * largest;
     result = factorize_changes(task, marks, factor.outcome);
   }
   Pivots pivots = result.pivots;
-  // Without regular rows beside the marked ones, these have no Schur complement.
-  if (result.error == 0 && makes_schur<I>(c) && pivots.replaced > 0) result.error = kNotSolved;
-  if (result.error == 0 && makes_schur<I>(c)) {
-    result.error = give_schur<T, I>(c, task);
-    if (result.error == 0 && c.vazav[kSchur] == 2) {
-      result.error = judge_schur_pivots<T, I>(c, task);
-    }
-    if (result.error == 0 && c.vazav[kSchur] == 2) {
-      task.trailing = true;
-      c.schur_only = 1;
-      result = roz::factorize(task);
-      pivots += result.pivots;
-    }
-  }
+  if (result.error == 0 && makes_schur<I>(c)) result.error = finish_schur(c, task, pivots);
   factor.trust = trust_in(pivots, task.kind, largest);
   if (inverts && result.error == 0) {
     const bool all = task.schur < 0 || task.trailing;

@@ -2,6 +2,7 @@
 // factor judges by these limits.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -24,6 +25,11 @@ struct Limits {
   // dozens. A right-hand side that is smaller beside the sums could be made of these errors alone,
   // and no correction brings a row further down.
   static constexpr R kNoise = 30 * kEpsilon;
+  // Smaller pivots may be nothing but rounding errors, beside a matrix whose largest value is
+  // given. They are replaced by one of this size, which isn't zero for a matrix of zeros either.
+  static R least_pivot(R largest) {
+    return std::max(100 * kEpsilon * largest, std::numeric_limits<R>::min());
+  }
   // Rounding errors leave some epsilon where a singular matrix has a pivot of zero, or no solution.
   // They grow on their way, for which this leaves them a quarter of the digits.
   static R nearly_zero() { return std::pow(kEpsilon, R(0.75)); }

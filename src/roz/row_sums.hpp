@@ -58,7 +58,7 @@ struct PreciseSum<std::complex<R>> {
   std::complex<R> get() const { return {real.get(), imaginary.get()}; }
 };
 
-// b - op(A) x in some rows, for up to kTogether columns at a time.
+// b - op(A) x in some rows, for four columns at a time.
 template <class T, class I>
 class RowSums {
  public:

@@ -160,6 +160,22 @@ TEST_F(PostponeTest, LeavesMarkedRowsToTheirSchurComplement) {
   }
 }
 
+// It is singular like any other, which the solve finds out.
+TEST_F(PostponeTest, FactorizesASchurComplementOfZeros) {
+  const HardMatrix ones{2, true, {{{0, 0}, 1}, {{0, 1}, 1}, {{1, 1}, 1}}};
+  for (const int mtype : {-2, 11}) {
+    const auto m = matrix_of<double>(ones, mtype);
+    Solver<double> solver(mtype);
+    solver.vazav[35] = 2;
+    solver.perm = {0, 1};
+    double schur = NAN, b[] = {1, 2}, x[2];
+    ASSERT_EQ(solver.call(12, m, 1, nullptr, &schur), 0);
+    EXPECT_EQ(schur, 0);
+    EXPECT_EQ(solver.vazav[13], 1);
+    EXPECT_EQ(solver.call(33, m, 1, b, x), -3);
+  }
+}
+
 TEST_F(PostponeTest, SurvivesShortMemory) {
   for (const int mtype : {-2, 11}) {
     const auto m = matrix_of<double>(lattice(12, 13, 1, 0), mtype);
