@@ -27,6 +27,7 @@ struct Polynomial {
 
   double operator()(double s) const {
     const double t = (s - center) / half;
+    if (degree == 1) return t;
     if (std::abs(t) <= 1) return std::cos(degree * std::acos(t));
     return std::copysign(std::cosh(degree * std::acosh(std::abs(t))), t);
   }

@@ -27,6 +27,7 @@ struct Request {
   I wanted;
   I* found;
   T *values, *vectors, *residuals;
+  double unit = 1;  // of the eigenvalues that are looked for
 
   // Any letter but L means the smallest ones, where it may be another than S.
   bool largest() const { return *which == 'L'; }
@@ -85,27 +86,33 @@ Status solve(const Request<T, I>& request, int64_t rows, const Make& make) {
   // With the second method a restart is a small part of what it was first meant to limit.
   constexpr int64_t kRestartsOfOne = 16;
   const int64_t basis = params[kBasis] > 0 ? params[kBasis] : default_basis(count);
+  const bool is_relative = params[kAbsolute] == 0;
+  const double unit = is_relative ? 1 : request.unit;
   const Search search{count,
                       request.largest(),
                       basis,
                       params[kRestarts] * (counts ? kRestartsOfOne : 1),
-                      std::pow(10., 1. - double(params[kExactness])),
-                      params[kAbsolute] == 0,
+                      std::pow(10., 1. - double(params[kExactness])) / unit,
+                      is_relative,
                       counts};
   Eigenpairs<T> found;
   if (const Status status = find_eigenpairs<T>(*a, search, found)) return status;
 
-  Outcome outcome = found.outcome;
+  // Where nobody checks, rounding errors may take away some digits, but not all.
+  constexpr double kWorst = 0.1;
+  const double worst = *std::max_element(found.residuals.begin(), found.residuals.end());
+  const bool is_poor = is_relative && worst > kWorst;
   const bool checks = params[kVectors] == 1 || params[kChecks] == 1;
-  if (outcome == Outcome::kStagnant && !checks) outcome = Outcome::kConverged;
+  Outcome outcome = found.outcome;
+  if (outcome == Outcome::kStagnant && !checks && !is_poor) outcome = Outcome::kConverged;
   if (!counts) {
     params[kCode] = code_of(outcome);
-  } else if (outcome == Outcome::kUnconverged || outcome == Outcome::kInexact) {
+  } else if (outcome != Outcome::kConverged && (outcome != Outcome::kStagnant || is_poor)) {
     return kFailed;
   }
   for (int64_t i = 0; i < count; ++i) {
     request.values[i] = T(found.values[i]);
-    request.residuals[i] = T(found.residuals[i]);
+    request.residuals[i] = T(found.residuals[i] * unit);
   }
   if (request.vectors && (counts || params[kVectors] != 0)) {
     Threaded<T>::copy(n * count, found.vectors.data(), 1, request.vectors, 1);
@@ -176,21 +183,36 @@ Status solve_pair(const Request<T, I>& request, const Matrix<T, I>& a, const spa
   return solve(request, a.rows * a.block_size, [&] { return std::move(pair); });
 }
 
+// The power of 2 that brings a matrix near 1. Without it, squares could be too large or too small
+// for their type.
 template <class T, class I>
-Status solve_singular(const Request<T, I>& request, bool left, const Matrix<T, I>& a,
+T balancing_factor(const Matrix<T, I>& a) {
+  const T norm = EigenRoutines<T>::norm(a.entries(), a.values);
+  if (!(norm > 0 && std::isfinite(norm))) return 1;
+  return std::ldexp(T(1), std::min(-std::ilogb(norm), std::numeric_limits<T>::max_exponent - 1));
+}
+
+template <class T, class I>
+Status solve_singular(Request<T, I> request, bool left, const Matrix<T, I>& a,
                       const sparse_descr& descr) {
   if (const Status status = check_format(a)) return status;
   if (const Status status = check_storage(a, descr)) return status;
   if (request.wanted < 1) return kInvalid;
   const int64_t rows = a.rows * a.block_size;
   if (!request.has_known_end() && request.counts(rows)) return kFailed;
+  Matrix<T, I> operand = rows_of_operand(a, left ? 11 : 10, descr);
+  Matrix<T, I> transposed = rows_of_operand(a, left ? 10 : 11, descr);
+  const T factor = balancing_factor(operand);
+  for (const Matrix<T, I>* made : {&operand, &transposed}) {
+    Threaded<T>::scal(made->entries(), factor, made->values, 1);
+  }
+  request.unit = 1 / (double(factor) * double(factor));
   const Status status = solve(request, rows, [&] {
-    return std::make_unique<Squared<T, I>>(rows_of_operand(a, left ? 11 : 10, descr),
-                                           rows_of_operand(a, left ? 10 : 11, descr));
+    return std::make_unique<Squared<T, I>>(std::move(operand), std::move(transposed));
   });
   if (status) return status;
   for (I i = 0; i < *request.found; ++i) {
-    request.values[i] = std::sqrt(std::max(request.values[i], T(0)));
+    request.values[i] = std::sqrt(std::max(request.values[i], T(0))) / factor;
   }
   return kDone;
 }

@@ -14,8 +14,10 @@ namespace dod::sparse {
 template <class T, class I>
 class Inverse final : public ProductOperator<T> {
  public:
-  Inverse(const Matrix<T, I>& a, const Matrix<T, I>* b)
+  // The first operator has the eigenvalues of the pair, and can tell how good they are.
+  Inverse(SymmetricOperator<T>& first, const Matrix<T, I>& a, const Matrix<T, I>* b)
       : ProductOperator<T>(a.rows),
+        first_(first),
         a_(a),
         b_(b),
         shifted_(a, b),
@@ -42,16 +44,13 @@ class Inverse final : public ProductOperator<T> {
   }
 
   double cost() const override { return INFINITY; }
+  Status translate(T* x) override { return solve(kSolveBackward, x, x); }
   Status examine(T* x, double& value, double& residual) override {
-    if (const Status status = solve(kSolveBackward, x, x)) return status;
-    const Status status =
-        examine_pair(a_, b_, x, this->product_.data(), between_.data(), value, residual);
-    residual /= end_.sizes(value);
-    value = 1 / std::abs(shift_ - value);
-    residual *= value;
+    const Status status = first_.examine(x, value, residual);
+    residual *= own(value) / end_.sizes(value);
     return status;
   }
-  double original(double value) const override { return shift_ - side_ / value; }
+  double own(double value) const override { return 1 / std::abs(shift_ - value); }
   double rounding(double value) const override { return kRounding * end_.largest * value * value; }
 
   // The shift was chosen when less was known. One that is much nearer shortens the search.
@@ -67,7 +66,7 @@ class Inverse final : public ProductOperator<T> {
   }
   std::optional<int64_t> count(double value, bool above) override {
     if (!inertia_) inertia_.emplace(a_, b_);
-    return inertia_->count(original(value), above == (side_ > 0));
+    return inertia_->count(shift_ - side_ / value, above == (side_ > 0));
   }
 
  protected:
@@ -101,6 +100,7 @@ class Inverse final : public ProductOperator<T> {
     return status;
   }
 
+  SymmetricOperator<T>& first_;
   const Matrix<T, I>& a_;
   const Matrix<T, I>* const b_;
   ShiftedMatrix<I> shifted_;
@@ -131,11 +131,12 @@ class Inversion {
     return !is_refused_ && most(end) >= kForEachRow * double(rows);
   }
 
-  SymmetricOperator<T>* find(const Matrix<T, I>& a, const Matrix<T, I>* b, const End& end) {
+  SymmetricOperator<T>* find(SymmetricOperator<T>& first, const Matrix<T, I>& a,
+                             const Matrix<T, I>* b, const End& end) {
     constexpr double kMostBytes = 4e9;
     if (!is_due(a.rows, end)) return nullptr;
     if (!inverse_) {
-      inverse_.emplace(a, b);
+      inverse_.emplace(first, a, b);
       if (!inverse_->analyse() || inverse_->bytes() > kMostBytes) return refuse();
     }
     const double price =

@@ -56,7 +56,7 @@ class SymmetricMatrix final : public SymmetricOperator<T> {
     return examine_pair<T, I>(rows_, nullptr, x, product_.data(), nullptr, value, residual);
   }
   SymmetricOperator<T>* closer(const End& end) override {
-    return inversion_.find(rows_, nullptr, end);
+    return inversion_.find(*this, rows_, nullptr, end);
   }
   std::optional<int64_t> count(double value, bool above) override {
     if (!inertia_) inertia_.emplace(rows_);
@@ -91,10 +91,17 @@ class Squared final : public ProductOperator<T> {
   }
   Status examine(T* x, double& value, double& residual) override {
     const int64_t n = this->order();
+    Threaded<T>::scal(n, 1 / EigenRoutines<T>::norm(n, x), x, 1);
     const Status status = apply(x, this->product_.data());
-    value = double(dot(a_.rows, between_.data(), between_.data())) / double(dot(n, x, x));
+    value = double(dot(a_.rows, between_.data(), between_.data()));
     residual = largest_difference(n, this->product_.data(), value, x);
     return status;
+  }
+  // The length of A x tells singular values whose squares drown in A^T A x. So what such a pair
+  // leaves over is held against the square, and found to be too much.
+  double negligible(double largest) const override {
+    constexpr double kNegligible = sizeof(T) == 4 ? 2e-5 : 1e-12;
+    return kNegligible * kNegligible * largest;
   }
   SymmetricOperator<T>* closer(const End& end) override {
     if (!inversion_.is_due(this->order(), end)) return nullptr;
@@ -107,7 +114,7 @@ class Squared final : public ProductOperator<T> {
           owning(Format::kCsr, this->order(), this->order(), a_.base, std::move(own)),
           {21, 41, 50});
     }
-    return inversion_.find(*written_out_, nullptr, end);
+    return inversion_.find(*this, *written_out_, nullptr, end);
   }
 
  protected:
@@ -127,7 +134,8 @@ class Squared final : public ProductOperator<T> {
       const double length = double(a.end(row) - a.begin(row));
       entries += length * length;
     }
-    return entries <= kMostGrowth * double(a_.entries() + this->order());
+    const double whole = double(this->order()) * double(this->order());
+    return std::min(entries, whole) <= kMostGrowth * double(a_.entries() + this->order());
   }
 
   Matrix<T, I> a_, transposed_;
@@ -217,14 +225,13 @@ class Pencil final : public ProductOperator<T> {
   }
 
   double cost() const override { return cost_; }
-  // x becomes an eigenvector of the pair, with x^T B x = 1.
+  Status translate(T* x) override { return factor_.solve_transposed(x, room_.data()); }
   Status examine(T* x, double& value, double& residual) override {
-    const Status status = factor_.solve_transposed(x, room_.data());
-    return status ? status
-                  : examine_pair<T, I>(a_, &b_, x, this->product_.data(), between_.data(), value,
-                                       residual);
+    return examine_pair<T, I>(a_, &b_, x, this->product_.data(), between_.data(), value, residual);
   }
-  SymmetricOperator<T>* closer(const End& end) override { return inversion_.find(a_, &b_, end); }
+  SymmetricOperator<T>* closer(const End& end) override {
+    return inversion_.find(*this, a_, &b_, end);
+  }
   std::optional<int64_t> count(double value, bool above) override {
     if (!inertia_) inertia_.emplace(a_, &b_);
     return inertia_->count(value, above);

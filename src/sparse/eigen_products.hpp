@@ -5,6 +5,7 @@
 
 #include "src/blas/dot.hpp"
 #include "src/blas/threaded.hpp"
+#include "src/sparse/dense_eigen.hpp"
 #include "src/sparse/entries.hpp"
 #include "src/sparse/lanczos.hpp"
 #include "src/sparse/prepare.hpp"

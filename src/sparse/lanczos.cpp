@@ -55,7 +55,7 @@ class Lanczos {
           return go_on_closer();
         case RoundEnd::kCyclesOver:
           take_rest();
-          return deliver(Outcome::kUnconverged);
+          return deliver(strictness_ < kStrictness ? Outcome::kInexact : Outcome::kUnconverged);
       }
       space_.begin(block_);
     }
@@ -66,7 +66,7 @@ class Lanczos {
   static constexpr int64_t kBlock = 8, kLargeBasis = 300;
   // With less room beyond the wanted ones, restarts hardly get anywhere.
   static constexpr int64_t kSpare = 12;
-  static constexpr double kRounding = std::numeric_limits<T>::epsilon();
+  static constexpr double kRounding = std::numeric_limits<T>::epsilon(), kStrictness = 0.5;
 
   // ---- The choice of the polynomial
 
@@ -80,7 +80,7 @@ class Lanczos {
     low_ = value(last) - error(last);
     top_ = value(0) + error(0);
     largest_ = std::max(std::abs(value(0)), std::abs(value(last)));
-    if (search_.relative) sizes_ = {100 * kRounding * largest_, largest_ > 0 ? largest_ : 1};
+    if (search_.relative) sizes_ = {a_.negligible(largest_), largest_ > 0 ? largest_ : 1};
     const double cut = estimated_cut();
     if (find_closer(std::max(cut, first_unwanted(search_.count)), false)) return;
     if (search_.filters) check(filter_.use(polynomial_above(cut)));
@@ -151,7 +151,15 @@ class Lanczos {
   }
 
   bool is_visible(int64_t i) const { return filter_.shows(space_.value(i)); }
-  bool is_at_limit(int64_t i) const { return space_.error(i) <= space_.rounding(); }
+  // Whether what is left of the error is that of rounding. It can be more than that of one product,
+  // and is where the operator can't tell eigenvalues apart: that shows when restarts change
+  // nothing.
+  bool is_at_limit(int64_t i) const {
+    constexpr int64_t kPatience = 50;
+    const double limit = space_.rounding();
+    if (restarts_ < kPatience) return space_.error(i) <= limit;
+    return space_.error(i) <= 100 * limit || error(i) <= 0.1 * a_.rounding(value(i));
+  }
   bool has_converged(int64_t i) const {
     return is_at_limit(i) || error(i) <= strictness_ * std::min(tolerance_for(value(i)), loosest());
   }
@@ -177,7 +185,7 @@ class Lanczos {
 
   RoundEnd round() {
     if (space_.aside() == n_) return RoundEnd::kNothingLeft;
-    for (;;) {
+    for (restarts_ = 0;; ++restarts_) {
       grow(std::max<int64_t>(8, space_.size() / 4));
       const int64_t wanted = count_wanted();
       if (wanted == 0 && is_certain()) return RoundEnd::kNothingLeft;
@@ -186,8 +194,10 @@ class Lanczos {
       while (good < visible && has_converged(good)) ++good;
 
       const bool is_full = space_.is_full();
-      // What isn't visible may be copies of what is, which come up when that is set aside.
-      if (good > 0 && good == (is_full ? visible : wanted)) {
+      // What isn't visible may be copies of what is, which come up when that is set aside. And it
+      // takes some room to find more.
+      const int64_t enough = is_full ? std::min(visible, space_.size() / 2) : wanted;
+      if (good > 0 && good >= enough) {
         if (const std::optional<RoundEnd> end = settle(good)) return *end;
         continue;
       }
@@ -220,7 +230,7 @@ class Lanczos {
     const double root = std::log(1.65 * std::sqrt(double(n_)) / kRisk) / (2 * steps - 1);
     const double share = root * root;
     if (share < 0.5 && is_visible(0) && has_converged(0)) return true;
-    const double low = space_.value(space_.last());
+    const double low = std::min(space_.value(space_.last()), filter_.value(low_));
     const double highest = low + (space_.value(0) - low) / (1 - share);
     return share < 1 && highest <= filter_.value(found_.back().value);
   }
@@ -229,14 +239,20 @@ class Lanczos {
 
   // An eigenpair, whose vector is one of those that the space has aside.
   struct Found {
-    double value, residual;
     int64_t column;
+    double known, residual;  // as the operator tells them
+    double value;            // that of sign A
   };
 
-  void examine(T* x, Found& pair) {
-    check(a_.examine(x, pair.value, pair.residual));
+  // x becomes the vector that the caller knows.
+  Found examine(int64_t column, T* x) {
+    Found pair{column, 0, 0, 0};
+    space_.copy(column, x);
+    check(a_.translate(x));
+    check(a_.examine(x, pair.known, pair.residual));
     check(std::isfinite(pair.residual) ? kDone : kFailed);
-    pair.value *= sign_;
+    pair.value = sign_ * a_.own(pair.known);
+    return pair;
   }
 
   // Goes on with the first Ritz vectors alone. They are set aside if the operator itself finds them
@@ -263,11 +279,7 @@ class Lanczos {
   Array<Found> examine_first(int64_t count) {
     space_.keep(count);
     Array<Found> pairs;
-    for (int64_t column = space_.aside(); count > 0; ++column, --count) {
-      pairs.push_back({0, 0, column});
-      space_.copy(column, x_.data());
-      examine(x_.data(), pairs.back());
-    }
+    for (int64_t i = 0; i < count; ++i) pairs.push_back(examine(space_.aside() + i, x_.data()));
     return pairs;
   }
 
@@ -275,6 +287,11 @@ class Lanczos {
   void set_aside(const Array<Found>& pairs) {
     space_.set_aside();
     found_.insert(found_.end(), pairs.begin(), pairs.end());
+    // What these lack, zeros that are found at right angles to them have instead.
+    for (const Found& pair : pairs) {
+      const double error = pair.residual / sizes_(pair.value);
+      sizes_.least = std::max(sizes_.least, double(n_) * error * error * std::abs(pair.value));
+    }
     std::sort(found_.begin(), found_.end(),
               [](const Found& a, const Found& b) { return a.value > b.value; });
     while (int64_t(found_.size()) > search_.count) {
@@ -308,24 +325,19 @@ class Lanczos {
   }
 
   Eigenpairs<T> deliver(Outcome outcome) {
-    constexpr double kWorst = 0.1;
     Eigenpairs<T> result;
-    const auto original = [&](const Found& pair) { return a_.original(sign_ * pair.value); };
+    result.outcome = outcome;
     std::sort(found_.begin(), found_.end(),
-              [&](const Found& a, const Found& b) { return original(a) < original(b); });
+              [](const Found& a, const Found& b) { return a.known < b.known; });
     result.vectors.resize(n_ * search_.count);
-    double worst = 0;
     for (int64_t i = 0; i < search_.count; ++i) {
-      T* const x = &result.vectors[i * n_];
-      space_.copy(found_[i].column, x);
-      examine(x, found_[i]);
-      result.values.push_back(original(found_[i]));
-      result.residuals.push_back(found_[i].residual / sizes_(found_[i].value));
-      worst = std::max(worst, result.residuals.back());
+      const Found pair = examine(found_[i].column, &result.vectors[i * n_]);
+      result.values.push_back(pair.known);
+      result.residuals.push_back(pair.residual / sizes_(pair.value));
+      if (outcome == Outcome::kConverged && result.residuals.back() > search_.tolerance) {
+        result.outcome = Outcome::kStagnant;
+      }
     }
-    result.outcome = outcome != Outcome::kConverged || worst <= search_.tolerance ? outcome
-                     : worst <= kWorst ? Outcome::kStagnant
-                                       : Outcome::kInexact;
     return result;
   }
 
@@ -338,14 +350,15 @@ class Lanczos {
   Filter<T> filter_;
   KrylovSpace<T> space_;
   Array<T> x_;
-  int64_t cycle_ = 0;  // how often the space has been full
+  int64_t cycle_ = 0;     // how often the space has been full
+  int64_t restarts_ = 0;  // in this round, more or less
 
   double low_ = 0, top_ = 0;  // where the spectrum ends
   double largest_ = 0;        // eigenvalue of all, by its size
   Sizes sizes_;
 
-  Array<Found> found_;       // the largest first
-  double strictness_ = 0.5;  // how much smaller than a tolerance estimates of errors have to be
+  Array<Found> found_;               // the largest first
+  double strictness_ = kStrictness;  // how much smaller than a tolerance estimates have to be
 
   SymmetricOperator<T>* closer_ = nullptr;
 };

@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <cstdint>
+#include <limits>
 #include <optional>
 
 #include "core/roz/array.hpp"
@@ -44,17 +45,23 @@ class SymmetricOperator {
   // y = alpha A x + beta y.
   virtual Status multiply(T alpha, const T* x, T beta, T* y) = 0;
 
-  // For an approximate eigenvector of A itself: makes of it what the caller knows as one, and tells
-  // the eigenvalue and the largest element of what is left over.
+  // A may stand for another operator, whose eigenvalues and eigenvectors are those that the caller
+  // knows. This makes such a vector of one of A's own.
+  virtual Status translate(T*) { return kDone; }
+  // For an approximate one of these: its eigenvalue, and the largest element of what is left over.
   virtual Status examine(T* x, double& value, double& residual) = 0;
+  // A's own eigenvalue for a known one.
+  virtual double own(double value) const { return value; }
+  // What rounding errors may add to A's own eigenvalue.
+  virtual double rounding(double) const { return 0; }
+  // A known eigenvalue of this size is 0 up to rounding errors, if the largest one is so large.
+  virtual double negligible(double largest) const {
+    return 100 * double(std::numeric_limits<T>::epsilon()) * largest;
+  }
 
   // An operator in A's place, whose largest eigenvalues stand for the wanted ones and are easier to
   // find; or null to go on with A. It belongs to this one.
   virtual SymmetricOperator* closer(const End&) { return nullptr; }
-  // The eigenvalue of the first operator that one of A stands for.
-  virtual double original(double value) const { return value; }
-  // What rounding errors of the first operator may add to an eigenvalue of A.
-  virtual double rounding(double) const { return 0; }
 
   // How many eigenvalues of A lie above a value, or below it. Nothing where that can't be told.
   virtual std::optional<int64_t> count(double, bool) { return std::nullopt; }
@@ -80,7 +87,7 @@ struct Search {
 enum class Outcome {
   kConverged,
   kUnconverged,  // not all of them when the cycles were over
-  kInexact,      // the residuals are far too large
+  kInexact,      // residuals were too large when the cycles were over
   kStagnant      // rounding errors don't let them become small enough
 };
 

@@ -122,6 +122,17 @@ Problem chain(int64_t n) {
   return made;
 }
 
+// Graphs that nothing connects: each eigenvalue occurs once or twice as often as there are rings.
+Problem rings(int64_t count, int64_t length) {
+  Problem made{"rings", {count * length, count * length, {}}, {}, {}};
+  for (int64_t i = 0; i < made.a.rows; ++i) {
+    const int64_t ring = i / length * length, next = ring + (i + 1) % length;
+    made.a.entries.insert(made.a.entries.end(), {{i, i, 2}, {i, next, -1}, {next, i, -1}});
+    made.spectrum.push_back(2 - 2 * std::cos(2 * M_PI * double(i % length) / double(length)));
+  }
+  return made;
+}
+
 const std::vector<Problem>& problems() {
   static const std::vector<Problem> all = [] {
     std::vector<Problem> made{
@@ -131,6 +142,8 @@ const std::vector<Problem>& problems() {
         diagonal("identity", 300, [](int64_t) { return 1; }),
         diagonal("zero", 50, [](int64_t) { return 0; }),
         diagonal("few values", 900, [](int64_t i) { return double(i % 40 / 12) - 1; }),
+        diagonal("large values and 0", 200, [](int64_t i) { return 1e15 * double(i % 7); }),
+        rings(60, 8),
         diagonal("far apart", 700,
                  [](int64_t i) { return i % 100 == 7 ? 20 + i / 9 : 1 + double(i) / 700; }),
         poisson(2),
@@ -340,6 +353,40 @@ TYPED_TEST(SparseEigenTest, FindsSingularValuesOfEitherSide) {
           EXPECT_NEAR(product(y, y.data()), square, 10 * std::pow(10, 1 - kExactness<T>));
         }
       }
+    }
+  }
+}
+
+// The search meets the squares of singular values. What is left of these has to be right, or to be
+// reported.
+TYPED_TEST(SparseEigenTest, KnowsWhenSquaresDrown) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  constexpr int64_t kRows = 50;
+  const double far = std::pow(double(std::numeric_limits<T>::max()), 0.6),
+               small = std::sqrt(double(std::numeric_limits<T>::epsilon())) / 3;
+  const struct {
+    double first, unit;  // the smallest singular value beside the others, and what all are times
+    I method;
+    int32_t status, code;
+  } cases[] = {{0.5, far, 1, 0, 0},  {0.5, 1 / far, 1, 0, 0},    {0, 1, 1, 0, 0},
+               {small, 1, 1, 0, -4}, {small, 1 / far, 1, 0, -4}, {small, 1, 2, 5, -77}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const auto value = [&](int64_t i) { return i ? 1 + double(i) / kRows : c.first; };
+    Triplets<T> a{kRows, kRows, {}};
+    for (int64_t i = 0; i < kRows; ++i) a.entries.push_back({i, i, T(value(i) * c.unit)});
+    const Stored<T, I> handle(a, 'r', 0);
+    Result<T, I> result(kRows, 2);
+    result.params[2] = c.method;
+    EXPECT_EQ((Routines<T, I>::svd("S", "R", result.params, handle, kGeneral, 2, &result.found,
+                                   result.values.data(), nullptr, result.vectors.data(),
+                                   result.residuals.data())),
+              c.status);
+    EXPECT_EQ(result.params[9], c.code);
+    if (c.status) continue;
+    for (int64_t i = 0; i < 2; ++i) {
+      EXPECT_NEAR(double(result.values[i]) / c.unit, value(i), c.code ? 10 * small : 1e-4) << i;
     }
   }
 }
