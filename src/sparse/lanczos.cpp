@@ -36,13 +36,16 @@ class Lanczos {
   Eigenpairs<T> run() {
     look_around();
     if (closer_) return go_on_closer();
+    constexpr int64_t kMostMore = 10;
     std::optional<int64_t> missing;
     for (int64_t successes = 0;;) {
       switch (round()) {
         case RoundEnd::kSuccess:
           if (!missing) missing = count_missing();
-          // Each round finds one at least that belongs to the result.
-          if (missing == 0 || ++successes > 2 * search_.count) return deliver(Outcome::kConverged);
+          // Each round finds one at least that belongs to the result, if only by rounding errors.
+          if (missing == 0 || ++successes > 2 * search_.count + kMostMore) {
+            return deliver(Outcome::kConverged);
+          }
           break;
         case RoundEnd::kNothingLeft:
           if (missing > 0) missing = count_missing();
@@ -196,7 +199,7 @@ class Lanczos {
       const bool is_full = space_.is_full();
       // What isn't visible may be copies of what is, which come up when that is set aside. And it
       // takes some room to find more.
-      const int64_t enough = is_full ? std::min(visible, space_.size() / 2) : wanted;
+      const int64_t enough = is_full ? std::min(visible, space_.size() - 2 * block_) : wanted;
       if (good > 0 && good >= enough) {
         if (const std::optional<RoundEnd> end = settle(good)) return *end;
         continue;
