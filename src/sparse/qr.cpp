@@ -69,8 +69,9 @@ class QrFactorization {
   }
 
   Status factor(const Csr<T, I>& a) {
-    if (!is_finite(a)) return kFailed;
-    const Array<T> tolerances = find_tolerances(a);
+    const T largest = largest_element(a);
+    if (!std::isfinite(largest)) return kFailed;
+    const Array<T> tolerances = find_tolerances(a, largest);
     if (!factor_fronts(tree_, a, tolerances.data(), factor_)) return kNoMemory;
     if (!tree_.full_rows.empty() && !factor_full_rows(a, tolerances)) return kNoMemory;
     is_factored_ = true;
@@ -104,33 +105,38 @@ class QrFactorization {
     return kDone;
   }
 
-  static bool is_finite(const Csr<T, I>& a) {
+  // Infinite where any element isn't finite.
+  static T largest_element(const Csr<T, I>& a) {
+    T largest = 0;
     for (int64_t row = 0; row < a.rows; ++row) {
       for (int64_t k = a.begin(row); k < a.end(row); ++k) {
-        if (!std::isfinite(a.val[k])) return false;
+        if (!std::isfinite(a.val[k])) return INFINITY;
+        largest = std::max(largest, std::abs(a.val[k]));
       }
     }
-    return true;
+    return largest;
   }
 
   // What may be left of a column that depends on others. The errors grow with its length, and add
   // up like the root of the number of rows and columns: regressions and grids leave up to 0.9 times
   // that, with either precision.
-  Array<T> find_tolerances(const Csr<T, I>& a) const {
-    Array<long double> squares(columns_, 0);  // which no other type always has room for
+  Array<T> find_tolerances(const Csr<T, I>& a, T largest) const {
+    const double unit = std::max(largest, std::numeric_limits<T>::min()), scale = 1 / unit;
+    Array<double> squares(columns_, 0);
     for (const I row : tree_.rows) {
       for (int64_t k = a.begin(row); k < a.end(row); ++k) {
-        squares[a.column(k)] += static_cast<long double>(a.val[k]) * a.val[k];
+        const double element = scale * a.val[k];  // whose square is no overflow
+        squares[a.column(k)] += element * element;
       }
     }
     if (reveals_rank && columns_ > 0) {
       squares.assign(columns_, *std::max_element(squares.begin(), squares.end()));
     }
     const double rounding = 4 * double(std::numeric_limits<T>::epsilon()) *
-                            std::sqrt(double(int64_t(tree_.rows.size()) + columns_));
+                            std::sqrt(double(tree_.rows.size()) + double(columns_));
     Array<T> tolerances(columns_);
     std::transform(squares.begin(), squares.end(), tolerances.begin(),
-                   [=](long double square) { return T(rounding * std::sqrt(square)); });
+                   [=](double square) { return T(rounding * unit * std::sqrt(square)); });
     return tolerances;
   }
 
