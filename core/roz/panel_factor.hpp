@@ -202,8 +202,9 @@ void factor_bunch_kaufman(Kind kind, const Matrix<T>& a, I* ipiv, Real<T> least,
       continue;
     }
     T& off = a(k + 1, k);
-    if (std::abs(off) >= least) {
-      pivots.see(std::abs(off));
+    if (!(std::abs(off) < least)) {
+      const bool is_number = !std::isnan(std::norm(a(k, k)) + std::norm(a(k + 1, k + 1)));
+      pivots.see(is_number ? std::abs(off) : NAN);
       ipiv[k + 1] = I(list[k + 1]);
       a(k, k + 1) = off;
     } else {  // nothing in the block is larger

@@ -57,6 +57,12 @@ void multiply(Plain<T> alpha, const Operand<Plain<T>>& a, const Matrix<T>& x, Pl
 template <class T>
 void divide(Triangle triangle, Diagonal diagonal, const Operand<Plain<T>>& a, const Matrix<T>& x,
             Side side) {
+  if (a.rows() == 1) {  // for which a kernel takes longer than the division
+    const T d = Conjugation<T>(a.operation == Operation::kConjugated)(a.stored(0, 0));
+    const int64_t count = diagonal == Diagonal::kUnit ? 0 : count_vectors(side, x);
+    for (int64_t i = 0; i < count; ++i) (side == Side::kLeft ? x(0, i) : x(i, 0)) /= d;
+    return;
+  }
   if (count_vectors(side, x) > 1) {
     return OneThread::trsm(side, triangle, diagonal, T(1), side == Side::kLeft ? a : beside_rows(a),
                            x);

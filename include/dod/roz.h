@@ -92,22 +92,22 @@ DOD_BEGIN_C
    6 for complex symmetric ones, 13 for all other complex ones. Symmetric and Hermitian matrices
    come as their upper triangle. Each row's columns ascend.
 
-   error is 0; -1 for arguments that make no sense, -2 when memory is short, -3 when the matrix is
-   singular or too near to that, -4 when it is not positive definite, -5 when it is too large for
-   the analysis, -11 when the factor's file could not be written or read, -13 when the progress
-   callback asked to stop.
+   error is 0; -1 for arguments that make no sense, such as a matrix with an empty row; -2 when
+   memory is short, -3 when the matrix is singular or too near to that, -4 when it is not positive
+   definite, -5 when it is too large for the analysis, -11 when the factor's file could not be
+   written or read, -13 when the progress callback asked to stop.
 
    vazav holds settings, which are usually 0, and results:
      [5]  1: the solution replaces b
      [6]  out: how often the solution was corrected or, with [7], looked at
-     [7]  phases 13, 23 and 33 correct the solution until its residual stops to shrink, so many times
-          at most; negative: with residuals in twice the working precision. With 0 the library
+     [7]  phases 13, 23 and 33 correct the solution until its residual stops to shrink, so many
+          times at most; negative: with residuals in twice the working precision. With 0 the library
           corrects what is wrong by more than rounding. Either way it reports -3 rather than a wrong
           solution; of positive definite matrices it looks at those that are nearly singular
      [8]  the power of ten of a residual that is small enough for [7], or 0
      [11] solves with 1 the conjugated and transposed, 2 the transposed matrix
-     [12] whether the analysis brings large entries to the diagonal, for which it needs the values: 0
-          where the diagonal is poor, 1 always, -1 never. Of an indefinite matrix, it pairs rows
+     [12] whether the analysis brings large entries to the diagonal, for which it needs the values:
+          0 where the diagonal is poor, 1 always, -1 never. Of an indefinite matrix, it pairs rows
           without a good diagonal element with others and eliminates both as one. Later
           factorizations keep that. Not for positive definite matrices; 1 is as 0 with [30] or [35]
      [13] out: pivots that were too small and have been replaced
@@ -118,15 +118,18 @@ DOD_BEGIN_C
      [27] 1: single precision
      [30] only the rows that perm marks with 1 count: 2 of b, 3 of the solution, 1 of both
      [34] 1: rows and columns count from 0
-     [35] 1: the factorization stores the Schur complement of the marked rows in x and leaves it to
-          the caller to solve with it between 331 and 333; 2: it factorizes that, too. The other
-          rows must be regular by themselves. The analysis needs to know of it
+     [35] 1: the factorization stores the Schur complement of the marked rows in x, by rows, and
+          leaves it to the caller to solve with it between 331 and 333; 2: it factorizes that, too.
+          The other rows must be regular by themselves. The analysis needs to know of it
      [36] negative: rows that follow each other and share so many per cent of their pattern, -80 for
           example, are ordered and eliminated as one, which makes the analysis faster where a mesh
           has several unknowns in each node. More than 1 is an error
      [38] 1: a factorization repeats only what other values than those of the one before change, and
           leaves the same bits as a complete one
-     [59] other than 0: the factorization keeps the factor in a temporary file in TMPDIR */
+     [59] other than 0: the factorization keeps the factor in a temporary file in TMPDIR
+
+   Several threads may factorize different matrices of a handle at the same time, and solve with the
+   others. */
 #define DOD_DECLARE(p, I)                                                                         \
   DOD_EXPORT void dod_roz_##p##zazive(void** handle, const I* maxfct, const I* mnum,              \
                                       const I* mtype, const I* phase, const I* n, const void* a,  \
@@ -135,13 +138,15 @@ DOD_BEGIN_C
 DOD_ROZ_FOR_EACH_WIDTH(DOD_DECLARE)
 #undef DOD_DECLARE
 
-/* The memory that a call may take for the panels of a factor in a file, which needs room for some of
-   them at least. 0: what the environment's DOD_ZAZIVE_MEMORY says, also in megabytes, or else half of
-   the free memory. */
+/* The memory that a call may take for the panels of a factor in a file, which needs room for some
+   of them at least. 0: what the environment's DOD_ZAZIVE_MEMORY says, also in megabytes, or else
+   half of the free memory. */
 DOD_EXPORT void dod_roz_set_panel_memory(double megabytes);
 
-/* ---- Steps on a solver's context. They return 0 or an error: -2 when memory is short, -3 when
-   there is no Schur complement, -4 when the matrix is not positive definite. */
+/* ---- Steps on a solver's context, to which the second word of its handle points. It shows the
+   factor that was made last. A solve also needs nrhs, b, x and, in rhs, room for the right-hand
+   sides, best in a copy of the context. The steps return 0 or an error: -2 when memory is short, -3
+   when there is no Schur complement, -4 when the matrix is not positive definite. */
 
 #define DOD_DECLARE(p, I, Context, kind, T, R)                                      \
   /* The numerical factorization. */                                                \
@@ -182,10 +187,12 @@ DOD_ROZ_FOR_EACH_COPY(DOD_DECLARE)
    with more than options[6] / 10 times the average number of neighbours come last, and options[7]
    separators are tried for each cut. tree_ranges takes pairs of a first and a last place: nparts
    leaves, one pair that is not used, and the separators, each before those of its two parts. err
-   becomes -1 when memory is short, and has another value for graphs that are too large.
+   becomes -1 when memory is short, and has another value for graphs that are too large or aren't
+   any: each edge belongs to the neighbours of both its ends, and no row to its own.
 
    A part of a graph comes as METIS 4's record of a graph with integers of the function's width. Its
-   rows get the places before lastvtx, and its memory is released. */
+   rows get the places before lastvtx, and its memory is released. They may have weights. Of METIS's
+   control record, nseps counts. */
 
 #define DOD_DECLARE(p, I)                                                                        \
   /* Orders a graph by nested dissection and gives the ranges of the separator tree's top. */    \
@@ -215,8 +222,77 @@ DOD_ROZ_FOR_EACH_COPY(DOD_DECLARE)
 DOD_ROZ_FOR_EACH_WIDTH(DOD_DECLARE)
 #undef DOD_DECLARE
 
-/* ---- The factor given by its arrays. All integers go by reference. vbsr is for blocks that each
-   have a size of their own. */
+/* ---- The factor given by its arrays, for callers who have their own analysis or a factor from
+   elsewhere. All integers go by reference. Rows, columns and places in arrays count from 1, unless
+   it is said otherwise. Arrays that tell where something begins also have the end.
+
+   The factor's rows have an order of their own: in place i is row perm[i] of the matrix. It is
+     L L^H             with fact_type 0
+     L D L^T, L D L^H  with fact_type 2. fct_mode is 0 if D has blocks of 1 and 2, else 1; fct_sign
+                       is 1 for symmetric, -1 for Hermitian matrices
+     L U               with unsym 1
+   Solves call these ftype, diagpiv, symm and unsym.
+
+   Columns that follow each other and have the same rows below them may form a supernode.
+     xsuper         the first column of each supernode
+     xlindx, lindx  its rows, ascending: its own columns, then those below
+     xlnz, lnz      each column's values in these rows, so that a supernode is a dense matrix. In
+                    the square at its top, the diagonal block, L has a unit diagonal beside D or U
+     xunz, unz      of L U: each row's values to the right of the diagonal block, in the order of
+                    the rows below it
+     ipiv           for each row, which one of its diagonal block it was interchanged with, from the
+                    block's first row on, as getrf has them or sytrf for a lower triangle; here the
+                    interchanges concern all columns of L. A block of 2 in D has the element below
+                    its diagonal above it, and there a zero. Null: every row has kept its place
+     piv2, jpiv     the same for the columns of L U, which the library leaves in their places
+
+   The factorization takes the matrix, and which supernodes change which.
+     a              its values
+     ia             where each column of the factor begins among the entries of L; null if lnz and
+                    unz have the values already
+     apos, avpos    for each entry its place in lnz, and the number of its value in a. The place is
+                    negative if that is the value of its mirror image
+     iau, aposu     the same for the rows of U. Their avpos and arow stand behind those of L
+     scaling        1, with fact_type 2: values are multiplied by scale[arow], for each entry its
+                    row in the matrix, and scale[val_col], for each value its column. Of L U, the
+                    factors of the rows stand behind those of the columns
+     nupd, xupd     how many earlier supernodes have rows among the columns of each one, and where
+                    they begin, from 0, in
+     updsn, updlen  which ones, and how many rows they have from the first of these on
+     order          the supernodes, each behind those that change it; signs don't count. Null: the
+                    library finds an order
+     pivot_eps      the least size of a pivot. Smaller ones are replaced, but a zero is an error
+                    with 0
+     schur_mode     1: schur takes the Schur complement of the last nschur columns, by rows; 2: they
+                    are factorized, too; 0: as all others. They begin with a supernode's first
+                    column; snode has the supernode of each column
+     diag_flag      1: adiag and fdiag take the diagonals of the matrix and of the factor, squared
+                    for L L^H
+     done           becomes 1 for each supernode that is factorized. Before, done[0] must be 0:
+                    other numbers say that the matrix has blocks, which lie by rows
+     work_total     what the progress callback takes for 100 per cent, or 0
+   count_a becomes the number of replaced pivots, count_b and count_c those of positive and negative
+   eigenvalues.
+
+   The solve replaces the nrhs columns of rhs, in the factor's order. phase is 0 for all of it, or
+   1, 2 and 3 for its forward, diagonal and backward step; with fwd_diag, 1 also takes the diagonal
+   one. trans is 1 for the transposed, 2 for the conjugated and transposed matrix. The supernodes
+   from first_super to last_super take part; with solve_ctl[1] = 2 all of them in the backward step,
+   with 3 in the forward one.
+
+   With bs > 1, rows and columns above are blocks of bs ones, but for pivots and diagonals. Places
+   in lnz, unz and a count blocks, too. Those of a lie by columns, and the first entry of a column
+   is the diagonal block. apos is xlnz[column] and the row's number in its list, from 0, and aposu
+   xunz[column] and its number below the diagonal block.
+
+   vbsr is for blocks that each have a size of their own. xlnz then only counts them.
+     xblk           the first row of each block
+     xlnzb, xlnzv   where each column of blocks begins in lnz
+     lindx_off      for each entry of lindx, its first row in the supernode, from 0
+     avoff          where each block begins in a, from 0. With bs = 1, as L U needs it, there are
+                    single values instead, and apos and xunz count these
+
+   The other arguments are room to work in, of which the library has its own, and aren't read. */
 
 #define DOD_ROZ_FACTORIZE_PARAMETERS(I, T, R)                                                      \
   const void *reserved1, const I *val_col, const T *a, const I *nthreads, const I *n,              \
@@ -238,13 +314,15 @@ DOD_ROZ_FOR_EACH_WIDTH(DOD_DECLARE)
       const I *unsym, const I *symm, const I *phase, const I *trans, const I *fwd_diag, I *status
 
 #define DOD_DECLARE(p, I, Context, kind, T, R)                                                    \
-  /* Factorizes the supernodes; returns and stores 0, the column that spoils a Cholesky           \
-     factorization, -1 for another failure, -13 when the progress callback asked to stop. */      \
+  /* Factorizes the supernodes. Returns and stores 0; the matrix's column that spoils a Cholesky  \
+     factorization; -2 when memory is short, -13 when the progress callback asked to stop, -1 for \
+     another failure. */                                                                          \
   DOD_EXPORT I dod_roz_##p##blkl_ll_##kind(DOD_ROZ_FACTORIZE_PARAMETERS(I, T, R));                \
   DOD_EXPORT I dod_roz_##p##blkl_ll_vbsr_##kind(                                                  \
       DOD_ROZ_FACTORIZE_PARAMETERS(I, T, R), const void* reserved56, const int64_t* xlnzb,        \
       const int64_t* lindx_off, const int64_t* avoff, const int64_t* xblk);                       \
-  /* Solves with the factor; returns and stores 0, or 2 when memory is short. */                  \
+  /* Solves with the factor. Returns and stores 0, 2 when memory is short, or -1 for sizes that   \
+     make no sense. */                                                                            \
   DOD_EXPORT I dod_roz_##p##blkslv_ll_##kind(DOD_ROZ_SOLVE_PARAMETERS(I, T));                     \
   DOD_EXPORT I dod_roz_##p##blkslv_ll_vbsr_##kind(DOD_ROZ_SOLVE_PARAMETERS(I, T),                 \
                                                   const int64_t* xlnzv, const int64_t* lindx_off, \

@@ -31,7 +31,8 @@ typedef struct {
   int64_t reserved43[4];
   int64_t solve_status; /* out: -1 after a failure, else as it was */
   int64_t reserved48;
-  int64_t solve_error; /* out: 0; 1 when memory is short; -1 for an unknown mtype */
+  /* out: 0; 1 when memory is short; -1 for an unknown mtype or sizes that make no sense */
+  int64_t solve_error;
   int64_t
       pivot_variant; /* how an indefinite matrix was factorized: 0 and 2 with pivots of one row */
   int64_t reserved51[3];
@@ -83,9 +84,9 @@ typedef struct {
    perm2[perm[i]] of the caller's. scale then has a factor for each column and, after them, one for
    each row of the caller's; otherwise one for each row and column.
 
-   The factor's arrays are those of dod_roz_blkslv_ll, and row_supernode has each row's or block's
-   supernode. For blocks of varying size vblock_start and vblock_start_orig have their first rows,
-   in the factor's order and in the caller's, and one more.
+   The factor's arrays are those that dod/roz.h describes for dod_roz_blkslv_ll, and row_supernode
+   has each row's or block's supernode. For blocks of varying size vblock_start and
+   vblock_start_orig have their first rows, in the factor's order and in the caller's, and one more.
 
    solve_controls[59] says which vectors have only their last solve_controls[60] rows or blocks, in
    the factor's order: 1 both, 2 the right-hand sides, 3 the solution. The rest of the right-hand

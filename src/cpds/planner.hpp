@@ -148,7 +148,8 @@ class Planner {
     find_updates(own);
     find_runs(own, plan_.supernodes);
     if (own.n > 0) {
-      plan_.division.emplace(own.template supernodes<char>(nullptr, nullptr, nullptr));
+      plan_.division.emplace(own.template supernodes<char>(nullptr, nullptr, nullptr),
+                             thread_count());
     }
     for (int64_t j = 0; j < plan_.columns; ++j) rows.push_back(I(bounds_.column[me_] + j));
   }

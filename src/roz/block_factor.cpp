@@ -2,6 +2,7 @@
 #include <dod/roz_scheduled.h>
 
 #include <algorithm>
+#include <cmath>
 
 #include "core/roz/assemble.hpp"
 #include "src/roz/division.hpp"
@@ -39,6 +40,18 @@ struct Trailing {
   }
 };
 
+// The number of a factor's column in the matrix, which has the blocks in another order.
+template <class T, class I>
+int64_t column_in_matrix(const Supernodes<T, I>& f, const I* perm, int64_t column) {
+  int64_t block = 0;
+  while (f.first_row(block + 1) < column) ++block;
+  int64_t number = column - f.first_row(block);
+  for (int64_t other = 0; other < f.n; ++other) {
+    if (perm[other] < perm[block]) number += f.size(other);
+  }
+  return number;
+}
+
 // Whole subtrees, then the supernodes that are left.
 Array<Range> runs_of(const Division& division) {
   Array<Range> runs;
@@ -51,6 +64,7 @@ template <class T, class I>
 I factorize_blocks(DOD_ROZ_FACTORIZE_PARAMETERS(I, T, Real<T>), const int64_t* xlnzb,
                    const int64_t* lindx_off, const int64_t* avoff, const int64_t* xblk) try {
   *count_a = *count_b = *count_c = 0;
+  if (*n < 0 || *nsuper < 0) return *error = -1;
   FactorizationTask<T, I> task{};
   task.factor = {*bs,  *n,  *nsuper, xsuper, xlindx, lindx,     xlnz, lnz,
                  xunz, unz, ipiv,    piv2,   xlnzb,  lindx_off, xblk};
@@ -74,7 +88,7 @@ I factorize_blocks(DOD_ROZ_FACTORIZE_PARAMETERS(I, T, Real<T>), const int64_t* x
   task.schedule = {nullptr, task.threads > 1 ? order : nullptr, *nsuper};
   Array<Range> runs;
   if (task.threads > 1 && !order) {
-    runs = runs_of(Division(task.factor));
+    runs = runs_of(Division(task.factor, task.threads));
     task.schedule = {runs.data(), nullptr, int64_t(runs.size())};
   }
   task.least_pivot = *pivot_eps;
@@ -98,7 +112,9 @@ I factorize_blocks(DOD_ROZ_FACTORIZE_PARAMETERS(I, T, Real<T>), const int64_t* x
     *count_a += I(result.pivots.replaced);
     *count_b += I(result.pivots.positive);
     *count_c += I(result.pivots.negative);
-    return result.error;
+    // Of what isn't a number, nothing can be made.
+    const bool failed = result.error == 0 && std::isinf(result.pivots.largest);
+    return failed ? -1 : result.error;
   };
   int64_t failure = run();
   if (failure == 0 && has_schur) {
@@ -109,10 +125,7 @@ I factorize_blocks(DOD_ROZ_FACTORIZE_PARAMETERS(I, T, Real<T>), const int64_t* x
     task.trailing = true;
     if (*schur_mode == 2) failure = run();
   }
-  if (failure > 0 && !xblk) {  // the column's number in the matrix
-    const int64_t column = failure - 1;
-    failure = (perm[column / *bs] - 1) * *bs + column % *bs + 1;
-  }
+  if (failure > 0) failure = column_in_matrix(task.factor, perm, failure);
   return *error = I(failure);
 } catch (const std::bad_alloc&) {
   return *error = -2;

@@ -24,6 +24,7 @@ I solve_blocks(DOD_ROZ_SOLVE_PARAMETERS(I, T), const int64_t* xlnzv, const int64
                const int64_t* xblk) {
   constexpr Operation kOperations[] = {Operation::kPlain, Operation::kTransposed,
                                        Operation::kConjugated};
+  if (*n < 0 || *nsuper < 0) return *status = -1;
   SolveTask<T, I> task{};
   task.kind = kind_of(*ftype, *unsym, *diagpiv, *symm);
   // The views are those of the factorization, too; the solve only reads.

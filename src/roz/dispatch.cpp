@@ -12,7 +12,7 @@
 namespace dod::roz {
 namespace {
 
-enum Outcome : int64_t { kSolved = 0, kMemoryIsShort = 1, kUnknownMatrix = -1 };
+enum Outcome : int64_t { kSolved = 0, kMemoryIsShort = 1, kBadRequest = -1 };
 
 // The rows of the matrix as perm orders its blocks; start(block) is a block's first row, from 0.
 template <class I, class Start>
@@ -81,7 +81,9 @@ template <class T, class I>
 int64_t solve_for_caller(DOD_ROZ_DISPATCH_PARAMETERS(I, Real<T>)) try {
   const Request<I> request(*params, solve_controls);
   const MatrixType* const type = find_type(I(params->mtype));
-  if (!type || type->complex != (kParts<T> == 2)) return kUnknownMatrix;
+  if (!type || type->complex != (kParts<T> == 2) || request.n < 0 || request.nsuper < 0) {
+    return kBadRequest;
+  }
 
   SolveTask<T, I> task{};
   task.kind = type->kind(params->pivot_variant);

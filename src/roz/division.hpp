@@ -25,7 +25,10 @@ struct Link {
   int64_t debt;  // of a subtree's root: where what it owes begins; else -1
 };
 
-// The supernodes as threads take them.
+// The supernodes as threads take them. They can share those of a factor whose lists of rows nest:
+// what a supernode has beyond its parent, which owns the first of its rows, the parent has, too. In
+// other factors, such as incomplete ones, all supernodes form one subtree, whose thread takes them
+// in their order; and also where most of them have one column, for which sharing doesn't pay.
 struct Division {
   // A subtree has at most this part of the factor, so that every thread finds enough of them.
   static constexpr int64_t kSubtrees = 256;
@@ -41,13 +44,31 @@ struct Division {
   Array<int64_t> first_link, first_source, source;
 
   template <class T, class I>
-  explicit Division(const Supernodes<T, I>& f) {
+  Division(const Supernodes<T, I>& f, int threads) {
+    int64_t lists = 0;
+    for (int64_t s = 0; s < f.nsuper; ++s) lists += f.row_count(s);
+    const bool narrow = f.nsuper > 0 && f.xlnz[f.n] - 1 < 2 * lists;
+    if (!narrow && find_subtrees(f, threads) && link(f)) return;
+    subtrees = {{{0, f.nsuper}, 0}};
+    top.clear();
+    highest = f.order();
+    debts = 0;
+    link(f);
+  }
+  // Whether a single thread takes them all.
+  bool in_order() const { return top.empty() && subtrees.size() == 1; }
+
+ private:
+  // False if the root of a subtree doesn't cover it.
+  template <class T, class I>
+  bool find_subtrees(const Supernodes<T, I>& f, int threads) {
     struct Tree {
       int64_t first, size, values, height, parent;
     };
     Array<Tree> trees(f.nsuper);
     // Nearly all of the time goes into finding the parents.
-    split(f.nsuper, threads_for({.bytes = 256.0 * double(f.nsuper)}), [&](Slice some) {
+    threads = std::min(threads, threads_for({.bytes = 256.0 * double(f.nsuper)}));
+    split(f.nsuper, threads, [&](Slice some) {
       for (int64_t s = some.start; s < some.start + some.length; ++s) {
         const Matrix<T> l = f.panel(s).l;
         const int64_t width = f.columns(s).length;
@@ -67,6 +88,7 @@ struct Division {
       parent.values += tree.values;
     }
     Array<int64_t> depth(f.nsuper);
+    Array<char> marks(f.n, 0);
     for (int64_t s = f.nsuper; s-- > 0;) {
       const Tree& tree = trees[s];
       const bool together = s + 1 - tree.first == tree.size;  // unless the order is another one
@@ -75,6 +97,7 @@ struct Division {
         top.push_back(s);
         continue;
       }
+      if (!covers(f, {tree.first, tree.size}, marks)) return false;
       subtrees.push_back({{tree.first, tree.size}, debts});
       debts += f.panel(s).below().rows;
       s = tree.first;
@@ -83,10 +106,9 @@ struct Division {
     std::sort(top.begin(), top.end(), [&](int64_t a, int64_t b) {
       return depth[a] != depth[b] ? depth[a] > depth[b] : a < b;
     });
-    link(f);
+    return true;
   }
 
- private:
   // The first of some ascending numbers that is not below this one. Mostly it is near.
   template <class I>
   static const I* first_from(const I* start, const I* end, I number) {
@@ -101,8 +123,28 @@ struct Division {
     return first_from(f.xsuper + s + 1, f.xsuper + f.nsuper, I(column + 1)) - f.xsuper - 1;
   }
 
+  // Whether the root of a subtree has all rows that its supernodes have beyond it. `marks` has a
+  // zero for each row.
   template <class T, class I>
-  void link(const Supernodes<T, I>& f) {
+  static bool covers(const Supernodes<T, I>& f, Range subtree, Array<char>& marks) {
+    const int64_t root = subtree.end() - 1;
+    const auto each_row_beyond = [&](int64_t s, auto&& work) {
+      for (const I* row = f.rows(s) + f.row_count(s); *--row >= f.xsuper[root + 1];) work(*row - 1);
+    };
+    bool all = true;
+    each_row_beyond(root, [&](int64_t row) { marks[row] = 1; });
+    for (int64_t s = subtree.start; s < root; ++s) {
+      each_row_beyond(s, [&](int64_t row) { all &= marks[row] != 0; });
+    }
+    each_row_beyond(root, [&](int64_t row) { marks[row] = 0; });
+    return all;
+  }
+
+  // False if a link doesn't lead to the top, or not to a later one there.
+  template <class T, class I>
+  bool link(const Supernodes<T, I>& f) {
+    links.clear();
+    first_link.clear();
     const auto add_links = [&](int64_t s, int64_t debt) {
       const I *const rows = f.rows(s), *const end = rows + f.row_count(s);
       int64_t to = s;
@@ -127,6 +169,11 @@ struct Division {
     find_lists(f.nsuper, int64_t(0), first_source.data(), each);
     fill_lists(f.nsuper, first_source.data(), each,
                [&](int64_t place, int64_t k) { source[place] = k; });
+
+    Array<int64_t> turn(f.nsuper, -1);
+    for (size_t i = 0; i < top.size(); ++i) turn[top[i]] = int64_t(i);
+    return std::all_of(links.begin(), links.end(),
+                       [&](const Link& link) { return turn[link.to] > turn[link.from]; });
   }
 };
 

@@ -197,6 +197,17 @@ class Sweep {
                 [&](int64_t from, int64_t to, int64_t length) { run(from - width, to, length); });
   }
 
+  // For a single column, a kernel and the copies that it needs take longer than the work itself.
+  bool is_narrow(const Panel<T, I>& panel) const {
+    return panel.l.columns == 1 && f_.bs == 1 && !f_.xblk;
+  }
+  // Calls work(row below the diagonal, row of the matrix).
+  template <class Work>
+  void each_row_below(int64_t s, const Work& work) const {
+    const I* const rows = f_.rows(s) + 1;
+    for (int64_t k = 0; k < f_.row_count(s) - 1; ++k) work(k, rows[k] - 1);
+  }
+
   // Calls move(element outside, element of x) for a thread's share of the rows, some at a time: in
   // x several columns meet in a line of memory, which then stays in the first cache.
   template <class Outside, class Move>
@@ -241,6 +252,16 @@ class Sweep {
       const Panel<T, I> panel = this->panel(s, forward_part(system_), {s, run.end() - s}, held);
       const Matrix<T> own = own_rows(panel), product = scratch(forward_rows(system_, panel).rows);
       solve_diagonal_forward(system_, panel, own);
+      if (is_narrow(panel)) {
+        const T* const column = forward_rows(system_, panel).data;
+        each_row_below(s, [&](int64_t k, int64_t row) {
+          const bool inside = row < end;
+          T* const to = inside ? x_.at(0, row) : owed.at(0, place_[row]);
+          const T factor = inside ? -column[k] : column[k];
+          for (int64_t j = 0; j < x_.rows; ++j) to[j] += times(factor, own(j, 0));
+        });
+        continue;
+      }
       multiply(T(1), forward_rows(system_, panel), own, T(0), product, system_.side);
       each_run_below(s, [&](int64_t from, int64_t to, int64_t length) {
         const int64_t inside = std::clamp<int64_t>(end - to, 0, length);
@@ -394,8 +415,13 @@ class Sweep {
     for (int64_t s = run.end(); s-- > run.start;) {
       const Panel<T, I> panel =
           this->panel(s, backward_part(system_), {run.start, s + 1 - run.start}, held);
-      const Matrix<T> own = own_rows(panel), rest = rows_below(s);
-      if (rest.columns > 0) {
+      const Matrix<T> own = own_rows(panel);
+      if (is_narrow(panel)) {
+        const T* const column = backward_rows(system_, panel).stored.data;
+        each_row_below(s, [&](int64_t k, int64_t row) {
+          for (int64_t j = 0; j < x_.rows; ++j) own(j, 0) -= times(column[k], x_(j, row));
+        });
+      } else if (const Matrix<T> rest = rows_below(s); rest.columns > 0) {
         multiply(T(-1), backward_rows(system_, panel), rest, T(1), own, system_.side);
       }
       solve_diagonal_backward(system_, panel, own);
@@ -423,12 +449,15 @@ int64_t solve(const SolveTask<T, I>& task) try {
   if (x.empty()) return 0;
   if (!dod_blas_provide_memory()) return -2;
   std::optional<Division> own;
-  const Division& division = task.division ? *task.division : own.emplace(task.factor);
-  const int threads = std::max(task.threads, 1);
-  const bool apart =
-      !task.store && x.columns > kApart && division.values + kApart * x.rows <= kSmallFactor;
+  const Division& division =
+      task.division ? *task.division : own.emplace(task.factor, task.threads);
+  const bool is_small = x.columns > kApart && division.values + kApart * x.rows <= kSmallFactor,
+             apart = !task.store && (is_small || division.in_order());
   const int64_t most = apart ? kApart : kTogether, groups = (x.columns + most - 1) / most,
-                together = (x.columns + groups - 1) / groups, teams = apart ? threads : 1,
+                together = (x.columns + groups - 1) / groups;
+  const int wanted = std::max(task.threads, 1),
+            threads = apart ? int(std::min<int64_t>(wanted, groups)) : wanted;
+  const int64_t teams = apart ? threads : 1,
                 values = division.highest * together, owed = division.debts * together;
   Array<I> places(threads * x.rows);
   Array<T> work(threads * values + 1), debts(teams * owed + 1), rows(teams * together * x.rows);

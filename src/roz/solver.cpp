@@ -264,7 +264,7 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver) {
   const int32_t error = steps.factorize(&c);
   factor.complete = error == kDone;
   if (factor.complete && (factor.changed || !factor.division)) {
-    factor.division.emplace(supernodes<char, I>(c));
+    factor.division.emplace(supernodes<char, I>(c), int(c.nthreads));
   }
   return error;
 }

@@ -231,4 +231,32 @@ TEST_F(FactorRoadTest, ReportsWhatStopsIt) {
   EXPECT_EQ(factorization.run(), 250);
 }
 
+// A column that spoils the factorization has its number in the caller's matrix.
+TEST_F(FactorRoadTest, NamesTheColumnAmongBlocksOfAnySize) {
+  for (const Layout layout : {Layout::kFixed, Layout::kVariable}) {
+    FactorArrays<double, int32_t> f(laplacian<double>(9, 2),
+                                    options_for(Method::kCholesky, layout));
+    const int64_t block = 30, row = f.size(block) - 1, entry = f.ia[block] - 1;
+    f.a[f.avoff[f.avpos[entry] - 1] + row * (f.size(block) + 1)] = -1;
+    int64_t expected = row + 1;
+    for (int64_t other = 0; other < f.blocks; ++other) {
+      if (f.perm[other] < f.perm[block]) expected += f.size(other);
+    }
+    EXPECT_EQ((Factorization<double, int32_t>{f, Method::kCholesky, 1}.run()), expected);
+  }
+}
+
+TEST_F(FactorRoadTest, RefusesWhatHasNoFactor) {
+  for (const Method method : kMethods) {
+    for (const double wrong : {double(NAN), double(INFINITY)}) {
+      FactorArrays<double, int64_t> f(full(9), options_for(method));
+      Factorization<double, int64_t> factorization{f, method, 1, 1e-8};
+      f.a.back() = wrong;  // also as the last element of a block of 2
+      f.a[f.a.size() - 2] *= 100;
+      EXPECT_EQ(factorization.run(), method == Method::kCholesky ? 9 : -1)
+          << int(method) << " " << wrong;
+    }
+  }
+}
+
 }  // namespace

@@ -67,6 +67,22 @@ TYPED_TEST(BlockSolveTest, SolvesWithEveryFactorInOneCallAndInSteps) {
   });
 }
 
+TYPED_TEST(BlockSolveTest, SolvesWhereListsOfRowsDontNest) {
+  using T = typename TypeParam::Element;
+  using I = typename TypeParam::Integer;
+  each_solve<T, I>([](auto& f, Method method, Operation operation, int64_t count) {
+    if (operation == kPlain && count == 1) {
+      f.forget_rows(method == Method::kDiagonalPivots || method == Method::kBunchKaufman);
+    }
+    const auto b = random_vector<T>(f.order * count);
+    for (const int threads : {1, 3}) {
+      auto x = b;
+      ASSERT_EQ((Solution<T, I>{f, method, operation, threads}.run(x)), 0);
+      EXPECT_LT(residual(f, operation, x, b), 100);
+    }
+  });
+}
+
 using SolveRoadTest = ThreadedTest;
 
 constexpr Method kMethods[] = {Method::kCholesky, Method::kDiagonalPivots, Method::kBunchKaufman,

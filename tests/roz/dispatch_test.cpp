@@ -296,6 +296,9 @@ TEST_F(DispatchRoadTest, ReportsFailuresAndLeavesTheRightHandSides) {
     EXPECT_TRUE(x == b);
   }
   request.params.mtype = 2;
+  const int64_t nsuper = std::exchange(request.params.nsuper, -1);
+  EXPECT_EQ(request.run(x), -1);
+  request.params.nsuper = nsuper;
   for (int n = 1;; ++n) {
     request.params.solve_status = 0;
     const FailingAllocation failing(n);

@@ -163,6 +163,47 @@ struct FactorArrays {
   std::vector<Wide<T>>
       remainder;  // of the last error(): the Schur complement where none is factored
 
+  // Makes this the factor of another matrix, like an incomplete one: every third row below a
+  // diagonal block is missing, so that supernodes have rows which those above them don't.
+  void forget_rows(bool has_d) {
+    FactorArrays before = *this;
+    const auto old = before.view();
+    structure = {};
+    std::vector<std::vector<int64_t>> kept(old.nsuper);  // places in the old lists
+    for (int64_t s = 0, below = 0; s < old.nsuper; ++s) {
+      dod::roz::Array<I> rows;
+      for (int64_t k = 0; k < old.row_count(s); ++k) {
+        if (k >= old.columns(s).length) {
+          if (++below % 3 == 0) continue;
+          rows.push_back(old.rows(s)[k] - 1);
+        }
+        kept[s].push_back(k);
+      }
+      structure.add_supernode(old.columns(s).length, 0, rows);
+    }
+    structure.n = blocks;
+    xlnzv = xunz = {1};
+    lay_out();
+    ipiv = before.ipiv;
+    jpiv = before.jpiv;
+    const auto now = view();
+    for (int64_t s = 0; s < old.nsuper; ++s) {
+      const auto from = old.panel(s), to = now.panel(s);
+      for (size_t k = 0; k < kept[s].size(); ++k) {
+        const int64_t row = now.panel_row(s, k), old_row = old.panel_row(s, kept[s][k]);
+        for (int64_t i = 0; i < size(now.rows(s)[k] - 1); ++i) {
+          for (int64_t j = 0; j < to.l.columns; ++j) {
+            to.l(row + i, j) = from.l(old_row + i, j);
+            if (k < size_t(now.columns(s).length) || options.shape != Shape::kUnsymmetric) continue;
+            to.u(row + i - to.l.columns, j) = from.u(old_row + i - to.l.columns, j);
+          }
+        }
+      }
+    }
+    error(has_d, old.nsuper);
+    for (size_t i = 0; i < dense.size(); ++i) dense[i] -= T(remainder[i]);
+  }
+
  private:
   static double size_of(Wide<T> x) {
     return double(std::abs(std::real(x))) + double(std::abs(std::imag(x)));
@@ -186,11 +227,14 @@ struct FactorArrays {
   }
 
   void lay_out() {
+    xblk = {1};
     for (int64_t b = 0; b < blocks; ++b) {
       const int64_t vary = 1 + b % 4;
       xblk.push_back(xblk.back() + (options.layout == Layout::kVariable ? vary : bs));
     }
     order = start(blocks);
+    lindx_off.clear();
+    snode.clear();
     ipiv.assign(order, 0);
     jpiv.assign(order, 0);
     const auto& s = structure;
