@@ -53,11 +53,13 @@
 
    The matrix has the pattern that was analysed, so that row_ptr and col_idx aren't read; nor is
    kernel_scalar, as the solver finds by itself which pivots are too small. Of vazav, the settings
-   [5], [11], [20], [30] and [35] have no effect here. These have:
+   [5], [11], [20], [30] and [35] have no effect here, and the results [6], [21], [22] and [25]
+   aren't written. These have:
      [13] out: grows by the pivots that were too small
      [26] 1: a factorization looks for values that aren't numbers, and gives the error -13
      [38] 1: as for dod_roz_zazive. change_list[0] counts the rows with other values, and 0 keeps
-          the factor. Which ones they are, as callers list behind it, the solver finds by itself
+          the factor. Which ones they are, as callers list behind it, the solver finds by itself.
+          Null: nothing is known of them
 
    message_level 1 prints the times and the operations of the factorization. */
 #define DOD_ROZ_FUSED_PARAMETERS(I, T, R)                                                       \

@@ -6,7 +6,8 @@
 #include <dod/roz.h>
 
 /* record leads to the solver: it is ooc_record of the context to which the handle's second word
-   points. These of its 64-bit words are for callers:
+   points. Of a handle's factors, these functions make and use the one that was made last, or else
+   the first. These of the record's 64-bit words are for callers:
      [10] becomes an error, with dod_roz_zazive's numbers, when a solve fails or the factorization
           could not write or read its file. It stays until the caller clears it
      [34] 13 or 23: for a single right-hand side, the factorization takes the solve's first step,

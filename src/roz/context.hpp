@@ -13,6 +13,7 @@
 #include "core/roz/layout.hpp"
 #include "core/roz/panel_factor.hpp"
 #include "core/service/buffer.hpp"
+#include "core/service/spin.hpp"
 #include "src/roz/division.hpp"
 #include "src/roz/errors.hpp"
 #include "src/roz/panel_store.hpp"
@@ -118,6 +119,9 @@ struct Factor {
   Buffer<char> l, u;                  // null where the factor lies in a file
   std::unique_ptr<PanelStore> store;  // null where it doesn't
   Buffer<I> ipiv;
+  // The inverses of the diagonal blocks, and where each one begins; null if nobody wants them.
+  Buffer<char> inverses;
+  Buffer<int64_t> inverse_start;
   bool complete = false;
   Trust trust = Trust::kUsual;  // in the solutions that it gives
   int schur = 0;                // the setting with which it was made, if any rows were marked
@@ -136,10 +140,18 @@ struct Factor {
   Array<char> marks;
 };
 
+// What a handle leads to, whatever the type of its integers.
+struct AnySolver {
+  const int index_size;  // their bytes
+};
+
 // Its layout is that of all factors that have none of their own.
 template <class I>
-struct Solver : Layout<I> {
+struct Solver : AnySolver, Layout<I> {
+  // Shows the factor that was made last, for steps that callers run by themselves. The library's
+  // own calls work on copies, and hold the lock for a moment to read or change it.
   Context<I> context{};
+  mutable int32_t lock = 0;
   const MatrixType* type = nullptr;
   bool single = false;
 
@@ -155,14 +167,13 @@ struct Solver : Layout<I> {
   // Those of the last call of dod_roz_zazive, for functions that aren't told their number.
   std::atomic<I> right_hand_sides{0};
 
-  Solver() = default;
+  Solver() : AnySolver{sizeof(I)} {}
   Solver(const Solver&) = delete;
-  ~Solver() {
-    // What the steps have added.
-    for (void* const block :
-         {context.diag_store, static_cast<void*>(context.diag_offsets), context.a2l_values}) {
-      dod_serv_deallocate(block);
-    }
+  ~Solver() { dod_serv_deallocate(context.a2l_values); }  // which a step may have added
+
+  Context<I> copy_of_context() const {
+    const LockGuard guard(lock);
+    return context;
   }
 
   Pattern<I> pattern() const {
@@ -197,9 +208,11 @@ bool ends_with_marked_rows(const Context<I>& c) {
   return c.n_trailing > 0 && (!factor.changed || factor.schur);
 }
 
-// Lets the context's tables show that layout.
+// Lets the context's tables show that layout and what belongs to it.
 template <class I>
 void show_layout(Context<I>& c) {
+  c.diag_store = factor_of<I>(c).inverses.get();
+  c.diag_offsets = factor_of<I>(c).inverse_start.get();
   Layout<I>& layout = layout_of<I>(c);
   Structure<I>& f = layout.structure;
   c.perm = f.perm.data();

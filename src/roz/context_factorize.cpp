@@ -86,23 +86,27 @@ int64_t finish_schur(Context<I>& c, FactorizationTask<T, I>& task, Pivots& pivot
   return result.error;
 }
 
-// Room for the inverse of every diagonal block, which stays with the context.
+// Room for the inverse of every diagonal block, which the context shows.
 template <class T, class I>
 bool provide_inverses(Context<I>& c) {
-  const auto provide = [&](auto*& block, int64_t bytes) {
+  const auto provide = [&](auto& block, int64_t count) {
     if (block) return true;
-    block = static_cast<std::remove_reference_t<decltype(block)>>(dod_serv_allocate(bytes, 128));
-    if (block) c.bytes_now += bytes;
+    block = allocate<std::remove_reference_t<decltype(block[0])>>(count);
+    if (block) c.bytes_now += count * int64_t(sizeof(block[0]));
     c.bytes_peak = std::max(c.bytes_peak, c.bytes_now);
     return block != nullptr;
   };
-  if (!provide(c.diag_offsets, (c.n + 2) * int64_t(sizeof(int64_t)))) return false;
-  c.diag_offsets[0] = 0;
+  Factor<I>& factor = factor_of<I>(c);
+  if (!provide(factor.inverse_start, c.n + 2)) return false;
+  int64_t* const start = factor.inverse_start.get();
+  start[0] = 0;
   for (int64_t s = 0; s < c.nsuper; ++s) {
     const int64_t width = c.sn_start[s + 1] - c.sn_start[s];
-    c.diag_offsets[s + 1] = c.diag_offsets[s] + width * width;
+    start[s + 1] = start[s] + width * width;
   }
-  return provide(c.diag_store, (c.diag_offsets[c.nsuper] + 1) * int64_t(sizeof(T)));
+  if (!provide(factor.inverses, (start[c.nsuper] + 1) * int64_t(sizeof(T)))) return false;
+  show_layout<I>(c);
+  return true;
 }
 
 // Inverts the diagonal blocks as the factorization met them, of the supernodes before `end`, and

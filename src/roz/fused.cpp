@@ -95,8 +95,8 @@ int32_t run(const Function& function, void** handle, const I* change_list, Call<
     return kBadInput;
   }
   Factor<I>& factor = solver->factors[call.mnum - 1];
-  const bool unchanged =
-      phases->factorizes() && call.vazav[kChanges] == 1 && change_list[0] == 0 && factor.complete;
+  const bool unchanged = phases->factorizes() && call.vazav[kChanges] == 1 && change_list &&
+                         change_list[0] == 0 && factor.complete;
   if (unchanged && call.phase == 22) return kDone;
 
   I* const vazav = call.vazav;

@@ -11,9 +11,9 @@ namespace dod::roz {
 // Null if the record leads to a solver for other matrices.
 template <class T, class I>
 Solver<I>* solver_in(const FileRecord& record, int mtype) {
-  if (record.index_size != sizeof(I)) return nullptr;
-  auto* const solver = static_cast<Solver<I>*>(record.solver);
-  const bool fits = solver->type->mtype == mtype && solver->single == (sizeof(Real<T>) == 4);
+  Solver<I>* const solver = solver_at<I>(record.solver);
+  const bool fits =
+      solver && solver->type->mtype == mtype && solver->single == (sizeof(Real<T>) == 4);
   return fits ? solver : nullptr;
 }
 

@@ -43,8 +43,7 @@ struct FileRecord {
   int64_t unused2[10];
   int64_t mode;
   int64_t unused3[21];
-  void* solver;        // the Solver of context.hpp
-  int64_t index_size;  // the bytes of its integers
+  void* solver;  // of context.hpp
 };
 static_assert(offsetof(FileRecord, phase) == 34 * sizeof(int64_t) &&
               offsetof(FileRecord, mode) == 46 * sizeof(int64_t) &&

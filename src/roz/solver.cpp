@@ -87,8 +87,8 @@ int64_t move_marked_rows(const I* marks, Array<I>& perm, Graph<I>& graph) {
 template <class I>
 void fill_context(Solver<I>& solver) {
   Context<I>& c = solver.context;
-  c.solver = solver.record.solver = &solver;
-  solver.record.index_size = sizeof(I);
+  c.solver = &solver;
+  solver.record.solver = static_cast<AnySolver*>(&solver);
   c.ooc_record = &solver.record;
   c.order = solver.structure.n;
   c.n = c.n_expanded = I(c.order);
@@ -224,12 +224,46 @@ int32_t make_room(Context<I>& c, int64_t size) {
   return provided ? kDone : kNoMemory;
 }
 
+// The context of one factorization, so that several of a handle's matrices can be factorized at
+// once, and others solved with. In the end the handle's context shows the factor.
+template <class I>
+class OwnContext {
+ public:
+  explicit OwnContext(Solver<I>& solver) : context(solver.copy_of_context()), solver_(solver) {}
+  ~OwnContext() {
+    const LockGuard guard(solver_.lock);
+    Context<I>& shown = solver_.context;
+    shown.phase = context.phase;
+    shown.matrix_index = context.matrix_index;
+    shown.nthreads = context.nthreads;
+    shown.a_values = context.a_values;
+    shown.schur_only = context.schur_only;
+    shown.bytes_now += context.bytes_now - bytes_before_;
+    shown.bytes_peak = std::max({shown.bytes_peak, shown.bytes_now, context.bytes_peak});
+    show_layout<I>(shown);
+  }
+  OwnContext(const OwnContext&) = delete;
+
+  Context<I> context;
+
+ private:
+  Solver<I>& solver_;
+  const int64_t bytes_before_ = context.bytes_now;
+};
+
 }  // namespace
 
 template <class I>
 int32_t factorize(const Call<I>& call, Solver<I>& solver) {
+  // What makes no sense leaves the factor of before.
+  if (!call.a) return kBadInput;
+  OwnContext<I> own(solver);
+  Context<I>& c = own.context;
+  // Marked rows that don't come last can't have a Schur complement.
+  const bool makes_schur = wants_schur(call.vazav) && !solver.marked.empty();
+  if (makes_schur && c.n_trailing == 0) return kBadInput;
+
   const Steps<I>& steps = steps_of(solver);
-  Context<I>& c = solver.context;
   c.x = call.x;
   c.vazav = call.vazav;
   c.msglvl = call.msglvl;
@@ -244,10 +278,7 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver) {
                            (factor.store && factor.store->file().is_shared());
   const Buffer<char> before = begins_anew ? nullptr : std::move(factor.values);
   factor.complete = false;
-  factor.schur = c.n_trailing > 0 && wants_schur(call.vazav) ? int(call.vazav[kSchur]) : 0;
-  // Marked rows that don't come last can't have a Schur complement.
-  if (wants_schur(call.vazav) && !factor.schur && !solver.marked.empty()) return kBadInput;
-  if (!call.a) return kBadInput;
+  factor.schur = makes_schur ? int(call.vazav[kSchur]) : 0;
   if (std::exchange(factor.changed, nullptr)) factor.division.reset();
   show_layout<I>(c);
   if (const int32_t error = make_room<I>(c, steps.size)) return error;
@@ -284,7 +315,7 @@ int32_t solve(const Call<I>& call, int part, const Solver<I>& solver) {
   const Buffer<char> rhs = allocate<char>(bytes);
   if (!rhs) return kNoMemory;
   // Each call has a context of its own, so that several can share a factor.
-  Context<I> c = solver.context;
+  Context<I> c = solver.copy_of_context();
   c.a_values = factor.values.get();
   c.vazav = call.vazav;
   c.msglvl = call.msglvl;
@@ -314,10 +345,12 @@ namespace {
 
 template <class I>
 int32_t run(void** handle, const Call<I>& call) {
-  auto*& solver = solver_in<I>(handle);
+  Solver<I>* solver = solver_in<I>(handle);
+  if (handle[0] && !solver) return kBadInput;
   const auto keep = [&](std::unique_ptr<Solver<I>> other) {
     delete solver;
     solver = other.release();
+    handle[0] = solver ? solver->record.solver : nullptr;
     handle[1] = solver ? &solver->context : nullptr;
   };
   if (call.phase == -1) {
@@ -332,11 +365,17 @@ int32_t run(void** handle, const Call<I>& call) {
     if (const int32_t error = analyse(call, analysed)) return error;
     keep(std::move(analysed));
   }
-  if (!solver || call.mtype != solver->type->mtype || call.n != solver->context.n ||
+  if (!solver || call.mtype != solver->type->mtype || call.n != solver->structure.n ||
       call.mnum < 1 || call.mnum > int64_t(solver->factors.size())) {
     return kBadInput;
   }
   solver->right_hand_sides = call.nrhs;
+  if (phases->first < 3) {  // the context has these for steps that the caller runs on it
+    const LockGuard guard(solver->lock);
+    solver->context.vazav = call.vazav;
+    solver->context.msglvl = call.msglvl;
+    solver->context.x = call.x;
+  }
   // A Schur complement takes the place of the solution.
   if (phases->factorizes() && phases->solves() && wants_schur(call.vazav)) return kBadInput;
   if (phases->factorizes()) {

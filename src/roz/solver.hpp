@@ -42,10 +42,15 @@ inline const Phases* find_phases(int64_t phase) {
   return found == std::end(kPhases) ? nullptr : found;
 }
 
-// The solver that a handle holds, or null.
+// The solver to which a handle or a record leads; null without one or if its integers are others.
 template <class I>
-Solver<I>*& solver_in(void** handle) {
-  return reinterpret_cast<Solver<I>*&>(handle[0]);
+Solver<I>* solver_at(void* place) {
+  auto* const any = static_cast<AnySolver*>(place);
+  return any && any->index_size == sizeof(I) ? static_cast<Solver<I>*>(any) : nullptr;
+}
+template <class I>
+Solver<I>* solver_in(void** handle) {
+  return solver_at<I>(handle[0]);
 }
 
 // While it lives, the solver's steps get no more threads from the calling one.

@@ -308,6 +308,10 @@ TEST_F(FusedTest, FactorizesOnlyWhatHasChanged) {
   EXPECT_LT(some, all / 5);
   EXPECT_EQ(call(function, solver, 33, m, b, x), 0);
   EXPECT_LT(worst_residual(m, x, b), 50);
+  // Without a list the solver finds out by itself. The settings stay the caller's.
+  m.a[m.ia[4000] - 1] += 1;
+  EXPECT_EQ(factorized({}), some);
+  EXPECT_EQ(static_cast<zazive_omp_ctx*>(solver.handle[1])->vazav, solver.vazav);
 }
 
 TEST_F(FusedTest, SurvivesShortMemoryAfterChanges) {

@@ -11,6 +11,7 @@
 
 #include <fstream>
 #include <numeric>
+#include <thread>
 
 #include "tests/kit/guarded.hpp"
 #include "tests/kit/kernels.hpp"
@@ -501,6 +502,32 @@ TEST_F(SolverTest, KeepsSeveralFactors) {
   EXPECT_LT(worst_residual(first, solver.solve(33, first, b), b), 50);
 }
 
+// Threads make some of a handle's factors while others solve with the rest.
+TEST_F(SolverTest, MakesAndUsesSeveralFactorsAtOnce) {
+  const auto first = laplacian<double>(30, 2);
+  const auto b = random_vector<double>(first.n);
+  Solver<double> solver(2);
+  solver.maxfct = 3;
+  ASSERT_EQ(solver.phase(11, first), 0);
+  double residuals[3] = {};
+  const auto use = [&](int64_t number) {
+    auto m = first;
+    for (double& value : m.a) value *= double(number);
+    for (int round = 0; round < 50; ++round) {
+      const int64_t one = 1, type = 2, phase = number == 3 && round > 0 ? 33 : 23, quiet = 0;
+      int64_t error = -77, settings[64] = {};
+      std::vector<double> right = b, x(m.n);
+      zazive(solver.handle, &one, &number, &type, &phase, &m.n, m.a.data(), m.ia.data(),
+             m.ja.data(), nullptr, &one, settings, &quiet, right.data(), x.data(), &error);
+      residuals[number - 1] = std::max(residuals[number - 1], worst_residual(m, x, b));
+    }
+  };
+  std::vector<std::thread> threads;
+  for (const int64_t number : {1, 2, 3}) threads.emplace_back(use, number);
+  for (std::thread& thread : threads) thread.join();
+  for (const double residual : residuals) EXPECT_LT(residual, 50);
+}
+
 // After each of these the handle serves a sound matrix.
 TEST_F(SolverTest, ReportsWhatItCannotSolve) {
   const auto m = laplacian<double>(9, 2);
@@ -514,6 +541,20 @@ TEST_F(SolverTest, ReportsWhatItCannotSolve) {
   EXPECT_EQ(solver.phase(12, indefinite), -4);
   EXPECT_EQ(solver.phase(33, m), -1);
   EXPECT_LT(worst_residual(m, solver.solve(23, m, b), b), 50);
+
+  // What makes no sense leaves the factor alone, also if it comes with other integers.
+  auto without_values = m;
+  without_values.a.clear();
+  without_values.a.shrink_to_fit();
+  EXPECT_EQ(solver.phase(22, without_values), -1);
+  for (const int32_t phase : {11, 22, 33, -1}) {
+    const int32_t one = 1, type = 2, n = int32_t(m.n);
+    int32_t error = -77, settings[64] = {};
+    dod_roz_lp64_zazive(solver.handle, &one, &one, &type, &phase, &n, m.a.data(), nullptr, nullptr,
+                        nullptr, &one, settings, &one, nullptr, nullptr, &error);
+    EXPECT_EQ(error, -1) << phase;
+  }
+  EXPECT_LT(worst_residual(m, solver.solve(33, m, b), b), 50);
 
   auto empty_row =
       SparseMatrix<double>{3, SparseMatrix<double>::kSymmetric, {1, 2, 2, 3}, {1, 3}, {1, 1}};
