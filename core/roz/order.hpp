@@ -79,16 +79,18 @@ inline Part join_neighbours(const Part& part, Array<idx_t>& place) {
   return joined;
 }
 
+// A number of which every bit depends on the given one.
+inline uint64_t scatter(uint64_t i) {
+  i = (i + 1) * 0x9e3779b97f4a7c15;
+  return (i ^ (i >> 32)) * 0xd6e8feb86659fd93;
+}
+
 // For each row, the first one that has the same neighbours, both included: such rows are best
 // eliminated together. The neighbours are compared by a sum, whose rare errors cost a few entries
 // of the factor.
 template <class I>
 Array<I> find_twins(const Graph<I>& graph) {
   const int64_t n = graph.size();
-  const auto scatter = [](uint64_t i) {
-    i = (i + 1) * 0x9e3779b97f4a7c15;
-    return (i ^ (i >> 32)) * 0xd6e8feb86659fd93;
-  };
   Array<uint64_t> sum(n);
   Array<I> first(n, I(-1));
   for (int64_t i = 0; i < n; ++i) {

@@ -3,6 +3,7 @@
 #include <dod/roz_blocks.h>
 
 #include <bit>
+#include <cmath>
 
 #include "core/roz/symbolic.hpp"
 #include "src/roz/context.hpp"
@@ -25,6 +26,13 @@ struct GraphRecord {
   I *xadj, *vwgt, *vsize, *adjncy, *adjwgt, *adjwgtsum;
   I *label, *cmap;  // label: each vertex's number in the whole graph
 };
+// Its record of how to separate them.
+template <class I>
+struct ControlRecord {
+  I coarsen_to, dbglvl, ctype, itype, rtype, maxvwgt;
+  alignas(I) float nmaxvwgt;
+  I optype, pfactor, nseps;
+};
 
 template <class I>
 Graph<I> copy_graph(int64_t n, const I* start, const I* neighbour, int64_t base) {
@@ -32,6 +40,25 @@ Graph<I> copy_graph(int64_t n, const I* start, const I* neighbour, int64_t base)
   for (int64_t i = 0; i <= n; ++i) graph.start[i] = start[i] - base;
   for (size_t k = 0; k < graph.neighbour.size(); ++k) graph.neighbour[k] = neighbour[k] - I(base);
   return graph;
+}
+
+// The same for METIS, which ends the process or never comes back if an edge doesn't stand in the
+// lists of both its ends, or a vertex stands in its own one. What the two ends of an edge add to a
+// sum makes zero.
+template <class I>
+bool take_graph(int64_t n, const I* start, const I* neighbour, int64_t base, Graph<I>& graph) {
+  if (start[0] != base || !std::is_sorted(start, start + n + 1)) return false;
+  graph = copy_graph(n, start, neighbour, base);
+  uint64_t sum = 0;
+  for (int64_t i = 0; i < n; ++i) {
+    for (int64_t e = graph.start[i]; e < graph.start[i + 1]; ++e) {
+      const int64_t j = graph.neighbour[e];
+      if (j < 0 || j >= n || j == i) return false;
+      const uint64_t edge = scatter(scatter(std::min(i, j)) + std::max(i, j));
+      sum += i < j ? edge : -edge;
+    }
+  }
+  return sum == 0;
 }
 
 // Tells callers the top of the separator tree as pairs of a first and a last place: first its
@@ -76,10 +103,10 @@ int32_t order_graph(int64_t n, const I* xadj, const I* adjncy, int64_t base, con
     wanted.dense = 0.1 * double(std::max<int64_t>(options[6], 0));
     wanted.trials = std::max<int64_t>(options[7], 1);
   }
+  Graph<I> graph;
   Dissection<I> order;
-  if (const int32_t error = dissect(copy_graph(n, xadj, adjncy, base), wanted, threads, order)) {
-    return error;
-  }
+  if (!take_graph(n, xadj, adjncy, base, graph)) return kNotOrdered;
+  if (const int32_t error = dissect(graph, wanted, threads, order)) return error;
   for (int64_t k = 0; k < n; ++k) {
     perm[k] = order.perm[k] + I(base);
     iperm[order.perm[k]] = I(k + base);
@@ -108,16 +135,20 @@ int32_t order_graph(int64_t n, const I* xadj, const I* adjncy, int64_t base, con
 }
 
 template <class I>
-int32_t order_part(GraphRecord<I>& part, I* order, int64_t lastvtx, I* tree_ranges, int64_t leaf,
-                   int64_t leaves, int threads, int64_t node_base) {
+int32_t order_part(const ControlRecord<I>& control, GraphRecord<I>& part, I* order, int64_t lastvtx,
+                   I* tree_ranges, int64_t leaf, int64_t leaves, int threads, int64_t node_base) {
   const int64_t n = part.nvtxs;
-  if (n > kMostRows) return kNotOrdered;
+  if (n < 0 || n > kMostRows) return kNotOrdered;
+  Array<I> weights;
+  if (part.vwgt) weights.assign(part.vwgt, part.vwgt + n);
+  double sum = 0;
+  for (const I weight : weights) sum += weight < 0 ? INFINITY : double(weight);
+  Graph<I> graph;
   Dissection<I> found;
-  const DissectionOptions wanted{.levels = levels_for(leaves)};
-  if (const int32_t error =
-          dissect(copy_graph(n, part.xadj, part.adjncy, 0), wanted, threads, found)) {
-    return error;
-  }
+  if (sum > kMostRows || !take_graph(n, part.xadj, part.adjncy, 0, graph)) return kNotOrdered;
+  const DissectionOptions wanted{.levels = levels_for(leaves),
+                                 .trials = std::max<int64_t>(control.nseps, 1)};
+  if (const int32_t error = dissect(graph, wanted, threads, found, weights)) return error;
   for (int64_t k = 0; k < n; ++k) order[part.label[found.perm[k]]] = I(lastvtx - n + k);
   if (leaves > 0) {
     RangeTable<I>{found.tree, lastvtx - n, tree_ranges}.fill(1, leaf, leaves, node_base + 1);
@@ -248,7 +279,8 @@ void map_triangle(const Pattern<I>& a, const I* perm, const I* iperm, const Supe
       void* ctrl, void* graph, I* order, float ubfactor, I lastvtx, I* tree_ranges, I leaf,        \
       I nleaves, I width, I nthreads, I node_base, I* err) {                                       \
     dod::roz::report(err, [&] {                                                                    \
-      return dod::roz::order_part(*static_cast<dod::roz::GraphRecord<I>*>(graph), order, lastvtx,  \
+      return dod::roz::order_part(*static_cast<const dod::roz::ControlRecord<I>*>(ctrl),           \
+                                  *static_cast<dod::roz::GraphRecord<I>*>(graph), order, lastvtx,  \
                                   tree_ranges, leaf, nleaves, int(nthreads), node_base);           \
     });                                                                                            \
   }                                                                                                \

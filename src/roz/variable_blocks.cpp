@@ -102,9 +102,11 @@ int32_t take_blocks(Context<I>& c) {
 template <class I>
 int32_t list_whole_rows(Context<I>& c) {
   const int64_t n = c.n_expanded;
-  // Of a triangle, the rows above one have the rest of it; the last of them is the row itself.
+  // Of a triangle, the rows above one have the rest of it. The last of them is the row itself if it
+  // has a diagonal.
   const auto above = [&](I row) {
-    return c.store_u ? I(0) : c.tr_colptr[row + 1] - c.tr_colptr[row] - 1;
+    const I begin = c.tr_colptr[row], end = c.tr_colptr[row + 1];
+    return c.store_u ? I(0) : end - begin - I(end > begin && c.tr_rowind[end - 1] == row);
   };
   Array<int64_t> start{0};
   for (int64_t k = 0; k < n; ++k) {

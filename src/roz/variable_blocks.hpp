@@ -70,13 +70,14 @@ struct Nodes {
   Array<I> marked;  // 1 for those that come last; empty without any
   Array<I> rows;    // how many each stands for; empty for one
 
-  // Rows with mates or marks stay by themselves.
+  // Rows with mates or marks stay by themselves, as do those that have no neighbours to share.
   RowBlocks<I> find_blocks(int64_t setting) {
     const int threads = threads_for_entries(int64_t(graph.neighbour.size()));
     sort_neighbours(graph, threads);
     const Likeness alike(graph.start.data(), graph.neighbour.data(), setting);
     const auto alone = [&](int64_t i) {
-      return (!mate.empty() && mate[i] != i) || (!marked.empty() && marked[i] == 1);
+      return (!mate.empty() && mate[i] != i) || (!marked.empty() && marked[i] == 1) ||
+             graph.start[i] == graph.start[i + 1];
     };
     return roz::find_blocks<I>(graph.size(), threads, true, [&](int64_t a, int64_t b) {
       return !alone(a) && !alone(b) && alike(a, b);

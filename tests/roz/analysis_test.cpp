@@ -203,6 +203,21 @@ TEST_F(AnalysisTest, ReportsWhatItCannotOrder) {
   EXPECT_EQ(Order<int64_t>(g, 2, 2).error, 0);
 }
 
+// A row among its own neighbours, an edge that only one end knows, and others that lead nowhere.
+TEST_F(AnalysisTest, RefusesWhatIsNoGraph) {
+  const Neighbours<int32_t> good = neighbours_of(laplacian<double, int32_t>(30, 2));
+  const auto error = [&](size_t place, int32_t neighbour) {
+    Neighbours<int32_t> g = good;
+    g.of[place] = neighbour;
+    return Order<int32_t>(g, 2, 2).error;
+  };
+  EXPECT_EQ(error(0, good.of[0]), 0);
+  for (const int32_t wrong : {1, 500, 901, 0}) EXPECT_LT(error(0, wrong), -1) << wrong;
+  Neighbours<int32_t> g = good;
+  std::swap(g.start[10], g.start[11]);
+  EXPECT_LT((Order<int32_t>(g, 2, 2).error), -1);
+}
+
 // A part of a graph in METIS's own record, whose memory the call takes over.
 template <class I>
 void order_a_part() {
@@ -222,6 +237,10 @@ void order_a_part() {
   part.gdata = dod_serv_malloc(8, 64);
   part.label = static_cast<I*>(dod_serv_malloc(n * sizeof(I), 64));
   for (I i = 0; i < n; ++i) part.label[i] = 2 * i;
+  // The rows of one corner outweigh all others.
+  std::vector<I> weights(n, 1);
+  for (I i = 0; i < n / 3; ++i) weights[i] = i % 24 < 8 ? 30 : 1;
+  part.vwgt = weights.data();
   std::vector<I> order(2 * n, -7), ranges(8, -1);
   I error = 0;
   char control[280] = {};
@@ -242,6 +261,12 @@ void order_a_part() {
   EXPECT_EQ(ranges[6], ranges[3] + 1);
   EXPECT_EQ(ranges[7], lastvtx - 1);
   EXPECT_EQ(ranges[4], -1);
+  // They have as much weight as each other.
+  I weight[2] = {};
+  for (I i = 0; i < n; ++i) {
+    if (order[2 * i] < ranges[6]) weight[order[2 * i] >= ranges[2]] += weights[i];
+  }
+  EXPECT_LT(std::max(weight[0], weight[1]), 2 * std::min(weight[0], weight[1]));
 }
 TEST_F(AnalysisTest, OrdersPartsOfGraphs) {
   order_a_part<int64_t>();

@@ -409,6 +409,36 @@ TEST_F(VariableBlocksTest, DoesNotTakeABandForABlock) {
   EXPECT_LT(context_of(solver).l_ptr[m.n], 40 * m.n);
 }
 
+// Rows that have only a diagonal are alike, but share nothing.
+TEST_F(VariableBlocksTest, LeavesRowsWithoutNeighboursAlone) {
+  SparseMatrix<double> m{3000, SparseMatrix<double>::kSymmetric, {1}, {}, {}};
+  for (int64_t i = 1; i <= m.n; ++i) {
+    m.ja.push_back(i);
+    m.a.push_back(double(i));
+    m.ia.push_back(i + 1);
+  }
+  Solver<double> solver(2);
+  solver.vazav[36] = -80;
+  ASSERT_EQ(solver.phase(11, m), 0);
+  EXPECT_EQ(context_of(solver).l_ptr[m.n], m.n + 1);
+}
+
+// Rows 0 and 1 of a triangle have nothing on the diagonal.
+TEST_F(VariableBlocksTest, ListsRowsWithoutADiagonal) {
+  int32_t ia[] = {0, 1, 1, 2}, ja[] = {2, 2}, tr_colptr[] = {0, 0, 0, 2}, tr_rowind[] = {0, 2},
+          order[] = {2, 1, 0};
+  zazive_omp_ctx_lp64 c{};
+  c.n_expanded = 3;
+  c.a_row_ptr = ia;
+  c.a_col_index = ja;
+  c.tr_colptr = tr_colptr;
+  c.tr_rowind = tr_rowind;
+  c.vbsr_perm = order;
+  ASSERT_EQ(dod_roz_lp64_roz_create_full_ja_omp(&c), 0);
+  EXPECT_EQ(std::vector<int32_t>(c.full_ja, c.full_ja + 3), (std::vector<int32_t>{0, 2, 2}));
+  dod_serv_free(c.full_ja);
+}
+
 TEST_F(VariableBlocksTest, RefusesBlocksOfValues) {
   const auto m = laplacian<double>(5, 2);
   Solver<double> solver(2);
