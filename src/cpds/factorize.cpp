@@ -234,6 +234,21 @@ int32_t give_schur(Solver<I>& solver, const Factor<I>& factor, T* schur) {
   return error;
 }
 
+// Gives the marked rows' Schur complement to the caller and factorizes it, if he wants that, too.
+// `pivots` are those of the other rows.
+template <class T, class I>
+int32_t finish_schur(Solver<I>& solver, const Factor<I>& factor, const Factorizer<T, I>& factorizer,
+                     roz::Pivots& pivots) {
+  if (pivots.replaced > 0) return roz::kNotSolved;  // nothing would correct it
+  int32_t error = give_schur(solver, factor, static_cast<T*>(solver.context.x));
+  if (error != roz::kDone || factor.schur != 2) return error;
+  const Real<T> largest = find_largest<T>(solver, factor);
+  PivotReport report;
+  error = factorizer.factorize_schur(roz::Limits<Real<T>>::least_pivot(largest), report);
+  pivots += report.pivots;
+  return error;
+}
+
 // ---- Memory
 
 // What every process has in use, for a user who may have asked process 0 alone.
@@ -353,30 +368,20 @@ int32_t factorize(Solver<I>& solver) {
   all.broadcast(&factor.largest, 1);
   const Real<T> largest = Real<T>(factor.largest);
   const Factorizer<T, I> factorizer(solver, factor, room, c.vazav[roz::kPivoting]);
-  constexpr Real<T> epsilon = std::numeric_limits<Real<T>>::epsilon();
-  Real<T> least_pivot = 100 * epsilon * largest;
+  using Limits = roz::Limits<Real<T>>;
   PivotReport report;
-  error = factorizer.run(least_pivot, factor.schur != 0, report);
+  error = factorizer.run(Limits::least_pivot(largest), factor.schur != 0, report);
   roz::Pivots pivots = report.pivots;
   if (error == roz::kDone) error = postpone<T>(solver, report, pivots);
-  const bool spoiled = pivots.replaced > 0 && !factor.on_first;
-  if (error == roz::kDone && spoiled && factor.schur) error = roz::kNotSolved;
-  if (error == roz::kDone && spoiled) {
+  const bool goes_on = error == roz::kDone && !factor.on_first;
+  if (goes_on && factor.schur) {
+    error = finish_schur(solver, factor, factorizer, pivots);
+  } else if (goes_on && pivots.replaced > 0) {
     // Where pivots vanish, others are nearly rounding errors. Larger substitutes are errors of a
     // kind that refinement takes away.
-    least_pivot = std::sqrt(epsilon) * largest;
     report = {};
-    error = factorizer.run(least_pivot, factor.schur != 0, report);
+    error = factorizer.run(std::sqrt(Limits::kEpsilon) * largest, false, report);
     pivots = report.pivots;
-  }
-  if (error == roz::kDone && factor.schur != 0 && !factor.on_first) {
-    error = give_schur(solver, factor, static_cast<T*>(c.x));
-    if (error == roz::kDone && factor.schur == 2) {
-      least_pivot = 100 * epsilon * find_largest<T>(solver, factor);
-      report = {};
-      error = factorizer.factorize_schur(least_pivot, report);
-      pivots += report.pivots;
-    }
   }
   c.bytes_now -= released;
   c.vazav[roz::kReplaced] = I(error == roz::kNotDefinite ? 1 : pivots.replaced);

@@ -48,8 +48,9 @@ int32_t factorize_alone(const Solver<I>& solver, Factor<I>& factor, roz::Pivots&
     call.ia = moved->start.data();
     call.ja = moved->column.data();
   }
-  const Array<I> marks(solver.marked.begin(), solver.marked.end());
+  Array<I> marks;
   if (solver.plan.schur >= 0) {
+    marks.assign(solver.marked.begin(), solver.marked.end());
     settings[roz::kSchur] = 1;
     call.perm = marks.data();
     call.x = c.x;

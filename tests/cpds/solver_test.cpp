@@ -297,6 +297,28 @@ TEST_F(DistributedSolverTest, GivesTheSchurComplementOfMarkedRows) {
   check(13, std::complex<double>());
 }
 
+// The other rows have no diagonal and need each other's pivots. Without the rows 5 and 77 the
+// matrix is singular.
+TEST_F(DistributedSolverTest, GivesSchurComplementsWithoutADiagonal) {
+  for (const int mtype : {-2, 11}) {
+    const auto m = matrix_of<double>(lattice(20, 21, 1, 0), mtype);
+    const auto b = random_vector<double>(m.n);
+    Solver<double> solver(mtype);
+    solver.vazav[35] = 2;
+    solver.perm.assign(m.n, 0);
+    solver.perm[5] = solver.perm[84] = 1;
+    std::vector<double> schur(4);
+    ASSERT_EQ(solver.call(12, m, 1, nullptr, schur.data()), 0);
+    const auto x = solve(solver, 333, m, solve(solver, 332, m, solve(solver, 331, m, b)));
+    if (process() == 0) {
+      EXPECT_LT(max_difference(schur, std::vector<double>{0, -1, -1, 0}), 1e-12);
+      EXPECT_LE(m.residual(&x[0], &b[0]), 1000);
+    }
+    std::swap(solver.perm[77], solver.perm[84]);
+    EXPECT_EQ(solver.phase(12, m), -3);
+  }
+}
+
 TEST_F(DistributedSolverTest, SolvesForMarkedRowsAlone) {
   const auto m = matrix_of<double>(cube_or_dense(8, false, 11), 11);
   Solver<double> solver(11);
