@@ -39,14 +39,26 @@ Operand<T> beside_rows(const Operand<T>& a) {
   return {a.stored, a.plain() ? Operation::kTransposed : Operation::kPlain};
 }
 
+// Right-hand sides that are solved at a time: enough for fast products. With more rows, kernels
+// take these as portions, so that a solution has the same bits however many go through the factor
+// together.
+constexpr int64_t kTogether = 64;
+template <class Work>
+void each_portion(int64_t rows, const Work& work) {
+  const int64_t portions = (rows + kTogether - 1) / kTogether;
+  for (int64_t i = 0; i < portions; ++i) work(balanced_range(rows, i, portions));
+}
+
 // y = alpha A x + beta y.
 template <class T>
 void multiply(Plain<T> alpha, const Operand<Plain<T>>& a, const Matrix<T>& x, Plain<T> beta,
               const Matrix<T>& y, Side side = Side::kLeft) {
   if (y.empty()) return;
   if (count_vectors(side, x) > 1) {
-    return side == Side::kLeft ? OneThread::gemm(alpha, a, x, beta, y)
-                               : OneThread::gemm(alpha, x, beside_rows(a), beta, y);
+    if (side == Side::kLeft) return OneThread::gemm(alpha, a, x, beta, y);
+    return each_portion(x.rows, [&](Range some) {
+      OneThread::gemm(alpha, x.rows_of(some), beside_rows(a), beta, y.rows_of(some));
+    });
   }
   const auto step = [=](const Matrix<T>& vector) { return side == Side::kLeft ? 1 : vector.ld; };
   Kernels<T>::gemv(a.operation, a.stored.rows, a.stored.columns, alpha, a.stored.data, a.stored.ld,
@@ -64,8 +76,10 @@ void divide(Triangle triangle, Diagonal diagonal, const Operand<Plain<T>>& a, co
     return;
   }
   if (count_vectors(side, x) > 1) {
-    return OneThread::trsm(side, triangle, diagonal, T(1), side == Side::kLeft ? a : beside_rows(a),
-                           x);
+    if (side == Side::kLeft) return OneThread::trsm(side, triangle, diagonal, T(1), a, x);
+    return each_portion(x.rows, [&](Range some) {
+      OneThread::trsm(side, triangle, diagonal, T(1), beside_rows(a), x.rows_of(some));
+    });
   }
   Kernels<T>::trsv(triangle, a.operation, diagonal, a.rows(), a.stored.data, a.stored.ld, x.data,
                    side == Side::kLeft ? 1 : x.ld);

@@ -71,7 +71,9 @@ int64_t with_panels(const FactorizationTask<T, I>& task, Range some, const Work&
     return 0;
   }
   const StoredFactor<T, I> stored(task.factor, *task.store);
-  const int64_t bytes = stored.bytes_for(some, PanelPart::kAll, panel_memory());
+  PanelMemory given;
+  const int64_t bytes = stored.bytes_for(some, PanelPart::kAll, given.bytes());
+  given.keep(bytes);
   const Buffer<char> memory = allocate<char>(bytes);
   if (!memory) return -2;
   for (int64_t s = some.start; s < some.end();) {

@@ -6,21 +6,45 @@
 #include <atomic>
 #include <cstdlib>
 
+#include "core/service/spin.hpp"
+
 namespace dod::roz {
 namespace {
 
 std::atomic<double> chosen_megabytes{0};
 
-}  // namespace
-
-int64_t panel_memory() {
+// The bytes that the user wants a call to take; 0 if he leaves that to us.
+int64_t chosen_bytes() {
   static const double from_environment = [] {
     char value[64];
     return dod_serv_getenv("DOD_ZAZIVE_MEMORY", value, sizeof value) > 0 ? std::atof(value) : 0;
   }();
   const double chosen = chosen_megabytes;
   const double bytes = (chosen > 0 ? chosen : from_environment) * 0x1p20;
-  return bytes > 0 ? int64_t(std::min(bytes, 0x1p62)) : free_memory() / 2;
+  return int64_t(std::min(std::max(bytes, 0.0), 0x1p62));
+}
+
+// The memory that was free when the first of some simultaneous calls came, and what they have of
+// it. Memory that a call has taken and not touched yet counts as free for the system.
+int32_t lock = 0;
+int64_t free_at_first = 0, taken = 0;
+
+}  // namespace
+
+PanelMemory::PanelMemory() : bytes_(chosen_bytes()) {
+  if (bytes_ > 0) return;
+  const LockGuard guard(lock);
+  const int64_t free = free_memory();
+  if (taken == 0) free_at_first = free;
+  bytes_ = shared_ = std::max<int64_t>(std::min(free, free_at_first - taken) / 2, 0);
+  taken += shared_;
+}
+
+void PanelMemory::keep(int64_t bytes) {
+  if (bytes >= shared_) return;
+  const LockGuard guard(lock);
+  taken -= shared_ - bytes;
+  shared_ = bytes;
 }
 
 template <class I>

@@ -26,9 +26,21 @@ inline int64_t shorter_distance(int64_t height, int64_t rows, int64_t size) {
   return rows + (height - rows) % (kAligned / size);
 }
 
-// The bytes of memory that one call may take for panels: what the user has set or, without that,
-// half of what is free.
-int64_t panel_memory();
+// What one call may take of the memory for panels: what the user has set or, without that, half of
+// what is free and no other call has taken.
+class PanelMemory {
+ public:
+  PanelMemory();
+  PanelMemory(const PanelMemory&) = delete;
+  ~PanelMemory() { keep(0); }
+
+  int64_t bytes() const { return bytes_; }
+  // Leaves the rest to other calls.
+  void keep(int64_t bytes);
+
+ private:
+  int64_t bytes_, shared_ = 0;  // of these, what others have to do without
+};
 
 // What some work needs of a panel: everything; L with the diagonal block; or U with it.
 enum class PanelPart { kAll, kLower, kUpper };

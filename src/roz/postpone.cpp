@@ -5,124 +5,15 @@
 
 #include <atomic>
 #include <numeric>
-#include <optional>
 
 #include "core/roz/assemble.hpp"
-#include "core/roz/postpone.hpp"
 #include "src/roz/panel_update.hpp"
+#include "src/roz/postponed_values.hpp"
 #include "src/roz/scaling.hpp"
 #include "src/service/team.hpp"
 
 namespace dod::roz {
 namespace {
-
-// The memory of a thread, which grows as needed.
-template <class T, class I>
-struct Memory {
-  Array<I> place, rows;
-  Array<T> product, scaled, diagonal, factor;
-  Array<int64_t> pivots;
-  Array<char> panel, l, u;  // what comes from a file
-};
-template <class T>
-T* room(Array<T>& memory, int64_t count) {
-  if (int64_t(memory.size()) < count) memory = Array<T>(count);
-  return memory.data();
-}
-
-struct FileFailure {};
-
-// The values of supernodes between their uses. Those of a factor in a file are there or, if they
-// have changed, in another file.
-template <class T, class I>
-class Values {
- public:
-  struct Some {
-    Matrix<T> l, u;
-  };
-
-  explicit Values(const FactorizationTask<T, I>& task) : f_(task.factor), lu_(task.kind.lu()) {
-    if (!task.store) return;
-    stored_.emplace(f_, *task.store);
-    file_ = &task.store->file();
-    places_.resize(f_.nsuper);
-    d_.resize(f_.nsuper);
-    if (!changed_.reserve(1)) throw FileFailure();
-  }
-
-  bool in_file() const { return bool(stored_); }
-
-  // The factor with room for this supernode.
-  Supernodes<T, I> open(int64_t s, Array<char>& memory) const {
-    if (!in_file()) return f_;
-    return stored_->in(room(memory, stored_->room({s, 1}, PanelPart::kAll)), {s, 1},
-                       PanelPart::kAll);
-  }
-
-  // Leaves a supernode's values where they are.
-  void keep(Kind kind, int64_t s) {
-    if (!in_file()) return;
-    const Panel<T, I> panel = f_.panel(s);
-    places_[s] = {file_, stored_->last_of_l(s, panel.l.rows).offset,
-                  stored_->last_of_u(s, panel.u.rows).offset};
-    if (!kind.has_d()) return;
-    const Matrix<T> d = stored_->pivots(s);
-    d_[s].assign(d.data, d.data + 2 * d.columns);
-  }
-  // Puts away what has changed.
-  void put(Kind kind, int64_t s, Elimination<T, I>& e) {
-    if (!in_file()) return;
-    const int64_t size = sizeof(T), l_bytes = e.l.rows * e.l.columns * size,
-                  u_bytes = lu_ ? e.u.rows * e.u.columns * size : 0,
-                  l_room = round_to_aligned(l_bytes),
-                  start = end_.fetch_add(l_room + round_to_aligned(u_bytes));
-    places_[s] = {&changed_, start, start + l_room};
-    if (kind.has_d()) {
-      d_[s].resize(2 * e.count);
-      pack_d(e.factored(), e.pivots.data(), {d_[s].data(), e.count, e.count, 1});
-    }
-    if (!changed_.write(start, e.l.data, l_bytes) ||
-        !changed_.write(start + l_room, e.u.data, u_bytes)) {
-      throw FileFailure();
-    }
-    e.memory = {};
-  }
-
-  // Some columns with their last rows; U has no more than are below the diagonal block.
-  Some take(int64_t s, const Elimination<T, I>& e, Range columns, int64_t rows,
-            Memory<T, I>& work) const {
-    const auto some = [&](const Matrix<T>& x, int64_t place, Array<char>& memory) {
-      const int64_t count = std::min(rows, x.rows);
-      if (!in_file() || x.empty()) return x.block({x.rows - count, count}, columns);
-      const int64_t start = place + columns.start * x.rows * int64_t(sizeof(T));
-      const Strip<T> strip(start, x.rows, columns.length, count);
-      char* const to = room(memory, strip.room());
-      if (columns.length > 0 && !strip.read(*places_[s].file, to)) throw FileFailure();
-      return strip.in(to);
-    };
-    return {some(e.l, places_.empty() ? 0 : places_[s].l, work.l),
-            lu_ ? some(e.u, places_.empty() ? 0 : places_[s].u, work.u) : Matrix<T>{}};
-  }
-  Matrix<T> d(int64_t s, const Elimination<T, I>& e) {
-    if (!in_file()) return e.factored();
-    return {d_[s].data(), e.count, e.count, 1};
-  }
-
- private:
-  struct Place {
-    const TemporaryFile* file;
-    int64_t l, u;
-  };
-
-  const Supernodes<T, I>& f_;
-  const bool lu_;
-  std::optional<StoredFactor<T, I>> stored_;
-  const TemporaryFile* file_ = nullptr;  // of the factor
-  Array<Place> places_;
-  Array<Array<T>> d_;
-  TemporaryFile changed_;
-  std::atomic<int64_t> end_{0};
-};
 
 // Marks the supernodes with small pivots, and all that depend on them. None are marked where values
 // have not grown so far that refinement could fail, or where only roots have small pivots, which
@@ -160,7 +51,7 @@ class Repetition {
         least_(std::pow(double(std::numeric_limits<Real<T>>::epsilon()), 0.375) * largest),
         repeated_(repeated),
         grows_(grows),
-        values_(task),
+        values_(task, repeated),
         done_(f_.nsuper, 0),
         outcomes_(outcomes),
         supernodes_(f_.nsuper) {}
@@ -272,7 +163,7 @@ class Repetition {
     e.u = panel.u;
     take_own_rows(s);
     task_.factors(s) ? take_all(e, panel.ipiv) : take_all(e);
-    values_.keep(kind_, s);
+    values_.keep(kind_, s, e);
   }
 
   void repeat(int64_t s, Memory<T, I>& work) {

@@ -18,9 +18,6 @@
 namespace dod::roz {
 namespace {
 
-// Right-hand sides that are solved at a time: enough for fast products, and a bound for the memory.
-constexpr int64_t kTogether = 64;
-
 // A factor stays in the caches of each thread if it has at most so many values with some of the
 // right-hand sides. So threads don't share it but these, and never wait for each other.
 constexpr int64_t kSmallFactor = 1 << 18, kApart = 16;
@@ -42,12 +39,12 @@ template <class T, class I>
 class PanelPool {
  public:
   PanelPool(const SolveTask<T, I>& task, const Division& division, int threads, PanelPart forward,
-            PanelPart backward)
+            PanelPart backward, int64_t given)
       : stored_(task.factor, *task.store), places_(task.factor.nsuper) {
     const Range all{0, task.factor.nsuper};
     const int64_t largest = std::max(stored_.largest_room(forward), stored_.largest_room(backward));
     const int64_t whole = std::max(stored_.room(all, forward), stored_.room(all, backward));
-    const int64_t bytes = std::max(std::min(panel_memory(), whole), threads * largest);
+    const int64_t bytes = std::max(std::min(given, whole), threads * largest);
     share_ = bytes / threads / kAligned * kAligned;
     memory_ = allocate<char>(bytes);
     if (!memory_) throw std::bad_alloc();
@@ -443,6 +440,15 @@ class Sweep {
 
 }  // namespace
 
+// The right-hand sides that go through the factor together: enough for fast products. From a file
+// the factor comes once for all of them, if their work has room in half of the memory for panels.
+template <class T, class I>
+int64_t most_together(const SolveTask<T, I>& task, const Division& division, int threads,
+                      int64_t given) {
+  const int64_t rows = task.x.rows + threads * division.highest + division.debts;
+  return std::max<int64_t>(kTogether, given / 2 / (rows * int64_t(sizeof(T)) + 1));
+}
+
 template <class T, class I>
 int64_t solve(const SolveTask<T, I>& task) try {
   const Matrix<T>& x = task.x;
@@ -453,21 +459,24 @@ int64_t solve(const SolveTask<T, I>& task) try {
       task.division ? *task.division : own.emplace(task.factor, task.threads);
   const bool is_small = x.columns > kApart && division.values + kApart * x.rows <= kSmallFactor,
              apart = !task.store && (is_small || division.in_order());
-  const int64_t most = apart ? kApart : kTogether, groups = (x.columns + most - 1) / most,
+  std::optional<PanelMemory> memory;
+  const int64_t given = task.store ? memory.emplace().bytes() : 0;
+  const int wanted = std::max(task.threads, 1);
+  const int64_t most = apart ? kApart : most_together(task, division, wanted, given),
+                groups = (x.columns + most - 1) / most,
                 together = (x.columns + groups - 1) / groups;
-  const int wanted = std::max(task.threads, 1),
-            threads = apart ? int(std::min<int64_t>(wanted, groups)) : wanted;
-  const int64_t teams = apart ? threads : 1,
-                values = division.highest * together, owed = division.debts * together;
+  const int threads = apart ? int(std::min<int64_t>(wanted, groups)) : wanted;
+  const int64_t teams = apart ? threads : 1, values = division.highest * together,
+                owed = division.debts * together;
   Array<I> places(threads * x.rows);
   Array<T> work(threads * values + 1), debts(teams * owed + 1), rows(teams * together * x.rows);
   Array<int32_t> steps(teams * task.factor.nsuper, 0);
   const System system(task.kind, task.operation, Side::kRight);
   std::optional<PanelPool<T, I>> from_file;
   PanelPool<T, I>* const pool =
-      task.store
-          ? &from_file.emplace(task, division, threads, forward_part(system), backward_part(system))
-          : nullptr;
+      task.store ? &from_file.emplace(task, division, threads, forward_part(system),
+                                      backward_part(system), given / 2)
+                 : nullptr;
 
   run_team(threads, [&](Member all) {
     Meeting alone;

@@ -294,6 +294,7 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver) {
   c.a_values = factor.values.get();
   const int32_t error = steps.factorize(&c);
   factor.complete = error == kDone;
+  if (error == kNotStored) factor.store = nullptr;  // so that the disk isn't full any more
   if (factor.complete && (factor.changed || !factor.division)) {
     factor.division.emplace(supernodes<char, I>(c), int(c.nthreads));
   }

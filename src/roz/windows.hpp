@@ -37,13 +37,14 @@ class Windows {
   Windows(const FactorizationTask<T, I>& task, FirstError& error)
       : task_(task), f_(task.factor), stored_(f_, *task.store), error_(error) {
     const Range all{0, f_.nsuper};
-    const int64_t bytes = panel_memory();
+    const int64_t bytes = memory_.bytes();
     // Small batches suffice. Larger windows let the others be read less often.
     if (bytes < stored_.room(all, PanelPart::kAll)) {
       batch_bytes_ =
           round_to_aligned(stored_.bytes_for(all, PanelPart::kAll, bytes / 10)) + 2 * kAligned;
     }
     window_bytes_ = stored_.bytes_for(all, PanelPart::kAll, bytes - 2 * batch_bytes_);
+    memory_.keep(window_bytes_ + 2 * batch_bytes_);
     window_ = allocate<char>(window_bytes_);
     batch_memory_ = allocate<char>(2 * batch_bytes_);
     copy_ = allocate<T>(stored_.largest_copy());
@@ -268,6 +269,7 @@ class Windows {
   const StoredFactor<T, I> stored_;
   FirstError& error_;
 
+  PanelMemory memory_;
   int64_t window_bytes_ = 0, batch_bytes_ = 0;
   Buffer<char> window_, batch_memory_;
   Buffer<T> copy_;  // of a diagonal block

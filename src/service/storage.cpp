@@ -24,16 +24,25 @@ __attribute__((constructor)) void count_forks() {
   pthread_atfork(nullptr, count, count);
 }
 
+// Where the program has closed a standard stream, the next file takes its number, and all that the
+// program prints would go there.
+int beyond_standard_streams(int file) {
+  if (file < 0 || file > STDERR_FILENO) return file;
+  const int moved = fcntl(file, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+  close(file);
+  return moved;
+}
+
 int open_unnamed() {
   const char* const folder = std::getenv("TMPDIR");
   std::string path = folder && *folder ? folder : "/tmp";
   const int file = open(path.c_str(), O_TMPFILE | O_EXCL | O_RDWR | O_CLOEXEC, 0600);
-  if (file >= 0) return file;
+  if (file >= 0) return beyond_standard_streams(file);
   // Not every file system has files without a name.
   path += "/dodXXXXXX";
   const int named = mkostemp(path.data(), O_CLOEXEC);
   if (named >= 0) unlink(path.c_str());
-  return named;
+  return beyond_standard_streams(named);
 }
 
 // Calls move(done) until it has moved all bytes; it returns what the system says.
@@ -54,6 +63,15 @@ bool move_all(int64_t bytes, const Move& move) {
 bool is_allowed(int64_t bytes) {
   rlimit limit;
   return getrlimit(RLIMIT_FSIZE, &limit) != 0 || uint64_t(bytes) <= limit.rlim_cur;
+}
+
+// What is left of the addresses that the process may use, as `ulimit -v` sets them.
+int64_t free_addresses() {
+  rlimit limit;
+  if (getrlimit(RLIMIT_AS, &limit) != 0 || limit.rlim_cur == RLIM_INFINITY) return INT64_MAX;
+  int64_t pages = 0;
+  std::ifstream("/proc/self/statm") >> pages;
+  return std::max<int64_t>(int64_t(limit.rlim_cur) - pages * sysconf(_SC_PAGESIZE), 0);
 }
 
 // The number behind a name at the beginning of a line, or -1.
@@ -95,6 +113,7 @@ int64_t left_in(const MemoryGroup& names, const std::string& path) {
 int64_t free_memory() {
   int64_t free = number_in("/proc/meminfo", "MemAvailable:") << 10;
   if (free < 0) free = int64_t(sysconf(_SC_AVPHYS_PAGES)) * sysconf(_SC_PAGESIZE);
+  free = std::min(free, free_addresses());
   std::ifstream groups("/proc/self/cgroup");
   for (std::string line; std::getline(groups, line);) {
     for (const MemoryGroup& names : kMemoryGroups) {
@@ -150,6 +169,10 @@ bool TemporaryFile::write(int64_t offset, const void* from, int64_t bytes) const
            return pwrite(file_, static_cast<const char*>(from) + done, size_t(bytes - done),
                          offset + done);
          });
+}
+
+void TemporaryFile::discard(int64_t offset, int64_t bytes) const {
+  if (bytes > 0) fallocate(file_, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, offset, bytes);
 }
 
 void TemporaryFile::announce(int64_t offset, int64_t bytes) const {

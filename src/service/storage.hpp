@@ -5,7 +5,7 @@
 
 namespace dod {
 
-// The bytes of memory that are left for programs.
+// The bytes of memory that are left for this process.
 int64_t free_memory();
 
 // A file in TMPDIR that only the process's user can open and that has no name, so that nothing is
@@ -26,6 +26,8 @@ class TemporaryFile {
   // Threads may do these side by side.
   bool read(int64_t offset, void* to, int64_t bytes) const;
   bool write(int64_t offset, const void* from, int64_t bytes) const;
+  // Gives the disk the room of what nobody will read again.
+  void discard(int64_t offset, int64_t bytes) const;
   // Lets the system read ahead what will be asked for soon.
   void announce(int64_t offset, int64_t bytes) const;
 

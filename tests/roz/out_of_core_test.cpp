@@ -59,7 +59,7 @@ extern "C" DOD_EXPORT ssize_t pwrite(int file, const void* from, size_t bytes, o
 }
 extern "C" DOD_EXPORT int fallocate(int file, int mode, off_t offset, off_t bytes) {
   static const auto real = system_function<int(int, int, off_t, off_t)>("fallocate");
-  if (refuses()) return errno = ENOSPC, -1;
+  if (mode == 0 && refuses()) return errno = ENOSPC, -1;
   return real(file, mode, offset, bytes);
 }
 
@@ -166,8 +166,9 @@ TEST_F(OutOfCoreTest, ReadsWhatMemoryHasNoRoomFor) {
   EXPECT_GT(bytes_read, size / 2);
   EXPECT_LT(bytes_read, size * 10);
   bytes_read = 0;
-  pair.expect_same_solutions(33, m, b);  // in two portions
-  EXPECT_NEAR(bytes_read, 4 * size, size / 100);
+  dod_roz_set_panel_memory(8 * size / (1 << 20));
+  pair.expect_same_solutions(33, m, b);  // in two portions, which share what is read
+  EXPECT_NEAR(bytes_read, 2 * size, size / 100);
   bytes_read = 0;
   dod_roz_set_panel_memory(100);
   EXPECT_EQ(pair.from_file.phase(22, m), 0);
@@ -325,6 +326,15 @@ TEST_F(OutOfCoreTest, LeavesNoFiles) {
     EXPECT_EQ(temporary_files().size(), before.size() + 1);
   }
   EXPECT_EQ(temporary_files(), before);
+  {
+    Solver<double> solver(2);
+    solver.vazav[59] = 1;
+    EXPECT_EQ(solver.phase(11, m), 0);
+    calls_left = 2;  // the disk is full
+    EXPECT_EQ(solver.phase(22, m), -11);
+    calls_left = kAllCalls;
+    EXPECT_EQ(temporary_files(), before);
+  }
   setenv("TMPDIR", "/nowhere", 1);
   Solver<double> solver(2);
   solver.vazav[59] = 1;
@@ -444,10 +454,46 @@ FRESH_CASE(factor_in_a_limited_file) {
   other.vazav[59] = 1;
   std::printf("%d", other.phase(12, m));
 }
+// No more than half of the addresses that are left, and fewer than the factor needs.
+FRESH_CASE(factor_with_few_addresses) {
+  const auto m = laplacian<double>(30, 3);
+  Solver<double> solver(2);
+  solver.vazav[59] = 1;
+  std::printf("%d ", solver.phase(12, m));
+  std::printf("%d ", bytes_read > 0);
+  int64_t pages = 0;
+  std::ifstream("/proc/self/statm") >> pages;
+  const uint64_t limit =
+      pages * sysconf(_SC_PAGESIZE) + uint64_t(1.5 * factor_size(solver) * 0x1p20);
+  const rlimit addresses{limit, limit};
+  setrlimit(RLIMIT_AS, &addresses);
+  std::printf("%d ", solver.phase(22, m));
+  std::printf("%d", bytes_read > 0);
+}
 TEST_F(OutOfCoreTest, TakesLimitsFromTheProcess) {
   EXPECT_EQ(run_fresh("factor_in_a_limited_file").output, "0 0 -11");
   EXPECT_EQ(run_fresh("factor_in_a_limited_file", {{"DOD_ZAZIVE_MEMORY", "0.1"}}).output,
             "0 1 -11");
+  EXPECT_EQ(run_fresh("factor_with_few_addresses").output, "0 0 0 1");
+}
+
+// Daemons close them, and what they print would go to the next file that is opened.
+FRESH_CASE(factor_without_standard_streams) {
+  const int output = dup(STDOUT_FILENO);
+  for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) close(stream);
+  const auto m = laplacian<double>(12, 3);
+  const auto b = random_vector<double>(m.n);
+  Solver<double> solver(2);
+  solver.vazav[59] = 1;
+  const auto x = solver.solve(13, m, b);
+  const std::string text(100000, 'x');
+  const ssize_t printed = write(STDOUT_FILENO, text.data(), text.size());
+  const bool same = solver.solve(33, m, b) == x;
+  dup2(output, STDOUT_FILENO);
+  std::printf("%zd %d", printed, same);
+}
+TEST_F(OutOfCoreTest, KeepsFilesFromWhatTheProgramPrints) {
+  EXPECT_EQ(run_fresh("factor_without_standard_streams").output, "-1 1");
 }
 
 }  // namespace
