@@ -14,12 +14,12 @@ endforeach()
 # These read beyond their operands, and core/blas/openblas_bounds.cpp stands before them. Every
 # processor has its own; the names are those in the archive's index.
 file(STRINGS ${OPENBLAS_ARCHIVE} kernels LIMIT_INPUT 1000000
-  REGEX "^([cz]gemv_[nors]|[cz]dot[cu]_k|z(he|sy)mv_U)_[A-Z0-9_]+$")
+  REGEX "^(caxpyc?_k|[cz]gemv_[nors]|[cz]dot[cu]_k|z(he|sy)mv_U)_[A-Z0-9_]+$")
 list(REMOVE_DUPLICATES kernels)
 set(bounds)
 foreach(kernel ${kernels})
   target_link_libraries(openblas_kernels INTERFACE -Wl,--wrap=${kernel})
-  string(REGEX REPLACE "^([cz](gemv|dot|hemv|symv)).*" "\\1(${kernel})\n" line ${kernel})
+  string(REGEX REPLACE "^([cz](axpy|gemv|dot|hemv|symv)).*" "\\1(${kernel})\n" line ${kernel})
   string(APPEND bounds "${line}")
 endforeach()
 file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/generated/openblas_bounds.inc CONTENT "${bounds}")

@@ -9,8 +9,9 @@ namespace {
 
 struct Fourier : demo::Problem {
   static constexpr int64_t n = 256;
-  const std::vector<std::complex<double>> x = test::random_vector<std::complex<double>>(n * n * n);
-  std::vector<std::complex<double>> y = x;
+  using Values = std::vector<std::complex<double>>;
+  const Values x = test::random_vector<std::complex<double>, Values>(n * n * n);
+  Values y = x;
   dod_dft_descriptor* d = nullptr;
 
   Fourier() {

@@ -21,7 +21,8 @@ std::function<void()> on_fresh_copies(std::vector<T> elements, Work work) {
 template <class T, class Gemm>
 Subject matrix_product(Gemm* gemm) {
   return {"gemm", "", [=](int64_t n) {
-            return [=, a = test::random_vector<T>(n * n), c = std::vector<T>(n * n)]() mutable {
+            return [=, a = test::random_vector<T, std::vector<T>>(n * n),
+                    c = std::vector<T>(n * n)]() mutable {
               const T one(1), zero(0);
               gemm("N", "N", &n, &n, &n, &one, a.data(), &n, a.data(), &n, &zero, c.data(), &n);
             };

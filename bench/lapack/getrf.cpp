@@ -18,7 +18,7 @@ struct Subjects {
               auto* const run = bench::function<Factor>(symbol.c_str());
               const int64_t m = rows ? rows : size, n = columns ? columns : size;
               return bench::on_fresh_copies(
-                  test::random_vector<T>(m * n),
+                  test::random_vector<T, std::vector<T>>(m * n),
                   [=, pivots = std::vector<int64_t>(std::min(m, n))](T* a) mutable {
                     int64_t info;
                     run(&m, &n, a, &m, pivots.data(), &info);

@@ -63,7 +63,7 @@ struct Pair {
   int64_t n;
   Vector a, b, q = a, z = a;
 
-  explicit Pair(int64_t n) : n(n), a(test::random_vector<Complex>(n * n)), b(a) {
+  explicit Pair(int64_t n) : n(n), a(test::random_vector<Complex, Vector>(n * n)), b(a) {
     for (int64_t j = 0; j < n; ++j) {
       b[j * (n + 1)] += 3;
       std::fill(&b[j * (n + 1)] + 1, b.data() + (j + 1) * n, Complex());

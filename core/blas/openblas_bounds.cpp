@@ -2,10 +2,25 @@
 // which is a whole column further on where the vector is a row of a matrix. Its BLAS and LAPACK
 // routines call them in many places, so the linker puts these functions before them. Every
 // processor has kernels of its own.
+#include <cstdint>
+
 #include "core/service/arithmetic.hpp"
 
 namespace dod {
 namespace {
+
+// y + alpha x. Where x lies half an element off, the next one is read; so the last one goes by itself,
+// from a place that suits it.
+template <class Kernel>
+int add(Kernel* kernel, long n, float alpha, float alpha_i, float* x, long incx, float* y,
+        long incy) {
+  if (n > 0 && incx == 1 && reinterpret_cast<uintptr_t>(x) % sizeof(std::complex<float>)) {
+    --n;
+    alignas(16) float last[] = {x[2 * n], x[2 * n + 1]};
+    kernel(1, 0, 0, alpha, alpha_i, last, 1, y + 2 * n * incy, incy, nullptr, 0);
+  }
+  return kernel(n, 0, 0, alpha, alpha_i, x, incx, y, incy, nullptr, 0);
+}
 
 // y + alpha A x. Where two rows are left over from groups of four, the next element of x is read;
 // so the last column goes by itself, with an x that goes nowhere.
@@ -51,6 +66,13 @@ int multiply_upper(bool hermitian, Kernel* kernel, long n, long columns, double 
 }  // namespace
 }  // namespace dod
 
+#define AXPY(kernel)                                                                              \
+  extern "C" int __real_##kernel(long, long, long, float, float, float*, long, float*, long,      \
+                                 float*, long);                                                   \
+  extern "C" int __wrap_##kernel(long n, long, long, float alpha, float alpha_i, float* x,        \
+                                 long incx, float* y, long incy, float*, long) {                  \
+    return dod::add(__real_##kernel, n, alpha, alpha_i, x, incx, y, incy);                        \
+  }
 #define GEMV(R, kernel)                                                                           \
   extern "C" int __real_##kernel(long, long, long, R, R, R*, long, R*, long, R*, long, R*);       \
   extern "C" int __wrap_##kernel(long m, long n, long unused, R alpha, R alpha_i, R* a, long lda, \
@@ -76,6 +98,7 @@ int multiply_upper(bool hermitian, Kernel* kernel, long n, long columns, double 
   }
 
 // A line for each kernel that the archive has, for example cgemv(cgemv_n_HASWELL).
+#define caxpy(kernel) AXPY(kernel)
 #define cgemv(kernel) GEMV(float, kernel)
 #define zgemv(kernel) GEMV(double, kernel)
 #define cdot(kernel) DOT(std::complex<float>, kernel)

@@ -47,7 +47,7 @@ constexpr int kGroupOf[kProblems] = {0, 0, 2, 2, 2, 2, 3};
 template <class T>
 struct Operands {
   int64_t room;
-  std::vector<T> values;
+  Vector<T> values;
 
   Operands(int64_t room, uint64_t seed) : room(room), values(random_vector<T>(kProblems * room, seed)) {}
   T* operator[](int problem) { return values.data() + problem * room; }
@@ -115,10 +115,10 @@ TYPED_TEST(BatchTest, ZeroIncrementsAddUp) {
   using T = TypeParam;
   const int64_t n = 30000, one = 1, zero = 0, batch = kProblems;
   const T alpha = 1;
-  const std::vector<T> ones(n * kProblems, 1);
-  std::vector<T> y(kProblems, 1);
+  const Vector<T> ones(n * kProblems, 1);
+  Vector<T> y(kProblems, 1);
   Batch<T>::axpy_strided(&n, &alpha, ones.data(), &one, &n, y.data(), &zero, &one, &batch);
-  EXPECT_EQ(y, std::vector<T>(kProblems, n + 1));
+  EXPECT_EQ(y, Vector<T>(kProblems, n + 1));
 }
 
 TYPED_TEST(BatchTest, MatrixVectorGroups) {
@@ -222,7 +222,7 @@ TYPED_TEST(BatchTest, EveryProblemIsRunWithinAnotherTeam) {
   using T = TypeParam;
   const Ints n = {3, 1, 2, 1}, one = {1, 1, 1, 1};
   const std::string trans = "NNNN";
-  const std::vector<T> factor(4, 1);
+  const Vector<T> factor(4, 1);
   Operands<T> a(9, 1), x(3, 2), alone(3, 3), within = alone;
   const auto run = [&](Operands<T>& y) {
     Batch<T>::gemv(trans.data(), n.as(false), n.as(false), factor.data(), a.addresses().data(),

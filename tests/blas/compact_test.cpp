@@ -89,7 +89,7 @@ TYPED_TEST(CompactTest, PackingFollowsTheOrder) {
       alone.format = 7;
       alone.gap = shape.gap ? 3 : 0;
       const T marker = T(-77);
-      Matrices<T> separate, unpacked(count, std::vector<T>(alone.extent(), marker));
+      Matrices<T> separate, unpacked(count, Vector<T>(alone.extent(), marker));
       std::vector<const T*> from;
       std::vector<T*> to;
       for (int64_t i = 0; i < count; ++i) {
@@ -98,7 +98,7 @@ TYPED_TEST(CompactTest, PackingFollowsTheOrder) {
       }
       for (const auto& each : separate) from.push_back(each.data());
 
-      std::vector<T> packed(expected.data.size(), T(std::numeric_limits<Real<T>>::quiet_NaN()));
+      Vector<T> packed(expected.data.size(), T(std::numeric_limits<Real<T>>::quiet_NaN()));
       Routines<T>::pack(shape.layout, shape.m, shape.n, from.data(), alone.ld(), packed.data(),
                         shape.ld(), format, count);
       EXPECT_EQ(max_difference(packed, expected.data), 0) << shape.name();
@@ -153,7 +153,7 @@ TYPED_TEST(CompactTest, Products) {
     }
     if (alpha == T{}) a[0][0] = nan;
     Matrices<T> expected = before;
-    if (beta == T{}) before.assign(kDistinct, std::vector<T>(c.m * c.n, nan));
+    if (beta == T{}) before.assign(kDistinct, Vector<T>(c.m * c.n, nan));
     const auto shape_a = shaped(7, 1, c.transa, c.m, k), shape_b = shaped(7, 1, c.transb, k, c.n);
     for (int64_t i = 0; i < kDistinct; ++i) {
       plain_gemm(letter(c.transa), letter(c.transb), c.m, c.n, k, alpha, a[i], shape_a.m, b[i],
@@ -240,9 +240,9 @@ TYPED_TEST(CompactTest, Solves) {
 
 TYPED_TEST(CompactTest, SolvesWithoutAFactorAreZero) {
   using T = TypeParam;
-  const std::vector<T> singular(16 * 9);
+  const Vector<T> singular(16 * 9);
   for (int32_t format : kFormats) {
-    std::vector<T> b(16 * 9, T(std::numeric_limits<Real<T>>::quiet_NaN()));
+    Vector<T> b(16 * 9, T(std::numeric_limits<Real<T>>::quiet_NaN()));
     Routines<T>::trsm(102, 141, 121, 111, 131, 3, 3, factor(T{}), singular.data(), 3, b.data(), 3,
                       format, 16);
     EXPECT_EQ(b, singular);

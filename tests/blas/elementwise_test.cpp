@@ -187,7 +187,7 @@ TYPED_TEST(ElementwiseTest, DoesNothingWhereNothingChanges) {
                         {0, 0, 0, 1},
                         {nan, 1, 1, 1},
                         {scalar<T>(0, 1), 1, is_complex<T>, is_complex<T>}}) {
-    std::vector<T> x(10, 1), y(10, 1);
+    Vector<T> x(10, 1), y(10, 1);
     reset_kernel_calls();
     Threaded<T>::axpy(10, c.alpha, x.data(), 1, y.data(), 1);
     Threaded<T>::axpby(10, c.alpha, x.data(), 1, c.beta, y.data(), 1);

@@ -37,9 +37,9 @@ class GemmPackTest : public testing::Test {
   void TearDown() override { dod::processor_profile() = profile; }
 
   // A buffer of exactly the promised size, at an address that suits nothing in particular.
-  static std::vector<T> pack(char identifier, char trans, Shape s, T alpha, const std::vector<T>& x,
+  static Vector<T> pack(char identifier, char trans, Shape s, T alpha, const Vector<T>& x,
                              int64_t ld) {
-    std::vector<T> buffer(R::size(&identifier, &s.m, &s.n, &s.k) / sizeof(T));
+    Vector<T> buffer(R::size(&identifier, &s.m, &s.n, &s.k) / sizeof(T));
     R::pack(&identifier, &trans, &s.m, &s.n, &s.k, &alpha, x.data(), &ld, buffer.data());
     return buffer;
   }
@@ -49,7 +49,7 @@ class GemmPackTest : public testing::Test {
   double error(std::string_view packed, char transa, char transb, Shape s, T alpha, T beta,
                Between between) {
     const GemmData<T> data(transa, transb, s.m, s.n, s.k, beta);
-    std::vector<T> a = data.a, b = data.b, c = data.c;
+    Vector<T> a = data.a, b = data.b, c = data.c;
     const bool packs_a = packed.find('A') != packed.npos, packs_b = packed.find('B') != packed.npos;
     if (packs_a) a = pack('A', transa, s, alpha, data.a, data.lda);
     if (packs_b) b = pack('B', transb, s, packs_a ? T(1) : alpha, data.b, data.ldb);
@@ -109,7 +109,7 @@ TYPED_TEST(GemmPackTest, BuffersOutliveTheirMode) {
         const auto b = this->pack('B', 'T', s, 1, data.b, data.ldb);
         if (!dod_serv_cbwr_set(branches[last])) continue;
         for (const bool packs_a : {false, true}) {
-          std::vector<T> c = data.c;
+          Vector<T> c = data.c;
           Routines<T>::compute(packs_a ? &packed : "N", &packed, &s.m, &s.n, &s.k,
                                packs_a ? a.data() : data.a.data(), &data.lda, b.data(), &data.ldb,
                                &data.beta, c.data(), &data.ldc);
@@ -136,7 +136,7 @@ TYPED_TEST(GemmPackTest, BuffersOutliveTheirSettings) {
   dod::processor_profile().kernel_api = 1;
   const auto plain = this->pack('B', 'N', s, 1, data.b, data.ldb);
   dod::processor_profile().kernel_api = 2;
-  std::vector<T> c = data.c;
+  Vector<T> c = data.c;
   const char packed = 'P';
   Routines<T>::compute(&packed, &packed, &s.m, &s.n, &s.k, panels.data(), &data.lda, plain.data(),
                        &data.ldb, &data.beta, c.data(), &data.ldc);
@@ -160,10 +160,10 @@ TYPED_TEST(GemmPackTest, StrictResultsDoNotDependOnThreads) {
   dod::processor_profile().mode |= dod::kStrict;
   const GemmData<T> data('N', 'N', 100, 40, 9000, T(0));
   const auto a = this->pack('A', 'N', {data.m, data.n, data.k}, 1, data.a, data.lda);
-  std::vector<T> first;
+  Vector<T> first;
   for (int threads : {1, 3, 8}) {
     dod_serv_set_num_threads(threads);
-    std::vector<T> c(data.ldc * data.n);
+    Vector<T> c(data.ldc * data.n);
     const char transa = 'P', transb = 'N';
     Routines<T>::compute(&transa, &transb, &data.m, &data.n, &data.k, a.data(), &data.lda,
                          data.b.data(), &data.ldb, &data.beta, c.data(), &data.ldc);
@@ -175,14 +175,14 @@ TYPED_TEST(GemmPackTest, StrictResultsDoNotDependOnThreads) {
 TYPED_TEST(GemmPackTest, ZeroAlphaKeepsNanOut) {
   using T = TypeParam;
   const Shape s{40, 50, 60};
-  const std::vector<T> a(s.m * s.k, T(NAN)), b(s.k * s.n, T(1));
+  const Vector<T> a(s.m * s.k, T(NAN)), b(s.k * s.n, T(1));
   const auto packed = this->pack('A', 'N', s, 0, a, s.m);
-  std::vector<T> c(s.m * s.n, T(1));
+  Vector<T> c(s.m * s.n, T(1));
   const char transa = 'P', transb = 'N';
   const T beta = 2;
   Routines<T>::compute(&transa, &transb, &s.m, &s.n, &s.k, packed.data(), &s.m, b.data(), &s.k,
                        &beta, c.data(), &s.m);
-  EXPECT_EQ(c, std::vector<T>(s.m * s.n, T(2)));
+  EXPECT_EQ(c, Vector<T>(s.m * s.n, T(2)));
 }
 
 TYPED_TEST(GemmPackTest, SurvivesFailedAllocations) {

@@ -61,7 +61,7 @@ class GemmRelativesTest : public ThreadedTest {
                bool nan_operands = false) {
     GemmData<T, A> data(transa, transb, m, n, k, beta);
     if (nan_operands) data.a[0] = NAN, data.b[0] = T(NAN);
-    std::vector<T> c = data.c;
+    Vector<T> c = data.c;
     Routine::run(&transa, &transb, &m, &n, &k, &alpha, data.a.data(), &data.lda, data.b.data(),
                  &data.ldb, &beta, c.data(), &data.ldc);
     return data.error(alpha, c);
@@ -110,10 +110,10 @@ TYPED_TEST(GemmRelativesTest, StrictResultsDoNotDependOnThreads) {
   const GemmData<T, typename TypeParam::A> data('N', 'N', 151, 151, 158, T(1));
   for (const char* branch : {"AVX,STRICT", "AVX2,STRICT"}) {
     if (!dod_serv_cbwr_set(branch)) continue;
-    std::vector<T> first;
+    Vector<T> first;
     for (const int threads : {1, 3, 8}) {
       dod_serv_set_num_threads(threads);
-      std::vector<T> c = data.c;
+      Vector<T> c = data.c;
       const T alpha = 2;
       TypeParam::run(&data.transa, &data.transb, &data.m, &data.n, &data.k, &alpha, data.a.data(),
                      &data.lda, data.b.data(), &data.ldb, &data.beta, c.data(), &data.ldc);

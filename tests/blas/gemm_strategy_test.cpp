@@ -48,7 +48,7 @@ class GemmStrategyTest : public testing::Test {
   // Runs the routine on random data; gives its error.
   static double error(char transa, char transb, Shape s, T alpha = 1, T beta = 0) {
     const GemmData<T> data(transa, transb, s.m, s.n, s.k, beta);
-    std::vector<T> c = data.c;
+    Vector<T> c = data.c;
     Routines<T>::gemm(&transa, &transb, &s.m, &s.n, &s.k, &alpha, data.a.data(), &data.lda,
                       data.b.data(), &data.ldb, &beta, c.data(), &data.ldc);
     return data.error(alpha, c);

@@ -35,8 +35,8 @@ struct Routine {
 };
 
 template <class T>
-std::vector<T> run(const GemmData<T>& data, T alpha) {
-  std::vector<T> c = data.c;
+Vector<T> run(const GemmData<T>& data, T alpha) {
+  Vector<T> c = data.c;
   Routine<T>::gemm(&data.transa, &data.transb, &data.m, &data.n, &data.k, &alpha, data.a.data(),
                    &data.lda, data.b.data(), &data.ldb, &data.beta, c.data(), &data.ldc);
   return c;
@@ -56,7 +56,7 @@ double error(char transa, char transb, Shape s, T alpha, T beta) {
 template <class T>
 double error_seen_by_vector(Shape s, T alpha, T beta) {
   const GemmData<T> data('N', 'N', s.m, s.n, s.k, beta);
-  const std::vector<T> c = run(data, alpha), x = random_vector<T>(s.n, 4);
+  const Vector<T> c = run(data, alpha), x = random_vector<T>(s.n, 4);
   std::vector<Wide<T>> inner(s.k), difference(s.m);
   for (int64_t j = 0; j < s.n; ++j) {
     for (int64_t l = 0; l < s.k; ++l) inner[l] += Wide<T>(data.b[l + j * data.ldb]) * Wide<T>(x[j]);
@@ -126,7 +126,7 @@ TYPED_TEST(GemmTest, ReadsNothingThatMustNotCount) {
     GemmData<T> data('N', 'N', s.m, s.n, s.k, T(2));
     std::fill(data.a.begin(), data.a.end(), nan);
     std::fill(data.b.begin(), data.b.end(), nan);
-    std::vector<T> doubled = data.c;
+    Vector<T> doubled = data.c;
     for (int64_t j = 0; j < s.n; ++j) {
       for (int64_t i = 0; i < s.m; ++i) doubled[i + j * data.ldc] *= T(2);
     }
@@ -227,7 +227,7 @@ TYPED_TEST(GemmTest, JitEntryThreadsLargeProductsOnly) {
        {std::pair{Shape{16 * unit, 64, 32}, true}, std::pair{Shape{16 * unit, 65, 32}, false},
         std::pair{Shape{8, 8, 4000}, false}}) {
     const GemmData<T> data('N', 'T', s.m, s.n, s.k, T(0));
-    std::vector<T> c = data.c;
+    Vector<T> c = data.c;
     const T alpha(1);
     reset_kernel_calls();
     Routine<T>::jit(&data.transa, &data.transb, &data.m, &data.n, &data.k, &alpha, data.a.data(),
@@ -245,7 +245,7 @@ TYPED_TEST(GemmTest, StrictResultsDoNotDependOnThreads) {
     for (const char transa : {'N', 'T'}) {
       const GemmData<T> data(transa, 'T', s.m, s.n, s.k, T(0.3));
       dod_serv_set_num_threads(1);
-      const std::vector<T> alone = run(data, T(0.7));
+      const Vector<T> alone = run(data, T(0.7));
       for (int threads : {3, 8}) {
         dod_serv_set_num_threads(threads);
         EXPECT_EQ(run(data, T(0.7)), alone) << threads << ' ' << transa << ' ' << s;
@@ -291,7 +291,7 @@ TYPED_TEST(GemmTest, WorksInsideParallelRegion) {
 TYPED_TEST(GemmTest, SplitsNoDepthWithoutMemory) {
   using T = TypeParam;
   const GemmData<T> data('N', 'N', 100, 120, 9000, T(1));
-  const std::vector<T> expected = run(data, T(1));
+  const Vector<T> expected = run(data, T(1));
   const FailingAllocation none(1, true);
   EXPECT_LT(max_difference(run(data, T(1)), expected), 4 * tolerance<T>(9000));
   EXPECT_TRUE(none.failed());

@@ -20,7 +20,7 @@ TYPED_TEST_SUITE(GemvTest, Precisions);
 template <class T>
 struct Matrix {
   int64_t m, n, lda = m + 5;
-  std::vector<T> a = random_vector<T>(lda * n);
+  Vector<T> a = random_vector<T>(lda * n);
 
   Matrix(int64_t m, int64_t n) : m(m), n(n) {
     for (int64_t j = 0; j < n; ++j) std::fill_n(&a[m + j * lda], lda - m, T(NAN));
@@ -84,10 +84,10 @@ TYPED_TEST(GemvTest, KeepsInfinitePartsApart) {
   using T = TypeParam;
   const T infinite = Real<T>(INFINITY);
   for (auto [letter, m, n] : {std::tuple{'N', 101, 3001}, {'T', 20001, 43}}) {
-    const std::vector<T> a(m * n, 1), x(std::max(m, n), 1);
-    std::vector<T> y(std::min(m, n), infinite);
+    const Vector<T> a(m * n, 1), x(std::max(m, n), 1);
+    Vector<T> y(std::min(m, n), infinite);
     Threaded<T>::gemv(letter, m, n, 1, a.data(), m, x.data(), 1, 1, y.data(), 1);
-    EXPECT_EQ(y, std::vector<T>(y.size(), infinite)) << letter;
+    EXPECT_EQ(y, Vector<T>(y.size(), infinite)) << letter;
   }
 }
 

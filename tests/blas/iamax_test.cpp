@@ -20,7 +20,7 @@ double size_of(T x) {
 }
 
 template <class T>
-int64_t first_extreme(const std::vector<T>& x, int64_t n, int64_t incx, bool largest) {
+int64_t first_extreme(const Vector<T>& x, int64_t n, int64_t incx, bool largest) {
   int64_t chosen = 0;
   for (int64_t i = 0; i < n; ++i) {
     const double value = size_of(x[i * incx]), best = size_of(x[chosen * incx]);

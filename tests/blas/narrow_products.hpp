@@ -41,7 +41,7 @@ template <class T>
 struct Stored {
   char letter;
   int64_t ld;
-  std::vector<T> x;
+  Vector<T> x;
 
   Stored(char letter, int64_t rows, int64_t columns)
       : letter(letter),
@@ -165,7 +165,7 @@ struct Bytes {
 
 // Any number of a type, or mostly its extreme ones.
 template <class T>
-void fill(std::vector<T>& x, bool extreme, std::mt19937_64& random) {
+void fill(Vector<T>& x, bool extreme, std::mt19937_64& random) {
   constexpr T kEnds[] = {std::numeric_limits<T>::min(), std::numeric_limits<T>::max()};
   for (T& number : x) number = extreme && random() % 64 ? kEnds[random() % 16 == 0] : T(random());
 }

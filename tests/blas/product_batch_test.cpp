@@ -61,8 +61,8 @@ template <class T>
 struct Problems {
   std::string letters[4];
   Ints count, sizes, m, n, k, lda, ldb, ldc;
-  std::vector<T> alpha, beta;
-  std::vector<std::vector<T>> a, b, c, expected;
+  Vector<T> alpha, beta;
+  std::vector<Vector<T>> a, b, c, expected;
   std::vector<double> limits;
 
   // add(group) makes a problem, and returns its leading dimensions.
@@ -85,7 +85,7 @@ struct Problems {
     }
   }
 
-  static std::vector<T*> addresses(std::vector<std::vector<T>>& matrices) {
+  static std::vector<T*> addresses(std::vector<Vector<T>>& matrices) {
     std::vector<T*> all;
     for (auto& matrix : matrices) all.push_back(matrix.data());
     return all;
@@ -93,7 +93,7 @@ struct Problems {
 
   // call(narrow, a, b, c) runs the routine on the addresses of all matrices.
   template <class Call>
-  std::vector<std::vector<T>> run(bool narrow, Call call) {
+  std::vector<Vector<T>> run(bool narrow, Call call) {
     auto results = c;
     call(narrow, addresses(a).data(), addresses(b).data(), addresses(results).data());
     return results;
@@ -106,7 +106,7 @@ struct Problems {
     }
   }
 
-  void add_result(std::vector<T> before, std::vector<T> after, double limit) {
+  void add_result(Vector<T> before, Vector<T> after, double limit) {
     c.push_back(std::move(before));
     expected.push_back(std::move(after));
     limits.push_back(limit);

@@ -32,7 +32,7 @@ TYPED_TEST(PackedTest, EqualsPlainProduct) {
       const bool left = letters & 1, upper = letters & 2, plain = letters & 4, unit = letters & 8;
       const int64_t m = left ? order : vectors, n = left ? vectors : order, ldb = m + 1;
       const auto ap = random_vector<T>(order * (order + 1) / 2);
-      std::vector<T> full(order * order);
+      Vector<T> full(order * order);
       auto next = ap.begin();
       for (int64_t j = 0; j < order; ++j) {
         for (int64_t i = upper ? 0 : j; i < (upper ? j + 1 : order); ++i, ++next) {
@@ -66,8 +66,8 @@ TYPED_TEST(PackedTest, UnpacksOnceForAllThreads) {
   dod_serv_set_num_threads(8);
   const int64_t order = 100, vectors = 1600;
   const T alpha(1);
-  const std::vector<T> ap(order * (order + 1) / 2);
-  std::vector<T> b(order * vectors, T(1));
+  const Vector<T> ap(order * (order + 1) / 2);
+  Vector<T> b(order * vectors, T(1));
   reset_kernel_calls();
   const FailingAllocation second(2);
   Packed<T>::run("L", "U", "N", "N", &order, &vectors, &alpha, ap.data(), b.data(), &order);
@@ -79,12 +79,12 @@ TYPED_TEST(PackedTest, ClearsBForZeroAlpha) {
   using T = TypeParam;
   const int64_t n = 10;
   const T alpha(0);
-  const std::vector<T> ap(n * (n + 1) / 2, T(NAN));
+  const Vector<T> ap(n * (n + 1) / 2, T(NAN));
   for (bool without_memory : {false, true}) {
-    std::vector<T> b(n * n, T(NAN));
+    Vector<T> b(n * n, T(NAN));
     const FailingAllocation failing(without_memory ? 1 : 0, without_memory);
     Packed<T>::run("L", "U", "N", "N", &n, &n, &alpha, ap.data(), b.data(), &n);
-    EXPECT_EQ(b, std::vector<T>(n * n));
+    EXPECT_EQ(b, Vector<T>(n * n));
   }
 }
 

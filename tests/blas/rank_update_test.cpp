@@ -102,8 +102,8 @@ struct Case {
     EXPECT_EQ(touched, 0) << describe();
   }
 
-  void call(const std::vector<T>& a, int64_t lda, const std::vector<T>& b, int64_t ldb,
-            std::vector<T>& c, int64_t ldc, char first, char second) const {
+  void call(const Vector<T>& a, int64_t lda, const Vector<T>& b, int64_t ldb,
+            Vector<T>& c, int64_t ldc, char first, char second) const {
     using R = Routines<T>;
     if (kind == kGemmt) {
       R::gemmt(&uplo, &first, &second, &n, &k, &alpha, a.data(), &lda, b.data(), &ldb, &beta,
@@ -166,7 +166,7 @@ TYPED_TEST(RankUpdateTest, StrictResultsDoNotDependOnThreads) {
     const auto a = random_vector<T>(n * k), b = random_vector<T>(n * k, 2);
     for (int kind = 0; kind < this->kKinds; ++kind) {
       const Case<T> update{Kind(kind), kind % 2 ? 'U' : 'L', 'N', n, k, T(0.7), T(0.3)};
-      std::vector<T> first;
+      Vector<T> first;
       for (int threads : {1, 3, 8}) {
         dod_serv_set_num_threads(threads);
         auto c = random_vector<T>(n * n, 3);
@@ -182,7 +182,7 @@ TYPED_TEST(RankUpdateTest, TakesUnknownLettersForPlainOperands) {
   using T = TypeParam;
   const int64_t n = 70;
   const auto a = random_vector<T>(n * n), b = random_vector<T>(n * n, 2);
-  std::vector<T> c(n * n), expected(n * n);
+  Vector<T> c(n * n), expected(n * n);
   Case<T>{kGemmt, 'U', 'N', n, n, T(1), T(0)}.call(a, n, b, n, c, n, 'x', '?');
   plain_gemm('N', 'N', n, n, n, T(1), a, n, b, n, T(0), expected, n);
   for (int64_t j = 0; j < n; ++j) std::fill_n(&expected[j * n] + j + 1, n - j - 1, T(0));
@@ -199,8 +199,8 @@ TYPED_TEST(RankUpdateTest, LivesWithoutMemory) {
 TYPED_TEST(RankUpdateTest, AlphaZeroKeepsNanOfTheOperandsOut) {
   using T = TypeParam;
   const int64_t n = 40, k = 30;
-  const std::vector<T> a(n * k, T(NAN));
-  std::vector<T> c(n * n, T(2));
+  const Vector<T> a(n * k, T(NAN));
+  Vector<T> c(n * n, T(2));
   const T alpha = 0, beta = 0.5;
   Routines<T>::syrk("U", "N", &n, &k, &alpha, a.data(), &n, &beta, c.data(), &n);
   EXPECT_EQ(c[0], T(1));

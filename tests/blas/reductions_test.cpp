@@ -14,10 +14,10 @@ using namespace test;
 
 // Small whole numbers: their sums are exact in any order, so one missing element shows.
 template <class T>
-std::vector<T> whole_numbers(int64_t count, uint64_t seed) {
+Vector<T> whole_numbers(int64_t count, uint64_t seed) {
   std::mt19937_64 random(seed);
   const auto number = [&] { return Real<T>(int(random() % 7) - 3); };
-  std::vector<T> values(count);
+  Vector<T> values(count);
   for (T& value : values) {
     if constexpr (is_complex<T>) {
       value = {number(), number()};

@@ -21,9 +21,9 @@ TYPED_TEST(ReproducibleTest, SumsDoNotDependOnAddresses) {
     dod::processor_profile().mode = mode;
     for (int threads : {1, 4}) {
       dod_serv_set_num_threads(threads);
-      std::vector<T> first;
+      Vector<T> first;
       for (int64_t offset = 0; offset < int64_t(64 / sizeof(T)); ++offset) {
-        std::vector<T> memory(offset), results(3 * n);
+        Vector<T> memory(offset), results(3 * n);
         memory.insert(memory.end(), matrix.begin(), matrix.end());
         const T* const a = memory.data() + offset;
         Threaded<T>::gemv('T', n, n, 1, a, n, x.data(), 1, 0, &results[0], 1);

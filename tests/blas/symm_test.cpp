@@ -107,7 +107,7 @@ TYPED_TEST(SymmTest, ScalesForZeroAlphaWithoutReadingAB) {
   using T = typename TypeParam::Type;
   const T nan = std::numeric_limits<Real<T>>::quiet_NaN(), zero{};
   const int64_t m = 40, n = 30, ldc = 43;
-  const std::vector<T> unread(m * m, nan);
+  const Vector<T> unread(m * m, nan);
   for (T beta : {T(3), T(1), T(0)}) {
     auto c = random_vector<T>(ldc * n), expected = c;
     if (beta == zero) c[0] = nan;

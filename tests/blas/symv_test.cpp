@@ -24,7 +24,7 @@ template <class T>
 void expect_plain_product(char uplo, int64_t n, int64_t incx, int64_t incy, T alpha, T beta) {
   const int64_t lda = n + 3;
   auto a = random_vector<T>(lda * n);
-  std::vector<T> whole(n * n);
+  Vector<T> whole(n * n);
   for (int64_t j = 0; j < n; ++j) {
     for (int64_t i = 0; i < lda; ++i) {
       if (i < n && is_stored(uplo, i, j)) {

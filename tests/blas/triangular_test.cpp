@@ -48,7 +48,7 @@ template <class T>
 struct Problem {
   Letters letters;
   int64_t order, m, n, lda, ldb;
-  std::vector<T> a, full, b;
+  Vector<T> a, full, b;
 
   Problem(Letters letters, Shape shape)
       : letters(letters),
@@ -74,8 +74,8 @@ struct Problem {
   }
 
   template <class Routine>
-  std::vector<T> run(Routine routine, T alpha) const {
-    std::vector<T> x = b;
+  Vector<T> run(Routine routine, T alpha) const {
+    Vector<T> x = b;
     routine(&letters.side, &letters.uplo, &letters.trans, &letters.diag, &m, &n, &alpha, a.data(),
             &lda, x.data(), &ldb);
     return x;

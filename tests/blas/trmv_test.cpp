@@ -21,7 +21,7 @@ template <class T>
 struct Matrix {
   char uplo, diag;
   int64_t n, lda = n + 3;
-  std::vector<T> a = random_vector<T>(lda * n), whole = std::vector<T>(n * n);
+  Vector<T> a = random_vector<T>(lda * n), whole = Vector<T>(n * n);
 
   Matrix(char uplo, char diag, int64_t n) : uplo(uplo), diag(diag), n(n) {
     const bool upper = uplo == 'U' || uplo == 'u', unit = diag == 'U' || diag == 'u';
@@ -93,8 +93,8 @@ TYPED_TEST(TriangularTest, MultipliesWithoutMemoryForTheOldVector) {
 TYPED_TEST(TriangularTest, ProductRunsOnThreadsAndSolveOnOne) {
   using T = TypeParam;
   const int64_t n = 1000;
-  const std::vector<T> a(n * n, T(1));
-  std::vector<T> x(n);
+  const Vector<T> a(n * n, T(1));
+  Vector<T> x(n);
   reset_kernel_calls();
   Threaded<T>::trmv('U', 'N', 'N', n, a.data(), n, x.data(), 1);
   Threaded<T>::trsv('U', 'N', 'N', n, a.data(), n, x.data(), 1);

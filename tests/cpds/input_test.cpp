@@ -69,11 +69,11 @@ std::vector<Layout> layouts(int64_t n) {
 template <class T, class I>
 struct Part {
   std::vector<I> ia, ja;
-  std::vector<T> a;
+  Vector<T> a;
 };
 
 template <class T>
-using Whole = std::vector<std::map<int64_t, std::vector<T>>>;
+using Whole = std::vector<std::map<int64_t, Vector<T>>>;
 
 // Values are whole numbers, so that sums are exact.
 template <class T>
@@ -100,7 +100,7 @@ Part<T, I> random_part(int64_t n, int64_t values, int64_t base, const Layout& la
       for (int64_t j = 0; j < n; ++j) {
         if (random() % 5 != 0) continue;
         part.ja.push_back(I(j + base));
-        std::vector<T>& sum = whole[i][j];
+        Vector<T>& sum = whole[i][j];
         sum.resize(values);
         for (T& value : sum) value += part.a.emplace_back(whole_number<T>(random));
       }
@@ -143,7 +143,7 @@ void assemble(int64_t block, int64_t base, const Layout& layout) {
   ASSERT_EQ(ia != nullptr, process() == 0);
   if (!ia) return;
   std::vector<I> starts{1}, columns;
-  std::vector<T> values;
+  Vector<T> values;
   for (const auto& row : whole) {
     for (const auto& [column, block] : row) {
       columns.push_back(I(column + 1));
@@ -156,7 +156,7 @@ void assemble(int64_t block, int64_t base, const Layout& layout) {
   EXPECT_EQ(std::vector<I>(ia, ia + n + 1), starts);
   EXPECT_EQ(std::vector<I>(ja, ja + columns.size()), columns);
   const T* const given = reinterpret_cast<const T*>(a);
-  EXPECT_EQ(std::vector<T>(given, given + values.size()), values);
+  EXPECT_EQ(Vector<T>(given, given + values.size()), values);
   for (void* const array :
        {static_cast<void*>(ia), static_cast<void*>(ja), static_cast<void*>(a)}) {
     dod_serv_free(array);
@@ -173,7 +173,7 @@ void exchange_vectors(int64_t block, const Layout& layout) {
   set_rows(vazav, layout);
   const int64_t size = std::max<int64_t>(block, 1), rows = n * size;
   std::mt19937_64 random(3);
-  std::vector<T> sum(rows * nrhs);
+  Vector<T> sum(rows * nrhs);
   Guarded<T> own(layout[process()].count() * size * nrhs), back(own.size());
   for (int p = 0; p < process_count(); ++p) {
     int64_t k = 0;
@@ -191,7 +191,7 @@ void exchange_vectors(int64_t block, const Layout& layout) {
   ASSERT_EQ(error, 0);
   if (process() == 0) {
     const T* const given = reinterpret_cast<const T*>(whole);
-    EXPECT_EQ(std::vector<T>(given, given + sum.size()), sum);
+    EXPECT_EQ(Vector<T>(given, given + sum.size()), sum);
   }
   error = -77;
   Functions<Real<T>, I>::solution(nullptr, &n, &nrhs, &mtype, vazav, whole, reals(back.data()),
@@ -241,9 +241,9 @@ TEST_F(DistributedInputTest, AddsUpWhatProcessesHave) {
 template <class T, class I>
 struct Share {
   Part<T, I> matrix;
-  std::vector<T> b;
+  Vector<T> b;
 
-  Share(const SparseMatrix<T, I>& m, const std::vector<T>& b, const Layout& layout) {
+  Share(const SparseMatrix<T, I>& m, const Vector<T>& b, const Layout& layout) {
     std::mt19937_64 random(m.n);
     matrix.ia.push_back(1);
     const auto divide = [&](int64_t row, T value, auto&& take) {
@@ -335,7 +335,7 @@ TEST_F(DistributedInputTest, SolvesWithRowsOfAllProcesses) {
                                   in_place ? nullptr : x.data()),
                       0);
             // Put together again, it must solve the system.
-            std::vector<T> whole(b.size());
+            Vector<T> whole(b.size());
             const Guarded<T>& solution = in_place ? sides : x;
             for (int64_t j = 0; j < nrhs; ++j) {
               for (int64_t i = 0; i < gets.count(); ++i) {
@@ -462,7 +462,7 @@ TEST_F(DistributedInputTest, MultipliesOnAllProcesses) {
       EXPECT_EQ(status, 0);
       for (I j = 0; j < nrhs && rank == 0; ++j) {
         const auto expected = m.times(&given[j * n]);
-        const std::vector<T> found(y.begin() + j * n, y.begin() + (j + 1) * n);
+        const Vector<T> found(y.begin() + j * n, y.begin() + (j + 1) * n);
         EXPECT_LT(max_difference(found, expected), 100 * tolerance<T>(20)) << "column " << j;
         EXPECT_TRUE(std::equal(given.begin(), given.end(), x.begin()));
       }

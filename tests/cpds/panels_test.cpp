@@ -84,7 +84,7 @@ TEST_F(DistributedPanelsTest, SolveWithEveryPair) {
         for (const bool one : {true, false}) {
           for (const bool at_once : {true, false}) {
             const I count = one ? 1 : 3;
-            std::vector<T> b(given.begin(), given.begin() + count * m.n), x(b.size()), inside = x;
+            Vector<T> b(given.begin(), given.begin() + count * m.n), x(b.size()), inside = x;
             auto& context = *static_cast<typename Functions::Context*>(solver.handle[1]);
             solver.vazav[11] = I(setting);
             context.nrhs = count;

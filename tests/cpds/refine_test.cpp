@@ -191,8 +191,8 @@ DOD_ROZ_FOR_EACH(EXPORTS)
 
 // Vectors that each process has some rows of, as vazav[39] says.
 template <class T>
-std::vector<T> rows_of(const std::vector<T>& whole, int64_t n, int64_t first, int64_t end) {
-  std::vector<T> rows;
+Vector<T> rows_of(const Vector<T>& whole, int64_t n, int64_t first, int64_t end) {
+  Vector<T> rows;
   for (size_t at = 0; at < whole.size(); at += n) {
     rows.insert(rows.end(), &whole[at] + first, &whole[at] + end);
   }
@@ -213,7 +213,7 @@ TEST_F(DistributedRefinementTest, TakesTheStepsOfASolve) {
       solver.vazav[41] = I(end);
       const auto b = random_vector<T>(3 * m.n);
       const bool owns = places == 2, gets = owns || places == 3 || process() == 0;
-      std::vector<T> sides = places == 0 ? b : rows_of(b, m.n, first, end), inside(b.size()),
+      Vector<T> sides = places == 0 ? b : rows_of(b, m.n, first, end), inside(b.size()),
                      x(owns   ? sides.size()
                        : gets ? b.size()
                               : 0,
@@ -229,7 +229,7 @@ TEST_F(DistributedRefinementTest, TakesTheStepsOfASolve) {
         solver.vazav[11] = I(operation);
         const auto solved = operated(m, operation);
         const auto expect_right = [&] {
-          std::vector<T> whole = x;
+          Vector<T> whole = x;
           if (owns) {
             whole.assign(b.size(), T(0));
             for (size_t k = 0; k < x.size(); ++k) {

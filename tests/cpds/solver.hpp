@@ -47,7 +47,7 @@ struct Solver {
 template <class T, class I>
 void expect_solution(Solver<T, I>& solver, int phase, const SparseMatrix<T, I>& m, int nrhs) {
   const auto b = random_vector<T>(m.n * nrhs);
-  std::vector<T> sides = b, x(b.size(), T(NAN));
+  Vector<T> sides = b, x(b.size(), T(NAN));
   ASSERT_EQ(solver.call(phase, m, nrhs, sides.data(), x.data()), 0) << "phase " << phase;
   if (process() != 0 && solver.comm != -1) return;
   EXPECT_EQ(sides, b);

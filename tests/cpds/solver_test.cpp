@@ -94,14 +94,14 @@ TEST_F(DistributedSolverTest, SolvesWithEveryTypeOfMatrix) {
     const auto b = random_vector<T>(3 * m.n);
     for (const int operation : {0, 1, 2}) {
       solver.vazav[11] = I(operation);
-      std::vector<T> sides = b, x(b.size(), T(NAN));
+      Vector<T> sides = b, x(b.size(), T(NAN));
       ASSERT_EQ(solver.call(33, m, 3, sides.data(), x.data()), 0);
       const auto solved = operated(m, operation);
       for (int64_t at = 0; at < 3 * m.n && process() == 0; at += m.n) {
         EXPECT_LE(solved.residual(&x[at], &b[at]), dense ? 1e4 : 30) << "operation " << operation;
       }
       if (operation == 1 || solver.vazav[6] > 0) continue;  // the steps correct nothing
-      std::vector<T> forward = x, between = x, by_steps = x;
+      Vector<T> forward = x, between = x, by_steps = x;
       ASSERT_EQ(solver.call(331, m, 3, sides.data(), forward.data()), 0);
       ASSERT_EQ(solver.call(332, m, 3, forward.data(), between.data()), 0);
       ASSERT_EQ(solver.call(333, m, 3, between.data(), by_steps.data()), 0);
@@ -174,7 +174,7 @@ TEST_F(DistributedSolverTest, BringsLargeEntriesToTheDiagonal) {
     for (const int operation : {0, 2}) {
       solver.vazav[11] = I(operation);
       const auto b = random_vector<T>(m.n);
-      std::vector<T> sides = b, x(b.size(), T(NAN)), y = x;
+      Vector<T> sides = b, x(b.size(), T(NAN)), y = x;
       ASSERT_EQ(solver.call(33, m, 1, sides.data(), x.data()), 0);
       if (process() == 0) EXPECT_LE(operated(m, operation).residual(&x[0], &b[0]), 100);
       ASSERT_EQ(solver.call(331, m, 1, sides.data(), y.data()), 0);
@@ -223,9 +223,9 @@ TEST_F(DistributedSolverTest, CountsEigenvaluesAroundAShift) {
 
 // The solution of one call.
 template <class T, class I>
-std::vector<T> solve(Solver<T, I>& solver, int phase, const SparseMatrix<T, I>& m,
-                     std::vector<T> b) {
-  std::vector<T> x(b.size(), T(-1));
+Vector<T> solve(Solver<T, I>& solver, int phase, const SparseMatrix<T, I>& m,
+                     Vector<T> b) {
+  Vector<T> x(b.size(), T(-1));
   EXPECT_EQ(solver.call(phase, m, int(int64_t(b.size()) / m.n), b.data(), x.data()), 0)
       << "phase " << phase;
   return x;
@@ -259,7 +259,7 @@ TEST_F(DistributedSolverTest, GivesTheSchurComplementOfMarkedRows) {
       solver.vazav[59] = in_file;
       for (const int64_t setting : {1, 2}) {
         solver.vazav[35] = setting;
-        std::vector<T> schur(order * order, T(NAN)), same = schur;
+        Vector<T> schur(order * order, T(NAN)), same = schur;
         ASSERT_EQ(solver.call(12, other_units, 1, nullptr, same.data()), 0);
         ASSERT_EQ(solver.call(12, m, 1, nullptr, schur.data()), 0);
         if (process() == 0) EXPECT_LT(max_difference(same, schur), 1e-12);

@@ -93,7 +93,7 @@ class DftComplex : public test::ThreadedTest {
       dimensions.push_back({length, size});
       size *= length;
     }
-    const std::vector<T> x = test::random_vector<T>(size * transforms);
+    const test::Vector<T> x = test::random_vector<T>(size * transforms);
     const Descriptor<T> d(lengths, {.transforms = transforms,
                                     .placement = in_place ? 0 : DOD_DFT_OUT_OF_PLACE,
                                     .forward_scale = kScale,
@@ -103,12 +103,12 @@ class DftComplex : public test::ThreadedTest {
                                     .input_distance = in.follows ? 0 : in.distance,
                                     .output_distance = out.follows ? 0 : out.distance});
     for (const int sign : {-1, 1}) {
-      std::vector<T> sums = x;
+      test::Vector<T> sums = x;
       test::transform_by_sums(sums, dimensions, {transforms, size}, sign);
-      std::vector<T> input(in.elements, T(7)),
-          output = in_place ? input : std::vector<T>(out.elements, T(7));
+      test::Vector<T> input(in.elements, T(7)),
+          output = in_place ? input : test::Vector<T>(out.elements, T(7));
       in.each(lengths, transforms, [&](int64_t place, int64_t i) { input[place] = x[i]; });
-      std::vector<T> expected = output, untouched = input;
+      test::Vector<T> expected = output, untouched = input;
       out.each(lengths, transforms, [&](int64_t place, int64_t i) {
         expected[place] = sums[i] * test::Real<T>(kScale);
       });
@@ -193,7 +193,7 @@ TYPED_TEST(DftComplex, RunsOnThreads) {
     SCOPED_TRACE(testing::PrintToString(lengths));
     int64_t size = 1;
     for (const int64_t length : lengths) size *= length;
-    std::vector<T> x(size * transforms), expected(size * transforms);
+    test::Vector<T> x(size * transforms), expected(size * transforms);
     const int64_t wave = 5;  // along the first dimension
     for (int64_t i = 0; i < size * transforms; ++i) {
       const double angle = 2 * std::numbers::pi * (i % lengths[0] * wave % lengths[0]) / lengths[0];
@@ -210,7 +210,7 @@ TYPED_TEST(DftComplex, RunsOnThreads) {
 
 TYPED_TEST(DftComplex, TellsWhatIsWrong) {
   using T = TypeParam;
-  std::vector<T> x(1 << 18);
+  test::Vector<T> x(1 << 18);
   dod_dft_descriptor* none = nullptr;
   const int64_t bad[] = {4, 0};
   EXPECT_EQ(dod_dft_dfticreatedescriptor_d_md(&none, DOD_DFT_COMPLEX, 2, bad),

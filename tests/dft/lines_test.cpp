@@ -22,9 +22,9 @@ class DftLines : public test::ThreadedTest {
   using R = test::Real<T>;
 
   // Transforms lines of x from one layout into another, in place where these are the same.
-  std::vector<T> transformed(const std::vector<T>& x, int64_t n, int64_t lines, dod::Direction way,
+  test::Vector<T> transformed(const test::Vector<T>& x, int64_t n, int64_t lines, dod::Direction way,
                              dod::Lines<const T> from, dod::Lines<T> to) {
-    std::vector<T> input(lines * n * 3), output;
+    test::Vector<T> input(lines * n * 3), output;
     for (int64_t l = 0; l < lines; ++l) {
       for (int64_t j = 0; j < n; ++j) input[l * from.distance + j * from.stride] = x[l * n + j];
     }
@@ -34,7 +34,7 @@ class DftLines : public test::ThreadedTest {
     to.first = output.data();
     const dod::PlanPointer plan = dod::plan_lines<R>(n);
     EXPECT_EQ(dod::core::transform(*plan, way, R(0.5), lines, from, to), 0);
-    std::vector<T> y(lines * n);
+    test::Vector<T> y(lines * n);
     for (int64_t l = 0; l < lines; ++l) {
       for (int64_t j = 0; j < n; ++j) y[l * n + j] = output[l * to.distance + j * to.stride];
     }
@@ -50,8 +50,8 @@ TYPED_TEST(DftLines, AgreeWithSumsAtEveryLength) {
   std::iota(lengths.begin(), lengths.end(), 1);
   lengths[300] = 360, lengths[301] = 512;  // the longest ones that stay in registers
   for (const int64_t n : lengths) {
-    const std::vector<T> x = test::random_vector<T>(kLines * n, n);
-    std::vector<T> forward = x, backward(x.size());
+    const test::Vector<T> x = test::random_vector<T>(kLines * n, n);
+    test::Vector<T> forward = x, backward(x.size());
     for (int64_t l = 0; l < kLines; ++l) {
       test::transform_line(&forward[l * n], {n, 1}, -1);
       for (int64_t k = 0; k < n; ++k) {
@@ -79,9 +79,9 @@ TYPED_TEST(DftLines, AgreeWithSumsAtEveryLength) {
             << n << " path " << path << " stride " << from.stride;
       }
       // A single line takes another way.
-      const std::vector<T> line(x.begin(), x.begin() + n);
+      const test::Vector<T> line(x.begin(), x.begin() + n);
       for (const auto& [way, all] : {std::pair(kForward, &forward), {kBackward, &backward}}) {
-        const std::vector<T> expected(all->begin(), all->begin() + n);
+        const test::Vector<T> expected(all->begin(), all->begin() + n);
         EXPECT_LT(test::max_difference(this->transformed(line, n, 1, way, constant(rows), rows),
                                        expected),
                   tolerance)
@@ -96,8 +96,8 @@ TYPED_TEST(DftLines, AgreeWithSumsAtGreatLengths) {
   using T = TypeParam;
   using Wide = test::Wide<T>;
   for (const int64_t n : {1 << 12, 1 << 17, 60'060, 3 * 50'653, 1009, 65'537, 50 * 1009}) {
-    const std::vector<T> x = test::random_vector<T>(n, n);
-    const std::vector<T> y = this->transformed(x, n, 1, kForward, {nullptr, 1, n}, {nullptr, 1, n});
+    const test::Vector<T> x = test::random_vector<T>(n, n);
+    const test::Vector<T> y = this->transformed(x, n, 1, kForward, {nullptr, 1, n}, {nullptr, 1, n});
     for (const int64_t k : {int64_t(0), int64_t(1), n / 3, n / 2, n - 1}) {
       Wide sum = 0;
       for (int64_t j = 0; j < n; ++j) {
@@ -121,7 +121,7 @@ TYPED_TEST(DftLines, TellWhenMemoryIsShort) {
       EXPECT_EQ(plan == nullptr, failed) << n << " allocation " << nth;
     }
     const dod::PlanPointer plan = dod::plan_lines<test::Real<T>>(n);
-    std::vector<T> x(n * 64);
+    test::Vector<T> x(n * 64);
     const test::FailingAllocation failing(1);
     EXPECT_EQ(dod::core::transform(*plan, kForward, 1, 64, {x.data(), 64, 1}, {x.data(), 64, 1}),
               1);

@@ -105,7 +105,7 @@ template <class T>
 class DftNineStep : public test::ThreadedTest {
  protected:
   // What all processes return, and their results one after the other.
-  std::vector<int32_t> run(std::vector<T> x, int sign, std::vector<T>& y) {
+  std::vector<int32_t> run(test::Vector<T> x, int sign, test::Vector<T>& y) {
     const dod_cfft_routines routines = {{},         exchange<T>, whole<T>,       distribute,
                                         along_a<T>, along_n<T>,  along_b<T, -1>, along_b<T, 1>};
     const auto compute = sizeof(T) == 8 ? dod_cfft_compute_1d_c2c_9step_single
@@ -117,7 +117,7 @@ class DftNineStep : public test::ThreadedTest {
     for (int64_t p = 0; p < kProcesses; ++p) {
       processes.emplace_back([&, p] {
         Process<T> me = {p, sign, sent, all_here};
-        std::vector<T> work(kB * kPitch), result(kB * kPitch);
+        test::Vector<T> work(kB * kPitch), result(kB * kPitch);
         const dod_cfft_comm_info group = {
             kProcesses, &me, sizeof(T) == 8 ? 35 : 36, work.data(), &me, &me, kB * kPitch};
         dod_cfft_descriptor d = {&me, kPad * sizeof(T), 0, 0, kN, kA, kB, &routines, &group};
@@ -133,15 +133,15 @@ TYPED_TEST_SUITE(DftNineStep, test::ComplexPrecisions);
 
 TYPED_TEST(DftNineStep, TransformsALineOfSeveralProcesses) {
   using T = TypeParam;
-  const std::vector<T> x = test::random_vector<T>(kLength);
+  const test::Vector<T> x = test::random_vector<T>(kLength);
   for (const int sign : {-1, 1}) {
-    std::vector<T> expected = x, y(kLength);
+    test::Vector<T> expected = x, y(kLength);
     test::transform_line(expected.data(), {kLength, 1}, sign);
     EXPECT_EQ(this->run(x, sign, y), std::vector<int32_t>(kProcesses, 0));
     EXPECT_LT(test::max_difference(y, expected), 4 * test::tolerance<T>(kLength));
   }
   // Nobody waits for a process without memory.
-  std::vector<T> y(kLength);
+  test::Vector<T> y(kLength);
   const test::FailingAllocation failing(1, true);
   EXPECT_EQ(this->run(x, -1, y), std::vector<int32_t>(kProcesses, DOD_DFT_NO_MEMORY));
 }

@@ -27,14 +27,14 @@ TYPED_TEST(DftRealLines, AgreeWithSums) {
       std::vector<R> x = test::random_vector<R>(lines * n, n);
       const auto size = [](int64_t l) { return std::pow(R(1000), R(l % 5)); };
       for (int64_t i = 0; i < lines * n; ++i) x[i] *= size(i / n);
-      std::vector<T> expected(x.begin(), x.end());
+      test::Vector<T> expected(x.begin(), x.end());
       for (int64_t l = 0; l < lines; ++l) test::transform_line(&expected[l * n], {n, 1}, -1);
       struct {
         int64_t stride, distance, complex_stride, complex_distance;
       } layouts[] = {{1, 2 * half, 1, half}, {lines, 1, lines, 1}, {3, 3 * n + 1, 2, 2 * half + 1}};
       for (const auto& at : layouts) {
         std::vector<R> real(lines * (3 * n + 4));
-        std::vector<T> waves(lines * (2 * half + 2));
+        test::Vector<T> waves(lines * (2 * half + 2));
         for (int64_t l = 0; l < lines; ++l) {
           for (int64_t j = 0; j < n; ++j) real[l * at.distance + j * at.stride] = x[l * n + j];
         }

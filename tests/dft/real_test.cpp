@@ -85,8 +85,8 @@ int64_t place(const Lengths& index, const Lengths& strides) {
 
 // The transform of a batch, whose last length is the number of transforms.
 template <class R>
-std::vector<std::complex<R>> sums_of(const std::vector<R>& x, const Lengths& batch) {
-  std::vector<std::complex<R>> sums(x.begin(), x.end());
+test::Vector<std::complex<R>> sums_of(const std::vector<R>& x, const Lengths& batch) {
+  test::Vector<std::complex<R>> sums(x.begin(), x.end());
   const Lengths strides = strides_of(batch);
   std::vector<test::Dimension> dimensions;
   for (size_t d = 0; d + 1 < batch.size(); ++d) dimensions.push_back({batch[d], strides[d]});
@@ -132,8 +132,8 @@ TYPED_TEST(DftReal, AgreesWithSumsInComplexNumbers) {
     halves[0] = batch[0] / 2 + 1;
     padded[0] = 2 * halves[0];
     const std::vector<R> x = test::random_vector<R>(product(batch));
-    const std::vector<T> sums = sums_of(x, batch);
-    std::vector<T> expected;
+    const test::Vector<T> sums = sums_of(x, batch);
+    test::Vector<T> expected;
     each_index(halves,
                [&](const Lengths& k) { expected.push_back(sums[place(k, strides_of(batch))]); });
     const double tolerance = test::tolerance<R>(product(lengths));
@@ -143,7 +143,7 @@ TYPED_TEST(DftReal, AgreesWithSumsInComplexNumbers) {
     const Descriptor<R> apart(
         lengths,
         {.transforms = batch.back(), .placement = DOD_DFT_OUT_OF_PLACE, .backward_scale = scale});
-    std::vector<T> waves(expected.size());
+    test::Vector<T> waves(expected.size());
     std::vector<R> back(x.size());
     EXPECT_EQ(dod_dft_dfticomputeforward_out(apart, x.data(), waves.data()), 0);
     EXPECT_LT(test::max_difference(waves, expected), tolerance);

@@ -39,7 +39,7 @@ void transform_line(std::complex<R>* x, Dimension line, int sign) {
 
 // Transforms a batch of arrays in place.
 template <class R>
-void transform_by_sums(std::vector<std::complex<R>>& x, const std::vector<Dimension>& dimensions,
+void transform_by_sums(Vector<std::complex<R>>& x, const std::vector<Dimension>& dimensions,
                        Dimension batch, int sign) {
   for (size_t d = 0; d < dimensions.size(); ++d) {
     std::vector<Dimension> across = {batch};

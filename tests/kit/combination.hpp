@@ -9,9 +9,9 @@ namespace test {
 // Random values that repeat after a while: drawing each element of a large matrix would take most
 // of a test.
 template <class T>
-std::vector<T> repeating_vector(int64_t count, uint64_t seed = 1) {
+Vector<T> repeating_vector(int64_t count, uint64_t seed = 1) {
   const auto pool = random_vector<T>(9973, seed);
-  std::vector<T> values(count);
+  Vector<T> values(count);
   for (int64_t i = 0; i < count; ++i) values[i] = pool[i % 9973];
   return values;
 }
@@ -27,7 +27,7 @@ struct Vectors {
   }
 
   template <class T>
-  std::vector<Wide<T>> combine(const std::vector<T>& x) const {
+  std::vector<Wide<T>> combine(const Vector<T>& x) const {
     const auto weights = random_vector<Real<T>>(count, 11);
     std::vector<Wide<T>> sum(length);
     for (int64_t v = 0; v < count; ++v) {

@@ -17,7 +17,7 @@ int64_t lanes_of(int32_t format) {
 constexpr int32_t kByColumns = 102, kByRows = 101;
 
 template <class T>
-using Matrices = std::vector<std::vector<T>>;
+using Matrices = std::vector<Vector<T>>;
 
 // How many m x n matrices lie in a compact array.
 struct CompactShape {
@@ -35,7 +35,7 @@ struct CompactShape {
 template <class T>
 struct CompactArray {
   CompactShape shape;
-  std::vector<T> data;
+  Vector<T> data;
 
   // Of matrices by columns without gaps, which are repeated if there are too few of them. Gaps are
   // NaN, and lanes after the last matrix copies of it.
@@ -50,8 +50,8 @@ struct CompactArray {
     }
   }
 
-  std::vector<T> matrix(int64_t i) const {
-    std::vector<T> result(shape.m * shape.n);
+  Vector<T> matrix(int64_t i) const {
+    Vector<T> result(shape.m * shape.n);
     each([&](int64_t element, int64_t place) { result[element] = get(i, place); });
     return result;
   }

@@ -10,6 +10,8 @@
 #include <type_traits>
 #include <vector>
 
+#include "tests/kit/vector.hpp"
+
 namespace test {
 
 template <class T>
@@ -60,10 +62,10 @@ T random_value(std::mt19937_64& random) {
 }
 
 // Values between -1 and 1, the same for the same seed.
-template <class T>
-std::vector<T> random_vector(int64_t count, uint64_t seed = 1) {
+template <class T, class Values = Vector<T>>
+Values random_vector(int64_t count, uint64_t seed = 1) {
   std::mt19937_64 random(seed);
-  std::vector<T> values(count);
+  Values values(count);
   for (T& value : values) value = random_value<T>(random);
   return values;
 }

@@ -7,7 +7,7 @@ namespace test {
 
 // op(A)(i, j) of a matrix stored by columns, for the letters N, T and C.
 template <class T>
-T element(const std::vector<T>& a, int64_t lda, char letter, int64_t i, int64_t j) {
+T element(const Vector<T>& a, int64_t lda, char letter, int64_t i, int64_t j) {
   const bool plain = letter == 'N' || letter == 'n';
   return conj_if(letter == 'C' || letter == 'c', a[plain ? i + j * lda : j + i * lda]);
 }
@@ -26,8 +26,8 @@ W multiply_add(W sum, W a, W b) {
 // C = alpha op(A) op(B) + beta C, summed in a wider type; C is not read where beta is 0.
 template <class T>
 void plain_gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha,
-                const std::vector<T>& a, int64_t lda, const std::vector<T>& b, int64_t ldb, T beta,
-                std::vector<T>& c, int64_t ldc) {
+                const Vector<T>& a, int64_t lda, const Vector<T>& b, int64_t ldb, T beta,
+                Vector<T>& c, int64_t ldc) {
   // Rows of op(A) one after another, so that the inner loop runs through memory.
   std::vector<Wide<T>> rows(m * k);
 #pragma omp parallel for
@@ -56,8 +56,8 @@ struct GemmData {
   char transa, transb;
   int64_t m, n, k, lda, ldb, ldc;
   T beta;
-  std::vector<A> a;
-  std::vector<T> b, c;
+  Vector<A> a;
+  Vector<T> b, c;
 
   GemmData(char transa, char transb, int64_t m, int64_t n, int64_t k, T beta)
       : transa(transa),
@@ -76,9 +76,9 @@ struct GemmData {
   }
 
   // How far result is from alpha op(A) op(B) + beta C, in units of the expected rounding error.
-  double error(T alpha, const std::vector<T>& result) const {
-    std::vector<T> expected = c;
-    plain_gemm(transa, transb, m, n, k, alpha, std::vector<T>(a.begin(), a.end()), lda, b, ldb,
+  double error(T alpha, const Vector<T>& result) const {
+    Vector<T> expected = c;
+    plain_gemm(transa, transb, m, n, k, alpha, Vector<T>(a.begin(), a.end()), lda, b, ldb,
                beta, expected, ldc);
     return max_difference(result, expected) / tolerance<T>(k);
   }

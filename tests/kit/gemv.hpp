@@ -8,8 +8,8 @@ namespace test {
 // y = alpha op(A) x + beta y for an m x n matrix stored by columns, summed in a wider type; y is
 // not read where beta is 0.
 template <class T>
-void plain_gemv(char letter, int64_t m, int64_t n, T alpha, const std::vector<T>& a, int64_t lda,
-                const std::vector<T>& x, int64_t incx, T beta, std::vector<T>& y, int64_t incy) {
+void plain_gemv(char letter, int64_t m, int64_t n, T alpha, const Vector<T>& a, int64_t lda,
+                const Vector<T>& x, int64_t incx, T beta, Vector<T>& y, int64_t incy) {
   const bool plain = letter == 'N' || letter == 'n', conjugate = letter == 'C' || letter == 'c';
   const int64_t length = plain ? m : n, terms = plain ? n : m;
   std::vector<Wide<T>> sums(length);

@@ -1,5 +1,5 @@
 // Callers' arrays that show what a routine touches beyond them: they end at a page that can't be
-// read, and begin as NaN (integers as -1).
+// read, complex ones half an element before it, and begin as NaN (integers as -1).
 #pragma once
 
 #include <sys/mman.h>
@@ -9,6 +9,8 @@
 #include <new>
 #include <type_traits>
 #include <vector>
+
+#include "tests/kit/vector.hpp"
 
 namespace test {
 
@@ -22,7 +24,7 @@ struct GuardedAllocator {
   GuardedAllocator(const GuardedAllocator<U>&) {}
 
   T* allocate(size_t count) {
-    const size_t bytes = count * sizeof(T), size = pages(bytes);
+    const size_t bytes = count * sizeof(T) + kOff<T>, size = pages(bytes);
     void* const block = mmap(nullptr, size + kPage, PROT_READ | PROT_WRITE,
                              MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     if (block == MAP_FAILED) throw std::bad_alloc();
@@ -31,7 +33,7 @@ struct GuardedAllocator {
     return static_cast<T*>(std::memset(end - bytes, 0xff, bytes));
   }
   void deallocate(T* block, size_t count) {
-    const size_t bytes = count * sizeof(T), size = pages(bytes);
+    const size_t bytes = count * sizeof(T) + kOff<T>, size = pages(bytes);
     munmap(reinterpret_cast<char*>(block) + bytes - size, size + kPage);
   }
 

@@ -69,7 +69,7 @@ TYPED_TEST(AuxiliariesTest, ReportsAPivotOutsideTheMatrixOnce) {
   for (auto [n, bad] : {std::pair<int64_t, int64_t>{400, 0}, {400, -5}, {400, lda + 1}, {3, 0}}) {
     std::vector<int64_t> pivots(k2, lda);
     pivots[13] = bad;
-    std::vector<T> a(lda * n);
+    Vector<T> a(lda * n);
     reports.clear();
     Routines<T>::interchange(&n, a.data(), &lda, &k1, &k2, pivots.data(), &one);
     ASSERT_EQ(reports.size(), 1u);
@@ -81,7 +81,7 @@ TYPED_TEST(AuxiliariesTest, SharesTheInterchangesOfManyColumns) {
   using T = TypeParam;
   const int64_t n = 4000, lda = 64, k1 = 1, k2 = 64, one = 1;
   const std::vector<int64_t> pivots(k2, lda);
-  std::vector<T> a(lda * n);
+  Vector<T> a(lda * n);
   reset_kernel_calls();
   Routines<T>::interchange(&n, a.data(), &lda, &k1, &k2, pivots.data(), &one);
   EXPECT_EQ(kernel_calls(Routines<T>::kernel).threads, 4);
@@ -121,7 +121,7 @@ TYPED_TEST(AuxiliariesTest, CopiesOverlappingStorageInOrder) {
   using T = TypeParam;
   const int64_t m = 300, n = 300;
   auto a = random_vector<T>(m * (n + 1));
-  const std::vector<T> expected(a.begin() + m, a.end());
+  const Vector<T> expected(a.begin() + m, a.end());
   Routines<T>::copy("A", &m, &n, a.data() + m, &m, a.data(), &m);
   EXPECT_TRUE(std::equal(expected.begin(), expected.end(), a.begin()));
 }

@@ -40,7 +40,7 @@ constexpr double kFailed = std::numeric_limits<double>::infinity();
 template <class T>
 struct Dense {
   int64_t m, n;
-  std::vector<T> a = std::vector<T>(m * n);
+  Vector<T> a = Vector<T>(m * n);
 
   T& operator()(int64_t i, int64_t j) { return a[i + j * m]; }
   T operator()(int64_t i, int64_t j) const { return a[i + j * m]; }
@@ -90,7 +90,7 @@ double allowed(int64_t n) {
 
 // A = A H or, from the left, A = H^H A, with H = I - tau v v^H from element `first` on.
 template <class T>
-void reflect(bool right, Dense<T>& a, int64_t first, const std::vector<T>& v, T tau) {
+void reflect(bool right, Dense<T>& a, int64_t first, const Vector<T>& v, T tau) {
   if (!right) a = adjoint(a);
   for (int64_t i = 0; i < a.m; ++i) {
     T sum{};
@@ -107,7 +107,7 @@ struct HermitianBand {
   char uplo;
   int64_t n, kd, ldab = std::max<int64_t>(1, 2 * kd);
   Dense<T> full = {n, n};
-  std::vector<T> ab;
+  Vector<T> ab;
 
   HermitianBand(char uplo, int64_t n, int64_t kd) : uplo(uplo), n(n), kd(kd) {
     const T nan(std::numeric_limits<Real<T>>::quiet_NaN());
@@ -142,7 +142,7 @@ template <class T>
 Tridiagonal<T> reduce(HermitianBand<T> band, char vect, Dense<T>* q, bool least_work = false) {
   const Real<T> nan = std::numeric_limits<Real<T>>::quiet_NaN();
   Tridiagonal<T> t{std::vector(band.n, nan), std::vector(std::max<int64_t>(1, band.n - 1), nan)};
-  std::vector<T> work(1);
+  Vector<T> work(1);
   int64_t lwork = -1, info = -77;
   const int64_t ldq = q ? q->m : 1;
   const auto call = [&] {
@@ -162,7 +162,7 @@ Tridiagonal<T> reduce(HermitianBand<T> band, char vect, Dense<T>* q, bool least_
 template <class T>
 Tridiagonal<T> reduce_without_q(HermitianBand<T> band) {
   Tridiagonal<T> t{std::vector<Real<T>>(band.n), std::vector<Real<T>>(band.n)};
-  std::vector<T> work(std::max<int64_t>(1, band.kd * dod_serv_get_max_threads()));
+  Vector<T> work(std::max<int64_t>(1, band.kd * dod_serv_get_max_threads()));
   int64_t lwork = work.size(), info = -77;
   Routines<T>::without_q(&band.uplo, &band.n, &band.kd, band.ab.data(), &band.ldab, t.d.data(),
                          t.e.data(), work.data(), &lwork, &info);
@@ -232,16 +232,16 @@ double bidiagonal_error(Shape s, int64_t orient, bool least_work = false) {
   Dense<T> a{s.m, s.n}, q = identity<T>(s.m), pt = identity<T>(s.n);
   Dense<T> c = random_dense<T>(s.m, ncc);
   const Dense<T> given = c;
-  std::vector<T> stored = random_vector<T>(lda * s.n, 5);
+  Vector<T> stored = random_vector<T>(lda * s.n, 5);
   for (int64_t j = 0; j < s.n; ++j) {
     for (int64_t i = std::max<int64_t>(0, j - s.ku); i < std::min(s.m, j + s.kl + 1); ++i) {
       a(i, j) = stored[i + j * lda];
     }
   }
-  std::vector<T> work(1), stored_again = stored;
+  Vector<T> work(1), stored_again = stored;
   int64_t lwork = -1, info = -77;
-  const auto call = [&](const char* vect, int64_t columns, std::vector<T>& band,
-                        std::vector<T>& b) {
+  const auto call = [&](const char* vect, int64_t columns, Vector<T>& band,
+                        Vector<T>& b) {
     Routines<T>::bidiagonal(vect, &orient, &s.m, &s.n, &columns, &s.kl, &s.ku, band.data(), &lda,
                             q.a.data(), &s.m, pt.a.data(), &s.n, c.a.data(), &s.m, b.data(), &lwork,
                             &info);
@@ -249,7 +249,7 @@ double bidiagonal_error(Shape s, int64_t orient, bool least_work = false) {
   call("B", ncc, stored, work);
   lwork = least_work ? 2 * (s.kl + s.ku + std::max(s.m, s.n)) : int64_t(std::real(work[0]));
   work.resize(lwork);
-  std::vector<T> alone(lwork);
+  Vector<T> alone(lwork);
   call("B", ncc, stored, work);
   if (info != 0) return kFailed;
   call("N", 0, stored_again, alone);
@@ -308,7 +308,7 @@ TYPED_TEST(BandReductionsTest, ThreadsChangeNothing) {
   struct Results {
     Dense<T> q{n, n}, a = random_dense<T>(n, n, 4);
     Tridiagonal<T> t;
-    std::vector<T> bidiagonal = std::vector<T>(lwork);
+    Vector<T> bidiagonal = Vector<T>(lwork);
   };
   const auto reduce_both = [&](int threads) {
     dod_serv_set_num_threads(threads);
@@ -367,16 +367,16 @@ TYPED_TEST(BandReductionsTest, ShortReflectorsMultiplyInOrder) {
                               {50, 40, 1}, {70, 61, 6}, {9, 7, 20}};
   for (const auto [m, n, nb] : sizes) {
     const int64_t ldv = n + 2;
-    const std::vector<T> v = random_vector<T>(ldv * nb, 7), tau = random_vector<T>(n, 8);
+    const Vector<T> v = random_vector<T>(ldv * nb, 7), tau = random_vector<T>(n, 8);
     Dense<T> a = random_dense<T>(m, n), expected = a;
     for (int64_t block = (n - 1) / nb * nb; block >= 0; block -= nb) {
       for (int64_t g = block; g < std::min(n, block + nb); ++g) {
         const T* const first = &v[g + (g - block) * ldv];
-        const std::vector<T> one(first, first + std::min(nb, n - g));
+        const Vector<T> one(first, first + std::min(nb, n - g));
         if (int64_t(one.size()) >= least) reflect(true, expected, g, one, tau[g]);
       }
     }
-    std::vector<T> work(std::max(m, n));
+    Vector<T> work(std::max(m, n));
     Routines<T>::laeh2(&m, &n, &nb, tau.data(), v.data(), &ldv, a.a.data(), &m, work.data());
     double size = 1;
     for (const T x : expected.a) size = std::max(size, double(std::abs(x)));
@@ -422,7 +422,7 @@ void expect_similar(const Routine& routine, char uplo, int64_t n, int64_t nb) {
   const bool upper = uplo == 'U';
   const int64_t lda = 2 * nb + 2, ldv = nb + 1, lwork = nb;
   const HermitianBand<T> band('L', n, nb);
-  std::vector<T> a(lda * n), work(nb);
+  Vector<T> a(lda * n), work(nb);
   Guarded<T> v(ldv * n), tau(n);
   const auto element = [&](int64_t i, int64_t j) -> T& {  // of the stored triangle
     return a[(upper ? 2 * nb : 0) + i - j + j * lda];
@@ -439,7 +439,7 @@ void expect_similar(const Routine& routine, char uplo, int64_t n, int64_t nb) {
     for (int64_t column = sweep; column < n - 1; column += nb) {
       const int64_t length = std::min(nb, n - 1 - column);
       const T* const first = &v[column * ldv + (upper ? nb - length : 0)];
-      const std::vector<T> one(first, first + length);
+      const Vector<T> one(first, first + length);
       const int64_t top = upper ? n - 1 - column - length : column + 1;
       reflect(true, expected, top, one, tau[column]);
       reflect(false, expected, top, one, tau[column]);

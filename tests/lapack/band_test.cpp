@@ -34,7 +34,7 @@ struct Routines {
 template <class T>
 struct Band {
   int64_t m, n, kl, ku;
-  std::vector<T> elements;  // (kl + ku + 1) for each column
+  Vector<T> elements;  // (kl + ku + 1) for each column
 
   Band(int64_t m, int64_t n, int64_t kl, int64_t ku, uint64_t seed = 3)
       : m(m), n(n), kl(kl), ku(ku), elements(random_vector<T>((kl + ku + 1) * n, seed)) {}
@@ -42,8 +42,8 @@ struct Band {
   T& at(int64_t i, int64_t j) { return elements[ku + i - j + j * (kl + ku + 1)]; }
 
   // LAPACK's storage; what the routine has to clear itself holds junk.
-  std::vector<T> stored(int64_t ldab) {
-    std::vector<T> ab(ldab * n, T(99));
+  Vector<T> stored(int64_t ldab) {
+    Vector<T> ab(ldab * n, T(99));
     for (int64_t j = 0; j < n; ++j) {
       for (int64_t i = std::max<int64_t>(0, j - ku); i < std::min(m, j + kl + 1); ++i) {
         ab[kl + ku + i - j + j * ldab] = at(i, j);
@@ -55,8 +55,8 @@ struct Band {
 
 // The largest error of op(A) X = B, where columns are n long and ldb apart.
 template <class T>
-double equation_error(Band<T>& a, char trans, int64_t nrhs, const std::vector<T>& x,
-                      const std::vector<T>& b, int64_t ldb) {
+double equation_error(Band<T>& a, char trans, int64_t nrhs, const Vector<T>& x,
+                      const Vector<T>& b, int64_t ldb) {
   double error = 0, scale = 1;
   for (int64_t c = 0; c < nrhs; ++c) {
     std::vector<Wide<T>> sum(a.n);
@@ -81,7 +81,7 @@ TYPED_TEST_SUITE(BandTest, Precisions);
 // The largest element of A - P1 L1 P2 L2 ... U, where the band holds the multipliers of each step
 // as they were in that step; infinite when one of them shows that its pivot was not the largest.
 template <class T>
-double factor_error(Band<T>& a, const std::vector<T>& factors, int64_t ldab,
+double factor_error(Band<T>& a, const Vector<T>& factors, int64_t ldab,
                     const std::vector<int64_t>& pivots) {
   const auto [m, n, kl, ku, elements] = a;
   std::vector<Wide<T>> rows(m * n);  // one after another
@@ -193,7 +193,7 @@ TYPED_TEST(BandTest, TridiagonalSolvesSatisfyTheEquations) {
     const int64_t ldb = n + 1;
     Band<T> a(n, n, 1, 1), definite = a;
     const auto diagonal = [&](Band<T>& of, int64_t offset) {
-      std::vector<T> values;
+      Vector<T> values;
       for (int64_t i = 0; i + std::abs(offset) < n; ++i) {
         values.push_back(
             of.at(i + std::max<int64_t>(0, -offset), i + std::max<int64_t>(0, offset)));
@@ -208,7 +208,7 @@ TYPED_TEST(BandTest, TridiagonalSolvesSatisfyTheEquations) {
     int64_t info = -1;
 
     auto dl = diagonal(a, -1), d = diagonal(a, 0), du = diagonal(a, 1);
-    std::vector<T> du2(n);
+    Vector<T> du2(n);
     std::vector<int64_t> pivots(n);
     Routines<T>::factor_tri(&n, dl.data(), d.data(), du.data(), du2.data(), pivots.data(), &info);
     ASSERT_EQ(info, 0);

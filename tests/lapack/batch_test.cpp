@@ -81,7 +81,7 @@ constexpr Group kGroups[] = {{4, 4, 6, 21, 3},    {3, 7, 3, 0, 0},      {0, 5, 1
 template <class T>
 struct Matrix {
   Group shape;
-  std::vector<T> a;
+  Vector<T> a;
   int64_t zero;  // the number of its column of zeros, if any
 
   Matrix(const Group& shape, int64_t place, bool dominant)
@@ -129,7 +129,7 @@ void factor_groups(bool interchange) {
     sizes.push_back(Int(g.count));
     for (int64_t i = 0; i < g.count; ++i) matrices.emplace_back(g, i, !interchange);
   }
-  std::vector<std::vector<T>> factors;
+  std::vector<Vector<T>> factors;
   std::vector<std::vector<Int>> pivots;
   std::vector<T*> a;
   std::vector<Int*> ipiv;
@@ -181,7 +181,7 @@ TYPED_TEST(LapackBatchTest, FactorsExtremeMatrices) {
   const int64_t n = 2, count = 20;
   const At<int64_t> two(n), four(4), problems(count);
   const Real<T> tiny = std::numeric_limits<Real<T>>::denorm_min() * 4;
-  std::vector<T> a;
+  Vector<T> a;
   for (int i = 0; i < count; ++i) a.insert(a.end(), {tiny * 2, tiny, 1, 1});
   a[5] = std::numeric_limits<Real<T>>::quiet_NaN();
   std::vector<int64_t> pivots(n * count), info(count);
@@ -227,7 +227,7 @@ struct Strided {
         values(guarded(random_vector<T>(stride * (count - 1) + ld * (columns - 1) + rows, seed))) {}
 
   T* data() { return values.data(); }
-  std::vector<T> operator[](int64_t i) const {
+  Vector<T> operator[](int64_t i) const {
     const T* const first = &values[i * stride];
     return {first, first + ld * (columns - 1) + rows};
   }
@@ -249,8 +249,8 @@ double solve_error(char trans, const Strided<T>& a, const Strided<T>& x, const S
   for (int64_t i = 0; i < a.count; ++i) {
     const auto matrix = a[i], all = x[i], right = b[i];
     for (int64_t j = 0; j < x.columns; ++j) {
-      const std::vector<T> vector(all.begin() + j * x.ld, all.begin() + j * x.ld + x.rows);
-      std::vector<T> result(right.begin() + j * b.ld, right.begin() + j * b.ld + b.rows);
+      const Vector<T> vector(all.begin() + j * x.ld, all.begin() + j * x.ld + x.rows);
+      Vector<T> result(right.begin() + j * b.ld, right.begin() + j * b.ld + b.rows);
       plain_gemv<T>(trans, a.rows, a.columns, T(1), matrix, a.ld, vector, 1, T(-1), result, 1);
       for (const T& r : result) {
         const double size = std::abs(r);
@@ -364,7 +364,7 @@ TYPED_TEST(LapackBatchTest, FitsEveryMatrix) {
     const Strided<T> a(c.m, c.n, count, 1), b(most, nrhs, count, 2);
     Strided<T> expected = b, lost = a;
     for (int64_t i = 0; i < count; ++i) {
-      std::vector<T> work(4000);
+      Vector<T> work(4000);
       const int64_t lwork = 4000;
       int64_t info;
       Routines<T>::gels_of_one(&c.trans, &c.m, &c.n, &nrhs, lost.data() + i * a.stride, &a.ld,
@@ -390,7 +390,7 @@ TYPED_TEST(LapackBatchTest, FitsEveryMatrix) {
 
 // Reflects x, a run of elements so far apart, at the plane across v.
 template <class T>
-void reflect(const std::vector<T>& v, T* x, int64_t step) {
+void reflect(const Vector<T>& v, T* x, int64_t step) {
   Wide<T> product = 0;
   Wide<Real<T>> square = 0;
   const int64_t n = int64_t(v.size());
@@ -433,7 +433,7 @@ struct Svd {
   std::vector<Real<T>> s = std::vector<Real<T>>(5 * kCount, 9);
   std::vector<Real<T>> norms = std::vector<Real<T>>(kCount, 9);
   std::vector<Int> rank = std::vector<Int>(kCount), info = std::vector<Int>(kCount, -77);
-  std::vector<T> work = {T(0)};
+  Vector<T> work = {T(0)};
 
   void run(const Int (&options)[4], int64_t asked, const Real<T>* tol, int64_t lwork = 0) {
     const bool vectors = options[1] == 0;
@@ -515,7 +515,7 @@ TYPED_TEST(LapackBatchTest, WorksInTheCallersMemoryWhereItIsLongEnough) {
   EXPECT_EQ(svd.s[0], 9);
   svd.work.assign(length, T(0));
   svd.run({0, 0, 0, 1}, 4, nullptr, length);
-  EXPECT_NE(svd.work, std::vector<T>(length, T(0)));
+  EXPECT_NE(svd.work, Vector<T>(length, T(0)));
   EXPECT_LT(svd.distance(29), 20 * tolerance<T>());
 }
 

@@ -39,7 +39,7 @@ template <class T>
 struct Definite {
   char uplo;
   int64_t n, lda = n + 3;
-  std::vector<T> a = random_vector<T>(lda * n + 1);
+  Vector<T> a = random_vector<T>(lda * n + 1);
 
   Definite(char uplo, int64_t n) : uplo(uplo), n(n) {
     for (int64_t j = 0; j < n; ++j) {
@@ -202,7 +202,7 @@ TEST(CholeskyArgumentsTest, AreChecked) {
 
 // The first k steps on the lower triangle of a square, in a wider type.
 template <class T>
-std::vector<Wide<T>> plain_steps(int64_t n, int64_t k, const std::vector<T>& square, bool scaled) {
+std::vector<Wide<T>> plain_steps(int64_t n, int64_t k, const Vector<T>& square, bool scaled) {
   std::vector<Wide<T>> a(square.begin(), square.end());
   for (int64_t s = 0; s < k; ++s) {
     const Wide<T> d = a[s + s * n], r = d == Wide<T>{} ? Wide<T>{} : Wide<T>(1) / d;
@@ -236,13 +236,13 @@ TYPED_TEST(CholeskyTest, PartialStepsEqualAPlainLoop) {
     }
     for (bool scaled : {false, true}) {
       const auto steps = plain_steps(n, k, square, scaled);
-      std::vector<T> packed;
+      Vector<T> packed;
       std::vector<Wide<T>> expected;
       for (int64_t j = 0; j < n; ++j) {
         packed.insert(packed.end(), &square[j + j * n], &square[0] + (j + 1) * n);
         expected.insert(expected.end(), &steps[j + j * n], &steps[0] + (j + 1) * n);
       }
-      const auto run = [&](std::vector<T> ap) {
+      const auto run = [&](Vector<T> ap) {
         (scaled ? Routines<T>::scaled : Routines<T>::reciprocal)(ap.data(), &n, &k, nullptr,
                                                                  nullptr);
         return max_difference(ap, expected) / double(n);

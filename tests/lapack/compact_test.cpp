@@ -93,9 +93,9 @@ Matrices<T> dominant(int64_t m, int64_t n) {
 
 // The product of the triangles that a matrix of factors holds, the lower one with ones.
 template <class T>
-std::vector<T> multiply_back(int64_t m, int64_t n, const std::vector<T>& factors) {
+Vector<T> multiply_back(int64_t m, int64_t n, const Vector<T>& factors) {
   const int64_t k = std::min(m, n);
-  std::vector<T> lower(m * k), upper(k * n), product(m * n);
+  Vector<T> lower(m * k), upper(k * n), product(m * n);
   for (int64_t j = 0; j < n; ++j) {
     for (int64_t i = 0; i < m; ++i) {
       const T x = factors[i + j * m];
@@ -145,7 +145,7 @@ TYPED_TEST(CompactFactorsTest, InversesTimesMatricesAreOne) {
   using T = TypeParam;
   for (int64_t n : {1, 4, 7}) {
     const auto matrices = dominant<T>(n, n);
-    std::vector<T> one(n * n);
+    Vector<T> one(n * n);
     for (int64_t i = 0; i < n; ++i) one[i * (n + 1)] = T(1);
     this->everywhere([&](int32_t layout, int32_t format, int64_t count) {
       CompactArray<T> a({layout, format, n, n, count, 1}, matrices);
@@ -159,7 +159,7 @@ TYPED_TEST(CompactFactorsTest, InversesTimesMatricesAreOne) {
       EXPECT_EQ(info, 0) << a.shape.name();
       EXPECT_EQ(work[1], T(-77));
       const double error = largest_error(a, [&](int64_t i) {
-        std::vector<T> product(n * n);
+        Vector<T> product(n * n);
         plain_gemm('N', 'N', n, n, n, T(1), matrices[i], n, a.matrix(i), n, T(0), product, n);
         return max_difference(product, one);
       });
@@ -175,7 +175,7 @@ TYPED_TEST(CompactFactorsTest, CholeskyMultipliesBack) {
       const auto roots = dominant<T>(n, n);
       Matrices<T> whole, given;
       for (const auto& root : roots) {
-        std::vector<T> matrix(n * n);
+        Vector<T> matrix(n * n);
         plain_gemm('C', 'N', n, n, n, T(1) / T(Real<T>(n + 2)), root, n, root, n, T(0), matrix, n);
         whole.push_back(matrix);
         for (int64_t e = 0; e < n * n; ++e) {
@@ -211,8 +211,8 @@ TYPED_TEST(CompactFactorsTest, CholeskyMultipliesBack) {
 // Applies the reflectors that a QR factorization stored to the matrix, which must become R.
 // Infinite when one of them is no reflector.
 template <class T>
-double reflected_error(int64_t m, int64_t n, const std::vector<T>& matrix,
-                       const std::vector<T>& factors, const std::vector<T>& tau) {
+double reflected_error(int64_t m, int64_t n, const Vector<T>& matrix,
+                       const Vector<T>& factors, const Vector<T>& tau) {
   std::vector<Wide<T>> a(matrix.begin(), matrix.end());
   const auto conjugate = [](Wide<T> x) { return conj_if(true, x); };
   double error = 0;
@@ -258,7 +258,7 @@ TYPED_TEST(CompactFactorsTest, ReflectorsMakeR) {
     this->everywhere([&](int32_t layout, int32_t format, int64_t count) {
       const int64_t k = std::min(m, n);
       CompactArray<T> a({layout, format, m, n, count, 1}, scaled);
-      CompactArray<T> tau({kByColumns, format, k, 1, count}, Matrices<T>(1, std::vector<T>(k)));
+      CompactArray<T> tau({kByColumns, format, k, 1, count}, Matrices<T>(1, Vector<T>(k)));
       int64_t info = -77;
       T work[1];
       Routines<T>::geqrf(layout, m, n, a.data.data(), a.shape.ld(), tau.data.data(), work, 1, &info,
@@ -281,7 +281,7 @@ TYPED_TEST(CompactFactorsTest, ReflectorsMakeR) {
 TYPED_TEST(CompactFactorsTest, FirstFailureIsReported) {
   using T = TypeParam;
   const int64_t n = 6, count = 1000;
-  std::vector<T> diagonal(n * n);
+  Vector<T> diagonal(n * n);
   for (int64_t i = 0; i < n; ++i) diagonal[i * (n + 1)] = T(4);
   Matrices<T> matrices(count, diagonal);
   matrices[993][0] = T{};
@@ -330,7 +330,7 @@ TYPED_TEST(CompactFactorsTest, NanStaysInItsMatrix) {
     check(element,
           [&](T* a, int64_t* info) { Routines<T>::getrfnp(102, n, n, a, n, info, 182, count); });
     check(element, [&](T* a, int64_t* info) {
-      std::vector<T> tau(n * count);
+      Vector<T> tau(n * count);
       Routines<T>::geqrf(102, n, n, a, n, tau.data(), nullptr, 0, info, 182, count);
     });
   }

@@ -41,13 +41,13 @@ T conjugate(T x) {
 template <class T>
 struct Dense {
   int64_t m, n;
-  std::vector<T> a;
+  Vector<T> a;
   double defect = 0;  // how far the reflectors are from unitary ones
 
   T& operator()(int64_t i, int64_t j) { return a[i + j * m]; }
 
   // A = H^H A; v begins at row `top`.
-  void from_left(const std::vector<T>& v, int64_t top, T tau) {
+  void from_left(const Vector<T>& v, int64_t top, T tau) {
     Real<T> norm = 0;
     for (T x : v) norm += std::norm(x);
     defect = std::max(defect, double(std::abs(2 * std::real(tau) - std::norm(tau) * norm)));
@@ -59,8 +59,8 @@ struct Dense {
   }
 
   // A = A H; v begins at column `left`.
-  void from_right(const std::vector<T>& v, int64_t left, T tau) {
-    std::vector<T> sums(m);
+  void from_right(const Vector<T>& v, int64_t left, T tau) {
+    Vector<T> sums(m);
     for (size_t j = 0; j < v.size(); ++j) {
       for (int64_t i = 0; i < m; ++i) sums[i] += (*this)(i, left + j) * v[j];
     }
@@ -91,7 +91,7 @@ double tridiagonal_error(char uplo, int64_t n, bool packed) {
   }
   Guarded<T> a(lda * (n - 1) + n), ap(n * (n + 1) / 2), tau(n - 1);
   Guarded<Real<T>> d(n), e(n - 1);
-  std::vector<T> work(1);
+  Vector<T> work(1);
   auto next = ap.begin();
   for (int64_t j = 0; j < n; ++j) {
     for (int64_t i = upper ? 0 : j; i < (upper ? j + 1 : n); ++i) {
@@ -120,7 +120,7 @@ double tridiagonal_error(char uplo, int64_t n, bool packed) {
   for (int64_t k = 0; k < n - 1; ++k) {
     const int64_t i = upper ? n - 2 - k : k, top = upper ? 0 : i + 1;
     const T* const column = &a[top + (upper ? i + 1 : i) * lda];
-    std::vector<T> v(column, column + (upper ? i + 1 : n - i - 1));
+    Vector<T> v(column, column + (upper ? i + 1 : n - i - 1));
     (upper ? v.back() : v.front()) = 1;
     matrix.from_left(v, top, tau[i]);
     matrix.from_right(v, top, tau[i]);
@@ -148,7 +148,7 @@ double bidiagonal_error(int64_t m, int64_t n, bool least_work = false) {
   Dense<T> matrix{m, n, random_vector<T>(m * n)};
   Guarded<T> a(lda * (n - 1) + m), tauq(steps), taup(steps);
   Guarded<Real<T>> d(steps), e(steps);
-  std::vector<T> work(1);
+  Vector<T> work(1);
   for (int64_t j = 0; j < n; ++j) std::copy_n(&matrix(0, j), m, &a[j * lda]);
   int64_t info = -77, lwork = -1;
   const auto reduce = [&] {
@@ -163,12 +163,12 @@ double bidiagonal_error(int64_t m, int64_t n, bool least_work = false) {
   for (int64_t i = 0; i < steps; ++i) {
     const int64_t top = upper ? i : i + 1, left = upper ? i + 1 : i;
     if (top < m) {
-      std::vector<T> v(&a[i * lda] + top, &a[i * lda] + m);
+      Vector<T> v(&a[i * lda] + top, &a[i * lda] + m);
       v[0] = 1;
       matrix.from_left(v, top, tauq[i]);
     }
     if (left < n) {
-      std::vector<T> u;
+      Vector<T> u;
       for (int64_t j = left; j < n; ++j) u.push_back(conjugate(a[i + j * lda]));
       u[0] = 1;
       matrix.from_right(u, left, taup[i]);
@@ -207,7 +207,7 @@ TYPED_TEST(DenseReductionsTest, TridiagonalFormOfSmallMatricesNeedsALetter) {
                            : std::is_same_v<TypeParam, std::complex<float>> ? "CHETRD"
                                                                             : "ZHETRD";
   const int64_t n = 3, lwork = 100;
-  std::vector<TypeParam> a(n * n), tau(n), work(lwork);
+  Vector<TypeParam> a(n * n), tau(n), work(lwork);
   std::vector<Real<TypeParam>> d(n), e(n);
   int64_t info = -77;
   reports.clear();
@@ -264,8 +264,8 @@ TYPED_TEST(DenseReductionsTest, PanelsEqualTheKernels) {
     EXPECT_LE(max_difference(ours, kernel), allowed<T>(200)) << what;
   };
   struct Results {
-    std::vector<T> a = random_vector<T>(200 * 200), x = std::vector<T>(200 * 5), y = x;
-    std::vector<T> tauq = std::vector<T>(200), taup = tauq;
+    Vector<T> a = random_vector<T>(200 * 200), x = Vector<T>(200 * 5), y = x;
+    Vector<T> tauq = Vector<T>(200), taup = tauq;
     std::vector<Real<T>> d = std::vector<Real<T>>(200), e = d;
   };
   for (const char uplo : {'U', 'L'}) {

@@ -168,7 +168,7 @@ class Reflection {
   }
 
  private:
-  std::vector<T> u_;
+  Vector<T> u_;
 };
 
 template <class T>
@@ -180,18 +180,18 @@ TYPED_TEST_SUITE(EigenTest, Precisions);
 template <class T>
 struct Solution {
   std::vector<Real<T>> values;
-  std::vector<T> z;
+  Vector<T> z;
   int64_t info = -77;
 };
 
 // With the least work arrays that the routine asks for.
 template <class T>
-Solution<T> stedc(char compz, const Tridiagonal<Real<T>>& a, std::vector<T> z, int64_t ldz) {
+Solution<T> stedc(char compz, const Tridiagonal<Real<T>>& a, Vector<T> z, int64_t ldz) {
   using R = Real<T>;
   const int64_t n = a.n();
   std::vector<R> e = a.e;
   Solution<T> s{a.d, std::move(z)};
-  std::vector<T> work(1);
+  Vector<T> work(1);
   std::vector<R> rwork(1);
   std::vector<int64_t> iwork(1);
   int64_t lwork = -1, lrwork = -1, liwork = -1;
@@ -215,7 +215,7 @@ Solution<T> stedc(char compz, const Tridiagonal<Real<T>>& a, std::vector<T> z, i
 
 // The vectors without the rows below them; infinite where they are not real.
 template <class T>
-std::vector<Real<T>> real_vectors(const std::vector<T>& z, int64_t ldz, int64_t n, int64_t m) {
+std::vector<Real<T>> real_vectors(const Vector<T>& z, int64_t ldz, int64_t n, int64_t m) {
   std::vector<Real<T>> v;
   for (int64_t j = 0; j < m; ++j) {
     for (int64_t i = 0; i < n; ++i) {
@@ -230,7 +230,7 @@ template <class T>
 double stedc_error(const Tridiagonal<Real<T>>& a) {
   const int64_t n = a.n(), ldz = n + 3;
   const T nan(std::numeric_limits<Real<T>>::quiet_NaN());
-  const auto s = stedc<T>('I', a, std::vector<T>(ldz * n, nan), ldz);
+  const auto s = stedc<T>('I', a, Vector<T>(ldz * n, nan), ldz);
   if (s.info != 0 || !std::is_sorted(s.values.begin(), s.values.end())) return kInfinite;
   return error(a, s.values, real_vectors(s.z, ldz, n, n));
 }
@@ -240,7 +240,7 @@ template <class T>
 double transformed_error(const Tridiagonal<Real<T>>& a) {
   const int64_t n = a.n();
   const Reflection<T> q(n);
-  std::vector<T> z(n * n);
+  Vector<T> z(n * n);
   for (int64_t j = 0; j < n; ++j) z[j * (n + 1)] = 1, q.apply(&z[j * n]);
   auto s = stedc<T>('V', a, std::move(z), n);
   if (s.info != 0 || !std::is_sorted(s.values.begin(), s.values.end())) return kInfinite;
@@ -267,7 +267,7 @@ TYPED_TEST(EigenTest, DividesAndConquers) {
         EXPECT_LE(transformed_error<TypeParam>(a), 2 * allowed(n))
             << "transformed " << kind.name << n << ' ' << threads;
         const auto alone = stedc<TypeParam>('N', a, {}, 1),
-                   whole = stedc<TypeParam>('I', a, std::vector<TypeParam>(n * n), n);
+                   whole = stedc<TypeParam>('I', a, Vector<TypeParam>(n * n), n);
         R largest = 0;
         for (const R x : whole.values) largest = std::max(largest, std::abs(x));
         EXPECT_LE(max_difference(alone.values, whole.values) / largest /
@@ -298,7 +298,7 @@ TYPED_TEST(EigenTest, ReportsTheFirstFailure) {
   for (const int64_t i : {99, 149, 199}) a.e[i] = 0;
   a.d[120] = std::numeric_limits<R>::quiet_NaN();
   a.e[220] = std::numeric_limits<R>::infinity();
-  const auto s = stedc<TypeParam>('I', a, std::vector<TypeParam>(n * n), n);
+  const auto s = stedc<TypeParam>('I', a, Vector<TypeParam>(n * n), n);
   EXPECT_EQ(s.info / (n + 1), 101);
   EXPECT_EQ(s.info % (n + 1), 150);
 }
@@ -324,7 +324,7 @@ TEST_F(ThreadedTest, Laed0TransformsMoreRowsThanColumns) {
   const auto a = even_matrix<double>(n);
   const auto check = [&](auto zero, auto call) {
     using T = decltype(zero);
-    std::vector<T> q(rows * n), store(rows * n);
+    Vector<T> q(rows * n), store(rows * n);
     for (int64_t j = 0; j < n; ++j) q[j + 1 + j * rows] = q[j + n + 4 + j * rows] = std::sqrt(0.5);
     auto d = a.d, e = a.e;
     std::vector<double> work(1 + 3 * n + 2 * n * lgn + 3 * n * n);
@@ -483,7 +483,7 @@ Vectors<T> stein(const Tridiagonal<Real<T>>& a, const std::vector<int64_t>& repe
   }
   isplit.resize(n);
   for (const int64_t j : repeated) s.w[j - 1] = s.w[j - 2];
-  std::vector<T> z(ldz * n, T(std::numeric_limits<R>::quiet_NaN()));
+  Vector<T> z(ldz * n, T(std::numeric_limits<R>::quiet_NaN()));
   std::vector<R> work(5 * n);
   std::vector<int64_t> iwork(n);
   s.failed.resize(n, -1);

@@ -36,13 +36,13 @@ struct Routines {
 
 template <class T>
 struct Factors {
-  std::vector<T> a;
+  Vector<T> a;
   std::vector<int64_t> pivots;
   int64_t info = -77;
 };
 
 template <class T, class Routine>
-Factors<T> factor(Routine routine, int64_t m, int64_t n, std::vector<T> a, int64_t lda) {
+Factors<T> factor(Routine routine, int64_t m, int64_t n, Vector<T> a, int64_t lda) {
   Factors<T> f{std::move(a), std::vector<int64_t>(std::min(m, n))};
   routine(&m, &n, f.a.data(), &lda, f.pivots.data(), &f.info);
   return f;
@@ -51,9 +51,9 @@ Factors<T> factor(Routine routine, int64_t m, int64_t n, std::vector<T> a, int64
 // The largest element of P A - L U in units of the rounding error that its sums can gather;
 // infinite when a multiplier shows that its pivot was not the largest.
 template <class T>
-double residual(int64_t m, int64_t n, std::vector<T> a, int64_t lda, const Factors<T>& f) {
+double residual(int64_t m, int64_t n, Vector<T> a, int64_t lda, const Factors<T>& f) {
   const int64_t k = std::min(m, n);
-  std::vector<T> l(m * k), u(k * n);
+  Vector<T> l(m * k), u(k * n);
   for (int64_t j = 0; j < k; ++j) {
     for (int64_t i = j; i < m; ++i) {
       l[i + j * m] = i == j ? T(1) : f.a[i + j * lda];

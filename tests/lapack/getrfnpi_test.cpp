@@ -24,7 +24,7 @@ TYPED_TEST_SUITE(GetrfnpiTest, Precisions);
 
 // Small off the diagonal, so that no pivot is small.
 template <class T>
-std::vector<T> dominant_matrix(int64_t m, int64_t n) {
+Vector<T> dominant_matrix(int64_t m, int64_t n) {
   auto a = random_vector<T>(m * n);
   for (T& x : a) x /= Real<T>(std::max(m, n));
   for (int64_t i = 0; i < std::min(m, n); ++i) a[i + i * m] += T(2);

@@ -50,7 +50,7 @@ struct Indefinite {
   using T = typename R::Element;
   char uplo;
   int64_t n, lda = n + 3;
-  std::vector<T> a = random_vector<T>(lda * n + 1, 8);
+  Vector<T> a = random_vector<T>(lda * n + 1, 8);
 
   Indefinite(char uplo, int64_t n, Kind kind) : uplo(uplo), n(n) {
     for (int64_t j = 0; j < n; ++j) {
@@ -70,8 +70,8 @@ struct Indefinite {
     if (!here) value = conj_if(R::kHermitian, value);
     return R::kHermitian && i == j ? Wide<T>(std::real(value)) : value;
   }
-  std::vector<T> packed() const {
-    std::vector<T> ap;
+  Vector<T> packed() const {
+    Vector<T> ap;
     for (int64_t j = 0; j < n; ++j) {
       for (int64_t i = 0; i < n; ++i) {
         if (stored(i, j)) ap.push_back(a[i + j * lda]);
@@ -132,7 +132,7 @@ TYPED_TEST(IndefiniteTest, FactorsLikeTheReferenceAndSolves) {
       for (const Kind kind : {Kind::kRandom, Kind::kSmallDiagonal, Kind::kZeroColumn}) {
         const Indefinite<R> matrix(uplo, n, kind);
         const int64_t lwork = (n + 1) * 80;
-        std::vector<T> work(lwork + n);
+        Vector<T> work(lwork + n);
         std::vector<int64_t> expected_pivots(n);
         int64_t expected_info = -77;
         Indefinite<R> expected = matrix;
@@ -185,7 +185,7 @@ TYPED_TEST(IndefiniteTest, PanelsEqualTheReference) {
   for (const char uplo : {'U', 'L'}) {
     for (const int64_t nb : {2, 3, 20, 21, 48, 300}) {
       const Indefinite<R> matrix(uplo, n, nb % 2 ? Kind::kSmallDiagonal : Kind::kRandom);
-      std::vector<T> w(n * nb + n);
+      Vector<T> w(n * nb + n);
       std::vector<int64_t> expected_pivots(n), pivots(n), packed_pivots(n);
       int64_t expected_kb = -1, kb = -1, packed_kb = -1, info = -77;
       Indefinite<R> expected = matrix, factor = matrix;
@@ -223,7 +223,7 @@ TYPED_TEST(IndefiniteTest, WorksWithoutMemoryAndInsideAParallelRegion) {
     Indefinite<R> factor = matrix;
     auto ap = matrix.packed();
     std::vector<int64_t> pivots(n), packed_pivots(n);
-    std::vector<T> work(1);
+    Vector<T> work(1);
     const int64_t least = 1;
     int64_t info = -77;
     R::factor("L", &n, factor.a.data(), &matrix.lda, pivots.data(), work.data(), &least, &info);

@@ -32,9 +32,9 @@ TYPED_TEST_SUITE(MatrixPairTest, ComplexPrecisions);
 
 // The largest element of X - Q S Z^H.
 template <class T>
-double residual(int64_t n, std::vector<T> x, const std::vector<T>& q, const std::vector<T>& s,
-                const std::vector<T>& z) {
-  std::vector<T> qs(n * n);
+double residual(int64_t n, Vector<T> x, const Vector<T>& q, const Vector<T>& s,
+                const Vector<T>& z) {
+  Vector<T> qs(n * n);
   plain_gemm<T>('N', 'N', n, n, n, T(1), q, n, s, n, T(0), qs, n);
   plain_gemm<T>('N', 'C', n, n, n, T(-1), qs, n, z, n, T(1), x, n);
   double largest = 0;
@@ -50,7 +50,7 @@ TYPED_TEST(MatrixPairTest, IsReducedToTrianglesThatMultiplyBack) {
   for (int64_t j = 0; j < n; ++j) std::fill(&b[j * (n + 1)] + 1, &b[0] + (j + 1) * n, T{});
   b[40 * (n + 1)] = T{};  // an infinite eigenvalue
   auto s = a, t = b, q = a, z = a;
-  std::vector<T> alpha(n), beta(n), work(n);
+  Vector<T> alpha(n), beta(n), work(n);
   std::vector<Real<T>> real_work(n);
   ASSERT_EQ(Lapack<T>::gghrd('I', 'I', n, 1, n, s.data(), n, t.data(), n, q.data(), n, z.data(), n),
             0);

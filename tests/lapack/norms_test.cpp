@@ -66,12 +66,12 @@ class NormsTest : public testing::Test {
     dod_serv_set_num_threads(4);
   }
 
-  double general(char norm, int64_t m, int64_t n, const std::vector<T>& a, int64_t lda) {
+  double general(char norm, int64_t m, int64_t n, const Vector<T>& a, int64_t lda) {
     std::vector<Real<T>> work(m);
     return Routines<T>::general(&norm, &m, &n, a.data(), &lda, work.data());
   }
   template <class Routine>
-  double triangle(Routine routine, char norm, char uplo, int64_t n, const std::vector<T>& a,
+  double triangle(Routine routine, char norm, char uplo, int64_t n, const Vector<T>& a,
                   int64_t lda) {
     std::vector<Real<T>> work(n);
     return routine(&norm, &uplo, &n, a.data(), &lda, work.data());
@@ -141,7 +141,7 @@ TYPED_TEST(NormsTest, OneTriangleStandsForTheWholeMatrix) {
 TYPED_TEST(NormsTest, AreSharedByTheThreads) {
   using T = TypeParam;
   for (auto [m, n] : {std::pair<int64_t, int64_t>{600, 600}, {90000, 4}}) {
-    const std::vector<T> a(m * n);
+    const Vector<T> a(m * n);
     for (const auto& [letter, other] : kLetters) {
       reset_kernel_calls();
       this->general(letter, m, n, a, m);
@@ -179,7 +179,7 @@ TYPED_TEST(NormsTest, LargeAndSmallElementsKeepTheirScale) {
   for (int64_t n : {50, 300}) {
     for (const double scale : {double(std::numeric_limits<Real<T>>::max() / 16),
                                double(std::numeric_limits<Real<T>>::min() * 16)}) {
-      std::vector<T> a(n * n);
+      Vector<T> a(n * n);
       a[1] = a[n] = T(scale);
       for (const auto& [letter, other] : kLetters) {
         const double expected = (letter == 'F' ? std::sqrt(2.0) : 1) * scale;

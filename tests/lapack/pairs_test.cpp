@@ -36,7 +36,7 @@ struct Routines<std::complex<double>> {
 template <class T>
 struct Square {
   int64_t n, ld = n + 3;
-  std::vector<T> a = std::vector<T>(ld * n);
+  Vector<T> a = Vector<T>(ld * n);
 
   T& operator()(int64_t i, int64_t j) { return a[i + j * ld]; }
   Matrix<T> view() { return {a.data(), n, n, ld}; }
@@ -100,7 +100,7 @@ struct Pair {
   Guarded<T> alpha = Guarded<T>(n), beta = alpha;
 
   int64_t iterate(char job = 'S', char compq = 'V', char compz = 'V') {
-    std::vector<T> work(n);
+    Vector<T> work(n);
     std::vector<Real<T>> real(n);
     int64_t info = -77;
     Routines<T>::hgeqz(&job, &compq, &compz, &n, &ilo, &ihi, s.a.data(), &s.ld, t.a.data(), &t.ld,

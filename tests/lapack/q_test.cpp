@@ -150,7 +150,7 @@ struct Product {
   double error(int64_t lwork = 0) const {
     auto result = c;
     int64_t info = -77;
-    std::vector<T> work(std::max(lwork, side == 'L' ? n : m));
+    Vector<T> work(std::max(lwork, side == 'L' ? n : m));
     lwork = int64_t(work.size());
     Routines<T>::kMultiply[q.shape](&side, &trans, &m, &n, &q.count, q.a.data(), &q.lda,
                                     q.tau.data(), result.data(), &ldc, work.data(), &lwork, &info);
@@ -202,7 +202,7 @@ struct Generated {
     auto result = q.a;
     const int64_t columns = q.by_columns() ? vectors : q.order;
     int64_t info = -77;
-    std::vector<T> work(vectors);
+    Vector<T> work(vectors);
     Routines<T>::kGenerate[q.shape](&q.rows, &columns, &q.count, result.data(), &q.lda,
                                     q.tau.data(), work.data(), &vectors, &info);
     return info ? double(-info) * 1e9
@@ -229,7 +229,7 @@ TYPED_TEST(QTest, GeneratedVectorsAreReflectedUnitVectors) {
 template <class T>
 struct Tall {
   int64_t m, n, lda = m + kPadding;
-  std::vector<T> before = random_vector<T>(lda * n, 5), after = before, t, work{T{}};
+  Vector<T> before = random_vector<T>(lda * n, 5), after = before, t, work{T{}};
 
   Tall(int64_t m, int64_t n) : m(m), n(n) {}
 
@@ -248,8 +248,8 @@ struct Tall {
   }
 
   // A, or R over zeros; from the right, their adjoints.
-  std::vector<T> matrix(char side, bool triangle) const {
-    std::vector<T> c(m * n);
+  Vector<T> matrix(char side, bool triangle) const {
+    Vector<T> c(m * n);
     for (int64_t j = 0; j < n; ++j) {
       for (int64_t i = 0; i < m; ++i) {
         const T value = !triangle ? before[i + j * lda] : i <= j ? after[i + j * lda] : T{};

@@ -46,7 +46,7 @@ template <class T>
 struct Factors {
   int64_t m, n, count = std::min(m, n), lda = m + 3;
   Guarded<T> a = guarded(random_vector<T>(lda * (n - 1) + m)), tau = Guarded<T>(count);
-  std::vector<T> t;
+  Vector<T> t;
 
   // Far from singular, so that rounding errors stay small in all factors.
   Factors(int64_t m, int64_t n) : m(m), n(n) {
@@ -58,7 +58,7 @@ struct Factors {
   template <class Routine>
   int64_t factor(Routine* routine, int64_t lwork) {
     int64_t info = -77;
-    std::vector<T> work(std::max<int64_t>(1, lwork));
+    Vector<T> work(std::max<int64_t>(1, lwork));
     routine(&m, &n, a.data(), &lda, tau.data(), work.data(), &lwork, &info);
     return info;
   }
@@ -68,7 +68,7 @@ struct Factors {
   int64_t panel(Kind kind) {
     int64_t info = -77;
     const int64_t lwork = 16 * (m + n);
-    std::vector<T> work(lwork);
+    Vector<T> work(lwork);
     t.assign(count * count, T{});
     const Real<T> smlnum = std::numeric_limits<Real<T>>::min();
     if (kind == Kind::kQr) {
@@ -82,8 +82,8 @@ struct Factors {
   }
 
   // What the reflectors' triangular factor has to be; nothing on the other side of the diagonal.
-  std::vector<T> expected_t(Kind kind) {
-    std::vector<T> expected(count * count);
+  Vector<T> expected_t(Kind kind) {
+    Vector<T> expected(count * count);
     const bool ql = kind == Kind::kQl, lq = kind == Kind::kLq;
     const int64_t order = lq ? n : m;
     Routines<T>::reference_t(ql ? "B" : "F", lq ? "R" : "C", &order, &count,

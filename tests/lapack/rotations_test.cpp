@@ -42,7 +42,7 @@ void rotate(T& x, T& y, Real<T> c, T s) {
 
 // Cosines and sines that belong together; now and then the identity.
 template <class T>
-void random_rotations(std::vector<Real<T>>& c, std::vector<T>& s, uint64_t seed) {
+void random_rotations(std::vector<Real<T>>& c, Vector<T>& s, uint64_t seed) {
   const auto angles = random_vector<Real<T>>(c.size(), seed);
   const auto phases = random_vector<T>(c.size(), seed + 1);
   for (size_t i = 0; i < c.size(); ++i) {
@@ -64,7 +64,7 @@ double lasr3_error(char side, char pivot, char direct, const Shape& shape, bool 
   const auto [length, vectors, k] = shape;
   const int64_t m = side == 'L' ? length : vectors, n = side == 'L' ? vectors : length;
   const int64_t lda = m + 3, ldcs = length + 2;
-  std::vector<T> cs(2 * k * ldcs), c(k * ldcs), s(k * ldcs), a = random_vector<T>(lda * n);
+  Vector<T> cs(2 * k * ldcs), c(k * ldcs), s(k * ldcs), a = random_vector<T>(lda * n);
   random_rotations(c, s, 5);
   for (int64_t j = 0; j < k; ++j) {
     std::copy_n(&c[j * ldcs], ldcs, &cs[2 * j * ldcs]);
@@ -149,7 +149,7 @@ template <class T>
 double stored_error(bool from_hgeqz, int64_t n, int64_t steps, bool wantq, bool wantz) {
   const int64_t ld = n + 1;
   std::vector<Real<T>> c1(n * steps), c2(n * steps);
-  std::vector<T> s1(n * steps), s2(n * steps), factors(steps, T(1));
+  Vector<T> s1(n * steps), s2(n * steps), factors(steps, T(1));
   random_rotations(c1, s1, 3);
   random_rotations(c2, s2, 9);
   std::vector<int64_t> first(steps), last(steps);
@@ -177,14 +177,14 @@ double stored_error(bool from_hgeqz, int64_t n, int64_t steps, bool wantq, bool 
       }
     }
   }
-  const std::vector<T> old_q = q, old_z = z;
+  const Vector<T> old_q = q, old_z = z;
   const int64_t ilq = wantq, ilz = wantz;
   int64_t count = steps;
   (from_hgeqz ? Routines<T>::from_hgeqz : Routines<T>::from_gghrd)(
       &count, &n, &ilq, q.data(), &ld, &ilz, z.data(), &ld, first.data(), last.data(), c1.data(),
       c2.data(), s1.data(), s2.data(), factors.data());
   EXPECT_EQ(count, 0);
-  if (wantz) EXPECT_EQ(factors, std::vector<T>(steps, T(1)));
+  if (wantz) EXPECT_EQ(factors, Vector<T>(steps, T(1)));
   return std::max(wantq ? max_difference(q, expected_q) : max_difference(q, old_q),
                   wantz ? max_difference(z, expected_z) : max_difference(z, old_z));
 }

@@ -34,7 +34,7 @@ template <class T>
 struct Triangle {
   char uplo, diag;
   int64_t n, kd, lda = n + 2;
-  std::vector<T> a = random_vector<T>(lda * n + 1);
+  Vector<T> a = random_vector<T>(lda * n + 1);
 
   Triangle(char uplo, char diag, int64_t n, int64_t kd) : uplo(uplo), diag(diag), n(n), kd(kd) {
     for (int64_t j = 0; j < n; ++j) {
@@ -59,8 +59,8 @@ struct Triangle {
     if (!stored(i, j)) return {};
     return i == j && diag == 'U' ? Wide<T>(1) : conj_if(trans == 'C', widen(a[i + j * lda]));
   }
-  std::vector<T> packed() const {
-    std::vector<T> ap;
+  Vector<T> packed() const {
+    Vector<T> ap;
     for (int64_t j = 0; j < n; ++j) {
       for (int64_t i = 0; i < n; ++i) {
         if (uplo == 'U' ? i <= j : i >= j) ap.push_back(a[i + j * lda]);
@@ -68,8 +68,8 @@ struct Triangle {
     }
     return ap;
   }
-  std::vector<T> band(int64_t ldab) const {
-    std::vector<T> ab(ldab * n, T(std::numeric_limits<Real<T>>::quiet_NaN()));
+  Vector<T> band(int64_t ldab) const {
+    Vector<T> ab(ldab * n, T(std::numeric_limits<Real<T>>::quiet_NaN()));
     for (int64_t j = 0; j < n; ++j) {
       for (int64_t i = 0; i < n; ++i) {
         if (stored(i, j)) ab[i - j + (uplo == 'U' ? kd : 0) + j * ldab] = a[i + j * lda];
@@ -101,7 +101,7 @@ template <class T, class Solve>
 double solution_error(const std::vector<Wide<T>>& x, const std::vector<Wide<T>>& b, int64_t n,
                       Solve solve) {
   const int64_t nrhs = int64_t(x.size()) / n, ldb = n + 3;
-  std::vector<T> c(ldb * nrhs, T(7));
+  Vector<T> c(ldb * nrhs, T(7));
   std::vector<Wide<T>> expected(c.begin(), c.end());
   for (int64_t j = 0; j < nrhs; ++j) {
     for (int64_t i = 0; i < n; ++i) {

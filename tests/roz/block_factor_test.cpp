@@ -35,7 +35,7 @@ SparseMatrix<double> groups() {
 
 // Above the diagonal, symmetric factors hold what the products left there.
 template <class T>
-bool same_bits(const std::vector<T>& a, const std::vector<T>& b) {
+bool same_bits(const Vector<T>& a, const Vector<T>& b) {
   return std::memcmp(a.data(), b.data(), a.size() * sizeof(T)) == 0;
 }
 

@@ -26,7 +26,7 @@ TEST_F(ContextTest, PermutesRightHandSidesAndSolutions) {
     for (const bool blocks : {false, true}) {
       for (const bool in_place : {false, true}) {
         SCOPED_TRACE(testing::Message() << partial << blocks << in_place);
-        std::vector<T> sides = b, inside(10, none), x(10, none);
+        Vector<T> sides = b, inside(10, none), x(10, none);
         zazive_omp_ctx c{};
         c.nthreads = 3;
         c.nrhs = 2;
@@ -44,7 +44,7 @@ TEST_F(ContextTest, PermutesRightHandSidesAndSolutions) {
 
         c.rank = 1;  // another process has them
         EXPECT_EQ(dod_roz_sp_roz_fwd_perm_sol_cmplx(&c), 0);
-        EXPECT_EQ(inside, std::vector<T>(10, none));
+        EXPECT_EQ(inside, Vector<T>(10, none));
         c.rank = 0;
         EXPECT_EQ(dod_roz_sp_roz_fwd_perm_sol_cmplx(&c), 0);
         for (int64_t i = 0; i < 10; ++i) {
@@ -61,7 +61,7 @@ TEST_F(ContextTest, PermutesRightHandSidesAndSolutions) {
           EXPECT_EQ(to[place], carried ? inside[i] : in_place ? b[place] : none);
         }
         if (in_place) {
-          EXPECT_EQ(x, std::vector<T>(10, none));
+          EXPECT_EQ(x, Vector<T>(10, none));
         }
       }
     }

@@ -87,7 +87,7 @@ struct Request {
     }
   }
   // Right-hand sides that the factor's triangles see as b, and the other way round for solutions.
-  Guarded<T> outside(const std::vector<T>& b) const {
+  Guarded<T> outside(const Vector<T>& b) const {
     Guarded<T> result(b.size());
     for (size_t column = 0; column < b.size(); column += f.order) {
       each(false, [&](int64_t k, int64_t to, Real<T> factor) {
@@ -96,8 +96,8 @@ struct Request {
     }
     return result;
   }
-  std::vector<T> inside(const Guarded<T>& x) const {
-    std::vector<T> result(x.size());
+  Vector<T> inside(const Guarded<T>& x) const {
+    Vector<T> result(x.size());
     for (size_t column = 0; column < x.size(); column += f.order) {
       each(true, [&](int64_t k, int64_t to, Real<T> factor) {
         result[column + k] = x[column + to] / factor;

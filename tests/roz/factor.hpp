@@ -31,14 +31,14 @@ struct FactorArrays {
   FactorOptions options;
   int64_t blocks, bs, order;
   dod::roz::Structure<I> structure;
-  std::vector<T> dense;  // the matrix in the factor's order, scaled, by columns
+  Vector<T> dense;  // the matrix in the factor's order, scaled, by columns
 
   std::vector<int64_t> xblk{1}, xlnzv{1}, xunz{1}, lindx_off;
-  std::vector<T> lnz, unz;
+  Vector<T> lnz, unz;
   std::vector<I> ipiv, jpiv, snode;
 
   // The matrix as its caller has it, and where its entries go.
-  std::vector<T> a;
+  Vector<T> a;
   std::vector<I> ia{1}, avpos, iau{1}, arow, val_col, perm;
   std::vector<int64_t> apos, aposu, avoff;
   std::vector<Real<T>> scale;

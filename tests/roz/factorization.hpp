@@ -34,7 +34,7 @@ struct Factorization {
   bool scheduled = false;  // with the function for callers who divide the supernodes
 
   I replaced = -7, positive = -7, negative = -7, error = -7;
-  std::vector<T> schur = {}, matrix_diagonal = {}, pivots = {};
+  Vector<T> schur = {}, matrix_diagonal = {}, pivots = {};
   std::vector<I> done = {};
 
   I run() {

@@ -25,7 +25,7 @@ using Function = void (*)(DOD_ROZ_FUSED_PARAMETERS(I, T, Real<T>));
 // One call on a solver's handle.
 template <class T, class I>
 int call(Function<T, I> function, Solver<T, I>& solver, int phase, const SparseMatrix<T, I>& m,
-         const std::vector<T>& b, std::vector<T>& x, const std::vector<I>& changes = {},
+         const Vector<T>& b, Vector<T>& x, const std::vector<I>& changes = {},
          int message_level = 0) {
   const I of_phase = I(phase), level = I(message_level);
   const Real<T> scalar = 0;
@@ -45,18 +45,18 @@ void expect_solutions(Function<T, I> function, bool several, int mtype, int oper
   ASSERT_EQ(solver.call(11, m, int(sides), nullptr, nullptr), 0);
   solver.vazav[5] = solver.vazav[11] = solver.vazav[20] = solver.vazav[30] = 1;  // of no effect
   const auto b = random_vector<T>(sides * m.n);
-  std::vector<T> x(b.size(), T(NAN));
+  Vector<T> x(b.size(), T(NAN));
   ASSERT_EQ(call(function, solver, 23, m, b, x), 0);
   ASSERT_LT(worst_residual(solved, x, b), 50);
 
   // The phases one by one, and the steps of the solve, which leave the factor alone.
-  const auto solves = [&](int phase, const std::vector<T>& right, const auto& matrix) {
-    std::vector<T> result(right.size(), T(NAN));
+  const auto solves = [&](int phase, const Vector<T>& right, const auto& matrix) {
+    Vector<T> result(right.size(), T(NAN));
     EXPECT_EQ(call(function, solver, phase, matrix, right, result), 0);
     return result;
   };
-  const std::vector<T> untouched(b.size(), T(5));
-  std::vector<T> y = untouched;
+  const Vector<T> untouched(b.size(), T(5));
+  Vector<T> y = untouched;
   EXPECT_EQ(call(function, solver, 12, m, b, y), 0);
   EXPECT_EQ(y, untouched);
   EXPECT_EQ(solves(33, b, m), x);
@@ -103,7 +103,7 @@ TEST_F(FusedTest, SolvesForAllRightHandSidesAtOnce) {
       auto b = random_vector<T>(7 * m.n);
       Solver<T, I> solver(mtype);
       ASSERT_EQ(solver.call(11, m, 7, nullptr, nullptr), 0);
-      std::vector<T> x(b.size(), T(NAN));
+      Vector<T> x(b.size(), T(NAN));
       for (const auto function : Exports::with_handle) {
         EXPECT_EQ(call(function, solver, 0, m, b, x), -1);  // there is no factor yet
       }
@@ -118,7 +118,7 @@ TEST_F(FusedTest, SolvesForAllRightHandSidesAtOnce) {
 
       auto context = *static_cast<typename Exports::Context*>(solver.handle[1]);
       solver.vazav[5] = 0;
-      std::vector<T> inside(b.size());
+      Vector<T> inside(b.size());
       context.vazav = solver.vazav;
       context.nrhs = 7;
       context.b = b.data();
@@ -239,7 +239,7 @@ std::vector<I> change_rows(SparseMatrix<T, I>& m) {
 template <class T, class I>
 void expect_same_bits(Function<T, I> function, int mtype, int pivoting, SparseMatrix<T, I> m) {
   const auto b = random_vector<T>(m.n);
-  std::vector<T> x(m.n), expected(m.n);
+  Vector<T> x(m.n), expected(m.n);
   Solver<T, I> solver(mtype), by_phases(mtype), complete(mtype);
   for (auto* const one : {&solver, &by_phases, &complete}) ASSERT_EQ(one->phase(11, m), 0);
   solver.vazav[38] = by_phases.vazav[38] = 1;

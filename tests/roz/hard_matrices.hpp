@@ -322,7 +322,7 @@ double backward_error(const SparseMatrix<T, I>& m, const T* x, const T* b) {
 }
 
 template <class T, class I>
-void expect_solved(const SparseMatrix<T, I>& m, const std::vector<T>& x, const std::vector<T>& b) {
+void expect_solved(const SparseMatrix<T, I>& m, const Vector<T>& x, const Vector<T>& b) {
   // For double precision 1e-11.
   const double most = 1e-11 / 0x1p-52 * std::numeric_limits<Real<T>>::epsilon();
   ASSERT_EQ(x.size(), b.size());

@@ -36,7 +36,7 @@ TEST_F(HardTest, SolvesOrReports) {
   for_each_hard_matrix(
       []<class T, class I>(int mtype, const HardCase& one, const SparseMatrix<T, I>& m) {
         Solver<T, I> solver(mtype);
-        std::vector<T> b = random_vector<T>(7 * m.n), x(b.size());
+        Vector<T> b = random_vector<T>(7 * m.n), x(b.size());
         if (!one.solvable) {
           EXPECT_NE(solver.call(13, m, 1, b.data(), x.data()), 0);
           return;
@@ -50,7 +50,7 @@ TEST_F(HardTest, SolvesOrReports) {
           solver.vazav[11] = I(operation);
           const auto solved = operated(m, operation);
           expect_solved(solved, solver.solve(33, m, b), b);
-          const std::vector<T> single(b.end() - m.n, b.end());
+          const Vector<T> single(b.end() - m.n, b.end());
           expect_solved(solved, solver.solve(33, m, single), single);
         }
       });
@@ -66,9 +66,9 @@ TEST_F(HardTest, SolvesForSmallPartsOfASolution) {
         larger.ja.push_back(I(larger.n));
         larger.a.push_back(1);
         larger.ia.push_back(I(larger.ja.size() + 1));
-        std::vector<T> b = random_vector<T>(larger.n);
+        Vector<T> b = random_vector<T>(larger.n);
         b.back() = T(0.1 / std::numeric_limits<Real<T>>::epsilon());
-        std::vector<T> x(b.size());
+        Vector<T> x(b.size());
         const int error = Solver<T, I>(mtype).call(13, larger, 1, b.data(), x.data());
         ASSERT_EQ(error == 0, one.solvable) << error;
         if (error != 0) return;
@@ -80,13 +80,13 @@ TEST_F(HardTest, SolvesForSmallPartsOfASolution) {
 
 // Two equations, one of which has no solution, or one beyond the range of numbers.
 template <class T, class I>
-void expect_unsolved(int mtype, std::vector<T> diagonal, std::vector<T> b) {
+void expect_unsolved(int mtype, Vector<T> diagonal, Vector<T> b) {
   SparseMatrix<T, I> m;
   m.n = 2;
   m.ia = {1, 2, 3};
   m.ja = {1, 2};
   m.a = std::move(diagonal);
-  std::vector<T> x(2);
+  Vector<T> x(2);
   EXPECT_EQ((Solver<T, I>(mtype).call(13, m, 1, b.data(), x.data())), -3) << x[0] << " " << x[1];
 }
 
@@ -154,7 +154,7 @@ TEST_F(HardTest, SolvesOrReportsWithMarkedRows) {
         solver.vazav[35] = 2;
         solver.perm.assign(m.n, 0);
         solver.perm[3] = solver.perm[40] = 1;
-        std::vector<T> b = random_vector<T>(2 * m.n), x(b.size());
+        Vector<T> b = random_vector<T>(2 * m.n), x(b.size());
         const int of_factor = solver.call(12, m, 1, nullptr, x.data());
         const int error = of_factor ? of_factor : solver.call(33, m, 2, b.data(), x.data());
         const std::string name = one.name;
@@ -180,7 +180,7 @@ TEST_F(HardTest, SolvesWithNewValuesOnAnOldAnalysis) {
         Solver<T, I> solver(mtype);
         solver.maxfct = 2;
         const auto b = random_vector<T>(2 * m.n);
-        std::vector<T> right = b, x(b.size());
+        Vector<T> right = b, x(b.size());
         expect_solved(good, solver.solve(13, good, b), b);
         solver.mnum = 2;
         const int error = solver.call(23, m, 2, right.data(), x.data());

@@ -12,7 +12,7 @@ struct SparseMatrix {
   int64_t n = 0;
   enum { kWhole, kSymmetric, kHermitian } shape = kWhole;
   std::vector<I> ia, ja;
-  std::vector<T> a;
+  Vector<T> a;
 
   // b = A x, in a wider type, for one column.
   std::vector<Wide<T>> times(const T* x) const {

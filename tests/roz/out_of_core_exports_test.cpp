@@ -36,8 +36,8 @@ DOD_ROZ_FOR_EACH(PERMUTE)
 
 // Right-hand sides in the order of the factor, or solutions in that of the matrix.
 template <class T, class I>
-std::vector<T> permuted(Solver<T, I>& solver, int setting, std::vector<T> from, bool back) {
-  std::vector<T> to(from.size());
+Vector<T> permuted(Solver<T, I>& solver, int setting, Vector<T> from, bool back) {
+  Vector<T> to(from.size());
   I settings[64] = {};
   settings[11] = I(setting);
   Context<I> c = context(solver);
@@ -72,13 +72,13 @@ struct Kind {
   // What a factorization gives.
   struct Result {
     std::vector<I> row_pivots, column_pivots;
-    std::vector<T> diagonal, pivots;
+    Vector<T> diagonal, pivots;
     I replaced = -1, positive = -1, negative = -1, error = -77;
   };
   Result factorize(int64_t* record, const SparseMatrix<T, I>& m, T* rhs = nullptr, I operation = 0,
                    I threads = 3, I one_by_one = 0) const {
-    Result r{std::vector<I>(m.n, -1), std::vector<I>(m.n, -1), std::vector<T>(m.n, T(-1)),
-             std::vector<T>(m.n, T(-1))};
+    Result r{std::vector<I>(m.n, -1), std::vector<I>(m.n, -1), Vector<T>(m.n, T(-1)),
+             Vector<T>(m.n, T(-1))};
     const I quiet = 0, one = 1;
     const int at = places.factorization_record;
     std::vector<Argument> arguments = {
@@ -101,10 +101,10 @@ struct Kind {
   }
 
   // With some rows between the right-hand sides.
-  void solve(int64_t* record, int64_t step, I operation, std::vector<T>& x, int64_t n,
+  void solve(int64_t* record, int64_t step, I operation, Vector<T>& x, int64_t n,
              I threads = 3) const {
     const I ldb = I(n + 5), nrhs = I(int64_t(x.size()) / n);
-    std::vector<T> b(ldb * nrhs, T(3));
+    Vector<T> b(ldb * nrhs, T(3));
     for (I j = 0; j < nrhs; ++j) std::copy_n(&x[j * n], n, &b[j * ldb]);
     std::vector<Argument> arguments = {{1, &ldb},
                                        {2, &nrhs},
@@ -128,7 +128,7 @@ Kind<T, I, Factorize, Solve> kind_of(Factorize* factorization, Solve* solution, 
 }
 
 template <class T>
-bool same_bits(const std::vector<T>& a, const std::vector<T>& b) {
+bool same_bits(const Vector<T>& a, const Vector<T>& b) {
   return a.size() == b.size() && std::memcmp(a.data(), b.data(), a.size() * sizeof(T)) == 0;
 }
 
@@ -184,7 +184,7 @@ void expect_bits_of_memory(const Kind<T, I, Factorize, Solve>& kind, const Spars
       const int setting = operation == 0 ? 0 : 3 - operation;
       in_memory.vazav[11] = I(setting);
       const auto expected = in_memory.solve(33, m, b);
-      const auto expect_solution = [&](const std::vector<T>& x) {
+      const auto expect_solution = [&](const Vector<T>& x) {
         EXPECT_TRUE(same_bits(permuted(from_file, setting, x, true), expected));
       };
       auto whole = permuted(from_file, setting, b, false), steps = whole;
@@ -252,11 +252,11 @@ std::vector<double> solve(int64_t* words, std::vector<double> b, int64_t threads
 template <class T, class I, class Factorize, class Solve>
 void expect_refusal(const Kind<T, I, Factorize, Solve>& kind, int64_t* words) {
   const auto m = matrix_of_type<T, I>(81, kind.mtype);
-  std::vector<T> x(m.n, T(5));
+  Vector<T> x(m.n, T(5));
   EXPECT_EQ(kind.factorize(words, m).error, -1);
   kind.solve(words, 0, 0, x, m.n);
   EXPECT_EQ(std::exchange(words[10], 0), -1);
-  EXPECT_EQ(x, std::vector<T>(m.n, T(5)));
+  EXPECT_EQ(x, Vector<T>(m.n, T(5)));
 }
 
 TEST_F(OutOfCoreExportsTest, ReportWhatTheyCannotDo) {

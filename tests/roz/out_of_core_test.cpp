@@ -100,7 +100,7 @@ double factor_size(const Solver<T, I>& solver) {
 }
 
 template <class T>
-bool same_bits(const std::vector<T>& a, const std::vector<T>& b) {
+bool same_bits(const Vector<T>& a, const Vector<T>& b) {
   return a.size() == b.size() &&
          (a.empty() || std::memcmp(a.data(), b.data(), a.size() * sizeof(T)) == 0);
 }
@@ -118,7 +118,7 @@ struct Pair {
   void factorize(const SparseMatrix<T, I>& m) {
     const std::vector<I>& marks = in_memory.perm;
     const int64_t order = std::count(marks.begin(), marks.end(), I(1));
-    std::vector<T> schur(order * order), other = schur;
+    Vector<T> schur(order * order), other = schur;
     if (!in_memory.handle[0]) {
       ASSERT_EQ(in_memory.phase(11, m), 0);
       ASSERT_EQ(from_file.phase(11, m), 0);
@@ -131,7 +131,7 @@ struct Pair {
       EXPECT_EQ(from_file.vazav[result], in_memory.vazav[result]) << result;
     }
   }
-  void expect_same_solutions(int phase, const SparseMatrix<T, I>& m, const std::vector<T>& b) {
+  void expect_same_solutions(int phase, const SparseMatrix<T, I>& m, const Vector<T>& b) {
     EXPECT_TRUE(same_bits(from_file.solve(phase, m, b), in_memory.solve(phase, m, b))) << phase;
   }
 };

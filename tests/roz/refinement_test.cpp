@@ -47,8 +47,8 @@ constexpr Road kRoads[] = {Road::kContext, Road::kHandle};
 
 // Refines x on a solver that has a factor.
 template <class T, class I>
-int refine(Road road, Solver<T, I>& solver, const SparseMatrix<T, I>& m, std::vector<T>& b,
-           std::vector<T>& x) {
+int refine(Road road, Solver<T, I>& solver, const SparseMatrix<T, I>& m, Vector<T>& b,
+           Vector<T>& x) {
   if (road == Road::kHandle) {
     I error = -77;
     Exports<T, I>::with_handle(&solver.mnum, nullptr, solver.vazav, nullptr, nullptr, m.a.data(),
@@ -57,7 +57,7 @@ int refine(Road road, Solver<T, I>& solver, const SparseMatrix<T, I>& m, std::ve
     return int(error);
   }
   auto& context = *static_cast<typename Exports<T, I>::Context*>(solver.handle[1]);
-  std::vector<T> work(x.size());
+  Vector<T> work(x.size());
   context.vazav = solver.vazav;
   context.nrhs = I(b.size() / m.n);
   context.b = b.data();
@@ -72,8 +72,8 @@ int refine(Road road, Solver<T, I>& solver, const SparseMatrix<T, I>& m, std::ve
 
 // What vazav[25] has to say of a solution.
 template <class T, class I>
-double size_of_residual(Road road, const SparseMatrix<T, I>& m, const std::vector<T>& b,
-                        const std::vector<T>& x) {
+double size_of_residual(Road road, const SparseMatrix<T, I>& m, const Vector<T>& b,
+                        const Vector<T>& x) {
   double sum = 0, all = 0, first = 0;
   for (size_t at = 0; at < b.size(); at += m.n) {
     const auto product = m.times(&x[at]);
@@ -215,7 +215,7 @@ TEST_F(RefinementTest, ReportsWhatItCannotCorrect) {
 // Element (i, j) of op(A), of which the blocks of a triangle are stored for all types but 11
 // and 13.
 template <class T>
-T element(const std::vector<T>& dense, int64_t order, int mtype, int trans, int64_t i, int64_t j) {
+T element(const Vector<T>& dense, int64_t order, int mtype, int trans, int64_t i, int64_t j) {
   if (trans != 0) std::swap(i, j);
   const bool mirrored = mtype < 11 && i > j;
   T value = mirrored ? dense[j + i * order] : dense[i + j * order];
@@ -240,7 +240,7 @@ TYPED_TEST(RefinementTypesTest, MultipliesByTheMatrix) {
       for (const I by_rows : {0, 1}) {
         // Blocks on the diagonal, beside it and in the corners.
         std::vector<I> ia = {1}, ja;
-        std::vector<T> a;
+        Vector<T> a;
         for (I row = 0; row < n; ++row) {
           for (I column = mtype > 10 ? 0 : row; column < n; ++column) {
             const bool stored = std::abs(row - column) <= 1 || std::abs(row - column) == n - 1;
@@ -283,7 +283,7 @@ TYPED_TEST(RefinementTypesTest, SolvesWithDiagonalMatrices) {
   using T = typename TypeParam::Element;
   using I = typename TypeParam::Integer;
   const I n = 20011, nrhs = 3, threads = 8;
-  std::vector<T> a = random_vector<T>(n, 3);
+  Vector<T> a = random_vector<T>(n, 3);
   const int far = sizeof(Real<T>) == 4 ? 80 : 600;  // whose square vanishes
   for (I i = 0; i < n; i += 5) a[i] *= Real<T>(std::ldexp(1, i % 2 ? far : -far));
 
@@ -334,10 +334,10 @@ TYPED_TEST(RefinementTypesTest, SolvesWithDiagonalMatrices) {
 
 template <class T, class I>
 struct Gradients {
-  std::vector<T> r, x, q, p, v, shadow, scalars;
+  Vector<T> r, x, q, p, v, shadow, scalars;
   I nrhs, n, status = -7, iteration = -7;
 
-  Gradients(const std::vector<T>& r, I nrhs)
+  Gradients(const Vector<T>& r, I nrhs)
       : r(r),
         x(r.size()),
         q(r.size(), T(NAN)),
@@ -360,11 +360,11 @@ void expect_convergence(void (*begin)(DOD_ROZ_CGS_PARAMETERS(I, T)),
                         void (*turn)(DOD_ROZ_CGS_PARAMETERS(I, T)),
                         void (*step)(DOD_ROZ_CGS_PARAMETERS(I, T))) {
   const auto m = dominant<T, I>(5000, SparseMatrix<T, I>::kWhole);
-  std::vector<T> diagonal(m.n);
+  Vector<T> diagonal(m.n);
   m.each([&](int64_t i, int64_t j, Wide<T> value) {
     if (i == j) diagonal[i] = T(value);
   });
-  const auto apply = [&](const std::vector<T>& from, std::vector<T>& to) {
+  const auto apply = [&](const Vector<T>& from, Vector<T>& to) {
     for (size_t at = 0; at < from.size(); at += m.n) {
       const auto product = m.times(&from[at]);
       for (int64_t i = 0; i < m.n; ++i) to[at + i] = T(product[i] / Wide<T>(diagonal[i]));
@@ -381,13 +381,13 @@ void expect_convergence(void (*begin)(DOD_ROZ_CGS_PARAMETERS(I, T)),
     EXPECT_EQ(gradients.iteration, count);
     apply(gradients.p, gradients.v);
     ASSERT_EQ(gradients.call(step), 0) << count;
-    std::vector<T> change(r.size());
+    Vector<T> change(r.size());
     apply(gradients.v, change);
     for (size_t i = 0; i < r.size(); ++i) gradients.r[i] -= change[i];
   }
   EXPECT_LT(worst_residual(m, gradients.x, b), sizeof(T) == 4 ? 100 : 1e7);
-  EXPECT_EQ(std::vector<T>(gradients.x.begin() + m.n, gradients.x.begin() + 2 * m.n),
-            std::vector<T>(m.n));
+  EXPECT_EQ(Vector<T>(gradients.x.begin() + m.n, gradients.x.begin() + 2 * m.n),
+            Vector<T>(m.n));
 }
 
 TEST_F(RefinementTest, ConvergesStepByStep) {
@@ -445,7 +445,7 @@ struct NearFactor {
   SparseMatrix<T, I> m;
   zazive_solve_params params{};
   double real_params[13] = {};
-  std::vector<T> shadow;
+  Vector<T> shadow;
   std::vector<Real<T>> work;
   I status = -7, iterations = -7, copies = 0, extra_length = 0;
 
@@ -459,7 +459,7 @@ struct NearFactor {
     EXPECT_EQ((Factorization<T, I>{f, method}.run()), 0);
     m.n = f.order;
     m.shape = mtype == 13 ? m.kWhole : mtype == 6 ? m.kSymmetric : m.kHermitian;
-    std::vector<T> dense(m.n * m.n);
+    Vector<T> dense(m.n * m.n);
     std::mt19937_64 random(5);
     for (int64_t j = 0; j < m.n; ++j) {
       for (int64_t i = 0; i < m.n; ++i) {
@@ -495,13 +495,13 @@ struct NearFactor {
   }
 
   // x has M^-1 b, and gets the solution.
-  void run(std::vector<T>& x) {
+  void run(Vector<T>& x) {
     const I n = I(m.n), nrhs = I(x.size()) / n;
     const I length = 10 * n * nrhs + 18 * nrhs + 4 * nrhs * 3 + extra_length;
     const auto view = f.view();
     shadow = x;
     work.assign(length, Real<T>(NAN));
-    std::vector<T> column(n);
+    Vector<T> column(n);
     CgsExports<T, I>::solve(&n, &nrhs, m.a.data(), m.ia.data(), m.ja.data(), shadow.data(),
                             x.data(), f.perm.data(), nullptr, view.xsuper, view.xlindx, view.lindx,
                             view.xlnz, view.lnz, view.xunz, view.unz, f.snode.data(), view.ipiv,
@@ -511,15 +511,15 @@ struct NearFactor {
   }
 
   // M^-1 b: one iteration with the factor's own matrix would give the same.
-  std::vector<T> precondition(const std::vector<T>& b) {
-    std::vector<T> x(b.size());
+  Vector<T> precondition(const Vector<T>& b) {
+    Vector<T> x(b.size());
     const I nrhs = I(b.size() / m.n);
     zazive_solve_params request = params;
     request.scatter_mode = 0;
     const int64_t controls[61] = {};
     I flags[2];
     const auto view = f.view();
-    std::vector<T> column(m.n), sides = b;
+    Vector<T> column(m.n), sides = b;
     const auto call = [&](auto* solve) {
       solve(&nrhs, x.data(), sides.data(), f.perm.data(), nullptr, view.xsuper, view.xlindx,
             view.lindx, view.xlnz, view.lnz, view.xunz, view.unz, f.snode.data(), view.ipiv,

@@ -32,7 +32,7 @@ struct Solution {
   bool scheduled = false;
   I first = 1, last = I(f.structure.nsuper), range_mode = 0;
 
-  I run(std::vector<T>& x, Phase part = kAll, I forward_with_d = 0) const {
+  I run(Vector<T>& x, Phase part = kAll, I forward_with_d = 0) const {
     const auto view = f.view();
     const I bs = I(f.bs), n = I(f.blocks), nthreads = threads, nrhs = I(x.size() / f.order);
     const I ldw = n, nsuper = I(view.nsuper), diagpiv = method != Method::kBunchKaufman;
@@ -69,8 +69,8 @@ struct Solution {
 
 // The largest |op(A) x - b| in units of the rounding of the largest sum that it comes from.
 template <class T, class I>
-double residual(const FactorArrays<T, I>& f, Operation operation, const std::vector<T>& x,
-                const std::vector<T>& b) {
+double residual(const FactorArrays<T, I>& f, Operation operation, const Vector<T>& x,
+                const Vector<T>& b) {
   const int64_t n = f.order;
   double worst = 0, largest = 0;
   for (size_t column = 0; column < x.size(); column += n) {

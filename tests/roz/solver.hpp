@@ -45,17 +45,17 @@ struct Solver {
   }
   int phase(int phase, const Matrix& m) { return call(phase, m, 1, nullptr, nullptr); }
   // The solution for some right-hand sides, or nothing after an error.
-  std::vector<T> solve(int phase, const Matrix& m, std::vector<T> b) {
-    std::vector<T> x(b.size(), T(NAN));
+  Vector<T> solve(int phase, const Matrix& m, Vector<T> b) {
+    Vector<T> x(b.size(), T(NAN));
     const int error = call(phase, m, int(int64_t(b.size()) / m.n), b.data(), x.data());
     EXPECT_EQ(error, 0) << "phase " << phase;
-    return error ? std::vector<T>() : x;
+    return error ? Vector<T>() : x;
   }
 };
 
 template <class T, class I>
-double worst_residual(const SparseMatrix<T, I>& m, const std::vector<T>& x,
-                      const std::vector<T>& b) {
+double worst_residual(const SparseMatrix<T, I>& m, const Vector<T>& x,
+                      const Vector<T>& b) {
   if (x.size() != b.size()) return INFINITY;
   double worst = 0;
   for (size_t at = 0; at < b.size(); at += m.n) {

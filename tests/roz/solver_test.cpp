@@ -27,9 +27,9 @@ using namespace test;
 // The solutions by a factorization of the whole dense matrix. The operation is 1 for A^H and 2 for
 // A^T.
 template <class T, class I>
-std::vector<T> solve_densely(const SparseMatrix<T, I>& m, int operation, std::vector<T> b) {
+Vector<T> solve_densely(const SparseMatrix<T, I>& m, int operation, Vector<T> b) {
   const int64_t n = m.n, nrhs = int64_t(b.size()) / n, one = 1, size = n * n;
-  std::vector<T> a(size);
+  Vector<T> a(size);
   m.each([&](int64_t i, int64_t j, Wide<T> value) { a[i + j * n] = T(value); });
   std::vector<int64_t> pivots(n);
   int64_t info = -77;
@@ -67,7 +67,7 @@ TEST_F(SolverTest, SolvesWithEveryTypeOfMatrix) {
           EXPECT_EQ(solver.vazav[22], negative);
         }
         EXPECT_EQ(solver.vazav[13], 0);
-        const std::vector<T> one(b.begin(), b.begin() + m.n);
+        const Vector<T> one(b.begin(), b.begin() + m.n);
         EXPECT_LT(worst_residual(solved, solver.solve(33, m, one), one), 50);
 
         // The phases one by one, and the steps of the solve.
@@ -86,7 +86,7 @@ TEST_F(SolverTest, SolvesWithEveryTypeOfMatrix) {
 TEST_F(SolverTest, SolvesSaddlePointsWithPairedRows) {
   const auto check = []<class T, class I>(int mtype, const SparseMatrix<T, I>& m) {
     const auto b = random_vector<T>(2 * m.n);
-    std::vector<T> expected;
+    Vector<T> expected;
     for (const int threads : {8, 3, 1}) {
       dod_serv_set_num_threads(threads);
       Solver<T, I> solver(mtype);
@@ -198,7 +198,7 @@ TEST_F(SolverTest, RefinesWhatReplacedPivotsSpoil) {
 // right, of which a factor alone loses half.
 TEST_F(SolverTest, RefinesToTheLastDigit) {
   const auto check = []<class T>(int mtype, const SparseMatrix<T>& m) {
-    std::vector<T> x(2 * m.n), b;
+    Vector<T> x(2 * m.n), b;
     for (int64_t i = 0; i < 2 * m.n; ++i) x[i] = T(Real<T>(i * i % 1000 + 1));
     for (const int operation : {0, 1, 2}) {
       SCOPED_TRACE(testing::Message() << "type " << mtype << ", operation " << operation);
@@ -328,7 +328,7 @@ TEST_F(SolverTest, GivesSchurComplements) {
     }
     for (const I mode : {1, 2}) {
       solver.vazav[35] = mode;
-      std::vector<T> schur(order * order, T(NAN));
+      Vector<T> schur(order * order, T(NAN));
       ASSERT_EQ(solver.call(12, other_units, 1, nullptr, schur.data()), 0);
       ASSERT_LT(max_difference(schur, expected), 30 * tolerance<T>(m.n));
       ASSERT_EQ(solver.call(12, m, 1, nullptr, schur.data()), 0);

@@ -243,7 +243,7 @@ void convert_to_blocks(Convert* convert) {
     ASSERT_LT(blocked.blocks, 250);
     EXPECT_EQ(first.front(), 1);
     EXPECT_EQ(first.back(), m.n + 1);
-    std::vector<T> dense(m.n * m.n), expected(m.n * m.n);
+    Vector<T> dense(m.n * m.n), expected(m.n * m.n);
     for (int64_t i = 0; i < m.n; ++i) {
       for (int64_t k = m.ia[i] - 1; k < m.ia[i + 1] - 1; ++k) {
         expected[i * m.n + m.ja[k] - 1] = m.a[k];
@@ -352,7 +352,7 @@ TEST_F(VariableBlocksTest, SolvesAsWithSingleRows) {
     EXPECT_EQ(by_blocks.vazav[22], by_rows.vazav[22]);
 
     // Marked rows come last, one by one, though they are like others.
-    std::vector<T> schur[2];
+    Vector<T> schur[2];
     for (auto* const one : {&by_rows, &by_blocks}) {
       one->vazav[35] = 1;
       one->perm.assign(m.n, 0);

@@ -78,7 +78,7 @@ TYPED_TEST_SUITE(BlockSolveTest, Kinds);
 template <class T>
 struct System {
   int64_t order;
-  std::vector<T> x, b;
+  Vector<T> x, b;
 
   System(const Triplets<Wide<T>>& op, int64_t columns)
       : order(op.rows),
@@ -92,12 +92,12 @@ struct System {
     const bool by_rows = layout == 101;
     const int64_t leading = (by_rows ? columns : order) + 2;
     const auto given = laid_out(b, order, columns, by_rows, leading, T(77));
-    std::vector<T> y(given);
+    Vector<T> y(given);
     const T* const from = in_place ? y.data() : given.data();
     ASSERT_EQ((Routines<T, I>::trsm(operation, T(2), a, descr, layout, from, columns, leading,
                                     y.data(), leading)),
               0);
-    std::vector<T> twice(x);
+    Vector<T> twice(x);
     for (T& element : twice) element *= T(2);
     ASSERT_LT(max_difference(y, laid_out(twice, order, columns, by_rows, leading, T(77))),
               100 * tolerance<T>(order))
@@ -129,9 +129,9 @@ TYPED_TEST(BlockSolveTest, SolvesForEveryFormatOperationAndDescriptor) {
                    << descr.type << ' ' << descr.fill << ' ' << descr.diag << ' ' << operation);
       const System<T> in_blocks(block_operand(stored, kSize, operation, descr), 400);
       for (const auto* a : {by_rows.get(), by_columns.get()}) {
-        std::vector<T> y(in_blocks.b.begin(), in_blocks.b.begin() + stored.rows);
+        Vector<T> y(in_blocks.b.begin(), in_blocks.b.begin() + stored.rows);
         ASSERT_EQ((Routines<T, I>::trsv(operation, T(1), a, descr, y.data(), y.data())), 0);
-        const std::vector<T> first(in_blocks.x.begin(), in_blocks.x.begin() + stored.rows);
+        const Vector<T> first(in_blocks.x.begin(), in_blocks.x.begin() + stored.rows);
         ASSERT_LT(max_difference(y, first), 10 * tolerance<T>(stored.rows));
         for (int64_t n : {1, 7, 400}) {
           for (int32_t layout : {101, 102}) {
@@ -220,7 +220,7 @@ TYPED_TEST(BlockSolveTest, NeverGivesWrongResultsWithoutMemory) {
   for (const sparse_descr& descr : {sparse_descr{25, 40, 50}, {23, 41, 50}}) {
     const System<T> system(block_operand(stored, kSize, 12, descr), 1);
     const auto solve = [&](const sparse_handle* a) {
-      std::vector<T> y(system.b);
+      Vector<T> y(system.b);
       const int32_t status = Routines<T, I>::trsv(12, T(1), a, descr, system.b.data(), y.data());
       if (status == 0) EXPECT_LT(max_difference(y, system.x), 100 * tolerance<T>(system.order));
       return status;
@@ -248,8 +248,8 @@ TYPED_TEST(BlockSolveTest, NeverGivesWrongResultsWithoutMemory) {
           const OwnedHandle<I> a = with_blocks(blocks, 0, true);
           ASSERT_EQ(Analysis<I>::set_sv(a.get(), 12, descr, 100), 0);
           if (analysed) ASSERT_EQ(ForAll<I>::optimize(a.get()), 0);
-          const std::vector<T> b(system.b);
-          std::vector<T> y(b.size());
+          const Vector<T> b(system.b);
+          Vector<T> y(b.size());
           const int32_t status = without(n, [&] {
             return Routines<T, I>::trsv(12, T(1), a.get(), descr, b.data(), y.data());
           });
@@ -274,7 +274,7 @@ TYPED_TEST(BlockSolveTest, RefusesWhatItCannotSolve) {
   const auto singular = with({{2, 2, T(1)}, {2, 3, T(1)}, {3, 2, T(1)}, {3, 3, T(1)}});
   const auto zero = with({{2, 2, T(0)}});
   const auto missing = with({{2, 0, T(1)}});
-  const std::vector<T> x(8, T(1)), untouched(8, T(7));
+  const Vector<T> x(8, T(1)), untouched(8, T(7));
   for (const auto& [stored, descr, status] : {std::tuple{&regular, sparse_descr{25, 40, 50}, 0},
                                               {&regular, {26, 0, 50}, 0},
                                               {&regular, {23, 40, 50}, 3},
@@ -291,7 +291,7 @@ TYPED_TEST(BlockSolveTest, RefusesWhatItCannotSolve) {
     SCOPED_TRACE(testing::Message() << descr.type << ' ' << descr.fill << ' ' << descr.diag);
     Blocks<T, I> blocks(*stored, 2, 0, true);
     const OwnedHandle<I> a = with_blocks(blocks, 0, true);
-    std::vector<T> y(untouched);
+    Vector<T> y(untouched);
     EXPECT_EQ((Routines<T, I>::trsv(10, T(1), a.get(), descr, x.data(), y.data())), status);
     EXPECT_EQ((Routines<T, I>::trsm(11, T(1), a.get(), descr, 102, x.data(), 2, 4, y.data(), 4)),
               status);
@@ -303,7 +303,7 @@ TYPED_TEST(BlockSolveTest, RefusesWhatItCannotSolve) {
   }
   Blocks<T, I> blocks(regular, 2, 0, true);
   const OwnedHandle<I> a = with_blocks(blocks, 0, true);
-  std::vector<T> y(untouched);
+  Vector<T> y(untouched);
   const auto trsm = [&](int32_t operation, int32_t layout, I columns, I ldx) {
     return Routines<T, I>::trsm(operation, T(1), a.get(), {25, 40, 50}, layout, x.data(), columns,
                                 ldx, y.data(), 4);

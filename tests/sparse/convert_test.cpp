@@ -60,7 +60,7 @@ TYPED_TEST(SparseConvertTest, TakesShuffledEntriesThroughAllFormats) {
   for (int64_t i = 0; i < 200; ++i) entries.entries.push_back(entries.entries[i * i % 300]);
   std::shuffle(entries.entries.begin(), entries.entries.end(), std::mt19937_64(3));
   std::vector<I> rows, columns;
-  std::vector<T> values;
+  Vector<T> values;
   for (const auto& e : entries.entries) {
     rows.push_back(I(e.row + 1));
     columns.push_back(I(e.column + 1));
@@ -134,7 +134,7 @@ TYPED_TEST(SparseConvertTest, OrdersBlocksAndDropsWhatWasKept) {
   using I = typename TypeParam::I;
   using To = Convert<T, I>;
   std::vector<I> starts = {1, 4, 4, 5}, indices = {3, 1, 2, 1};
-  std::vector<T> values(16);
+  Vector<T> values(16);
   for (int i = 0; i < 16; ++i) values[i] = T(i / 4 * 10 + i % 4);
   sparse_handle* handle = nullptr;
   ASSERT_EQ((Create<T, I>::bsr(&handle, 1, 101, 3, 3, 2, starts.data(), starts.data() + 1,
@@ -144,15 +144,15 @@ TYPED_TEST(SparseConvertTest, OrdersBlocksAndDropsWhatWasKept) {
   ASSERT_EQ(To::transpose(a.get(), 12), 0);
   ASSERT_EQ(To::order(a.get()), 0);
   EXPECT_EQ(indices, (std::vector<I>{1, 2, 3, 1}));
-  EXPECT_EQ(values, (std::vector<T>{10, 11, 12, 13, 20, 21, 22, 23, 0, 1, 2, 3, 30, 31, 32, 33}));
+  EXPECT_EQ(values, (Vector<T>{10, 11, 12, 13, 20, 21, 22, 23, 0, 1, 2, 3, 30, 31, 32, 33}));
   const Exported<T, I> exported(a.get(), 10);
   EXPECT_EQ(exported.sorted, 1);
-  EXPECT_EQ(std::vector<T>(exported.values, exported.values + 16),
-            (std::vector<T>{10, 11, 20, 21, 0, 1, 12, 13, 22, 23, 2, 3, 30, 31, 32, 33}));
+  EXPECT_EQ(Vector<T>(exported.values, exported.values + 16),
+            (Vector<T>{10, 11, 20, 21, 0, 1, 12, 13, 22, 23, 2, 3, 30, 31, 32, 33}));
   const auto turned = made<I, I, int32_t, int32_t>(To::bsr_transpose, a.get(), 0, 0, 11);
   const Exported<T, I> columns(turned.get(), 10);
-  EXPECT_EQ(std::vector<T>(columns.values, columns.values + 8),
-            (std::vector<T>{10, 12, 30, 32, 11, 13, 31, 33}));
+  EXPECT_EQ(Vector<T>(columns.values, columns.values + 8),
+            (Vector<T>{10, 12, 30, 32, 11, 13, 31, 33}));
 }
 
 // Their rows have each column twice, which is no order.
@@ -161,7 +161,7 @@ TYPED_TEST(SparseConvertTest, OrdersRowsOfTwoBlocksInOnePlace) {
   using I = typename TypeParam::I;
   using To = Convert<T, I>;
   std::vector<I> starts = {0, 2}, indices = {0, 0};
-  std::vector<T> values = {T(1), T(2), T(3), T(4), T(5), T(6), T(7), T(8)};
+  Vector<T> values = {T(1), T(2), T(3), T(4), T(5), T(6), T(7), T(8)};
   sparse_handle* handle = nullptr;
   ASSERT_EQ((Create<T, I>::bsr(&handle, 0, 101, 1, 1, 2, starts.data(), starts.data() + 1,
                                indices.data(), values.data())),
@@ -192,7 +192,7 @@ TYPED_TEST(SparseConvertTest, KeepsUpWithTheArrays) {
     if (change != To::order) std::fill(a.arrays.val.begin(), a.arrays.val.end(), T(NAN));
     Exported<T, I>(a, 12).expect(expected, 1);
     const auto x = random_vector<T>(90);
-    std::vector<T> y(90);
+    Vector<T> y(90);
     ASSERT_EQ((To::mv(12, T(1), a, {20, 0, 0}, x.data(), T(0), y.data())), 0);
     const auto product = plain_product(operand(stored, 12, {20, 0, 0}), 1, T(1), x, T(0), x);
     EXPECT_LT(max_difference(y, product), tolerance<T>(90));
@@ -212,11 +212,11 @@ TYPED_TEST(SparseConvertTest, ConvertsPlainArraysToBlocksAndBack) {
   using I = typename TypeParam::I;
   const auto convert = Convert<T, I>::csrbsr;
   std::vector<I> pntr = {1, 4, 5, 5, 7}, indx = {20, 2, 20, 19, 1, 2};
-  std::vector<T> val = {1, 2, 3, 4, 5, 6};
+  Vector<T> val = {1, 2, 3, 4, 5, 6};
   const I rows = 4, size = 3, stride = 10;
   for (const I by_columns : {0, 1}) {
     std::vector<I> block_pntr(3, -1), block_indx(4, -7);
-    std::vector<T> block_val(40, T(77));
+    Vector<T> block_val(40, T(77));
     const auto to_blocks = [&](I mode, I stride) {
       const I job[] = {0, 1, by_columns, 0, 0, mode};
       return convert(job, &rows, &size, &stride, val.data(), indx.data(), pntr.data(),
@@ -228,7 +228,7 @@ TYPED_TEST(SparseConvertTest, ConvertsPlainArraysToBlocksAndBack) {
     ASSERT_EQ(to_blocks(1, stride), 0);
     EXPECT_EQ(block_pntr, (std::vector<I>{1, 3, 4}));
     EXPECT_EQ(block_indx, (std::vector<I>{1, 7, 1, -7}));
-    std::vector<T> expected(40, T(77));
+    Vector<T> expected(40, T(77));
     for (int block : {0, 10, 20}) std::fill_n(&expected[block], 9, T(0));
     const auto at = [&](int block, int i, int j) -> T& {
       return expected[10 * block + (by_columns ? i + 3 * j : 3 * i + j)];
@@ -242,13 +242,13 @@ TYPED_TEST(SparseConvertTest, ConvertsPlainArraysToBlocksAndBack) {
 
     const I job[] = {1, 1, by_columns, 1, 0, 1}, block_rows = 2;
     std::vector<I> back_pntr(7), back_indx(6, -7);
-    std::vector<T> back_val(6, T(77));
+    Vector<T> back_val(6, T(77));
     ASSERT_EQ(convert(job, &block_rows, &size, &stride, back_val.data(), back_indx.data(),
                       back_pntr.data(), block_val.data(), block_indx.data(), block_pntr.data()),
               0);
     EXPECT_EQ(back_pntr, (std::vector<I>{1, 3, 4, 4, 6, 6, 6}));
     EXPECT_EQ(back_indx, (std::vector<I>{2, 20, 19, 1, 2, -7}));
-    EXPECT_EQ(back_val, (std::vector<T>{2, 4, 4, 5, 6, 77}));
+    EXPECT_EQ(back_val, (Vector<T>{2, 4, 4, 5, 6, 77}));
   }
 }
 

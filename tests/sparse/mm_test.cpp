@@ -103,7 +103,7 @@ TYPED_TEST(SparseMmTest, PutsOnesOnTheDiagonalOfBlocks) {
   Blocks<T, I> blocks(stored, kSize, 0, true);
   const auto a = with_blocks(blocks, 0, true);
   const auto x = random_vector<T>(30);
-  std::vector<T> y(30, T(NAN));
+  Vector<T> y(30, T(NAN));
   ASSERT_EQ((Routines<T, I>::mv(10, T(1), a.get(), {21, 42, 51}, x.data(), T(), y.data())), 0);
   EXPECT_LE(
       max_difference(y, plain_product(operand(with_ones, 10, {20, 0, 0}), 1, T(1), x, T(), x)),

@@ -184,13 +184,13 @@ TYPED_TEST(SparseMvTest, KeepsInfinitiesInTheirRows) {
   using I = typename TypeParam::I;
   Triplets<T> stored{
       20, 20, {{0, 0, T(1)}, {1, 1, T(1)}, {1, 2, T(1)}, {1, 9, T(1)}, {17, 17, T(1)}}};
-  std::vector<T> x(20, T(1));
+  Vector<T> x(20, T(1));
   x[0] = x[3] = x[10] = T(INFINITY);
   for (int32_t calls : {199, 299}) {
     const Stored<T, I> a(stored, 'r', 0);
     ASSERT_EQ(ForAll<I>::set_mv(a, 10, {20, 0, 0}, calls), 0);
     ASSERT_EQ(ForAll<I>::optimize(a), 0);
-    std::vector<T> y(20, T(NAN));
+    Vector<T> y(20, T(NAN));
     ASSERT_EQ((Routines<T, I>::mv(10, T(1), a, {20, 0, 0}, x.data(), T(0), y.data())), 0);
     EXPECT_FALSE(std::isfinite(std::real(y[0])));
     EXPECT_EQ(y[1], T(3));
@@ -206,16 +206,16 @@ TYPED_TEST(SparseMvTest, TakesSymmetricMatricesWithFurtherColumns) {
   const sparse_descr descr{21, 42, 51};
   const Triplets<T> stored{
       2, 3, {{0, 0, T(NAN)}, {0, 1, T(2)}, {0, 2, T(3)}, {1, 0, T(2)}, {1, 1, T(NAN)}}};
-  const std::vector<T> x = {T(1), T(10), T(100)};
+  const Vector<T> x = {T(1), T(10), T(100)};
   for (int32_t calls : {0, 399}) {
     const Stored<T, I> a(stored, 'r', 1);
     if (calls) {
       ASSERT_EQ(ForAll<I>::set_mv(a, 10, descr, calls), 0);
       ASSERT_EQ(ForAll<I>::optimize(a), 0);
     }
-    std::vector<T> y(2);
+    Vector<T> y(2);
     ASSERT_EQ((Routines<T, I>::mv(10, T(1), a, descr, x.data(), T(0), y.data())), 0);
-    EXPECT_EQ(y, (std::vector<T>{T(321), T(12)}));
+    EXPECT_EQ(y, (Vector<T>{T(321), T(12)}));
     // With one triangle stored, the further columns have no mirror.
     EXPECT_EQ((Routines<T, I>::mv(10, T(1), a, {21, 41, 50}, x.data(), T(0), y.data())), 3);
   }
@@ -229,7 +229,7 @@ TYPED_TEST(SparseMvTest, ServesSeveralThreadsAtOnce) {
   const auto x = random_vector<T>(900);
   const auto expected = plain_product(operand(stored, 10, {20, 0, 0}), 1, T(1), x, T(0), x);
   const Stored<T, I> a(stored, 'o', 1);
-  std::vector<std::vector<T>> results(4, std::vector<T>(900));
+  std::vector<Vector<T>> results(4, Vector<T>(900));
   std::vector<std::thread> callers;
   for (auto& y : results) {
     callers.emplace_back([&] {
@@ -259,7 +259,7 @@ TYPED_TEST(SparseMvTest, WorksWhenNothingCouldBePrepared) {
           failed = failing.failed();
           ASSERT_EQ(status, failed ? 2 : 0) << n;
         }
-        std::vector<T> y(500);
+        Vector<T> y(500);
         ASSERT_EQ((Routines<T, I>::mv(11, T(1), a, descr, x.data(), T(0), y.data())), 0);
         ASSERT_LT(max_difference(y, expected), tolerance<T>(500)) << n;
       }
@@ -273,8 +273,8 @@ TYPED_TEST(SparseMvTest, RefusesWhatItCannotServe) {
   using Other = std::conditional_t<sizeof(I) == 4, int64_t, int32_t>;
   const auto mv = Routines<T, I>::mv;
   const Stored<T, I> a(random_triplets<T>(9, 9), 'r', 0);
-  const std::vector<T> x(9, T(1));
-  std::vector<T> y(9, T(2));
+  const Vector<T> x(9, T(1));
+  Vector<T> y(9, T(2));
   const auto run = [&](int32_t operation, sparse_descr descr) {
     return mv(operation, T(1), a, descr, x.data(), T(0), y.data());
   };
@@ -295,7 +295,7 @@ TYPED_TEST(SparseMvTest, RefusesWhatItCannotServe) {
   const auto other = Routines<T, Other>::mv;
   EXPECT_EQ(other(10, T(1), a, {20, 0, 0}, x.data(), T(0), y.data()), 3);
   EXPECT_EQ(ForAll<Other>::optimize(a), 3);
-  EXPECT_EQ(y, std::vector<T>(9, T(2)));
+  EXPECT_EQ(y, Vector<T>(9, T(2)));
   EXPECT_EQ(run(10, {24, 99, 50}), 0);
 }
 

@@ -129,7 +129,7 @@ TYPED_TEST(SparseProductsTest, MultipliesIntoDenseMatrices) {
       for (const auto& [layout, beta] : {std::pair{101, scalars[1]}, {102, T(1)}, {102, T(0)}}) {
         const I ldc = layout == 101 ? 23 : 34;
         const auto c = random_vector<T>(33 * 34, 7);
-        auto result = beta == T(0) ? std::vector<T>(33 * 34, T(NAN)) : c;
+        auto result = beta == T(0) ? Vector<T>(33 * 34, T(NAN)) : c;
         const int32_t status =
             Routines<T, I>::into_dense(a_operation, general, a, b_operation, general, b, scalars[0],
                                        beta, result.data(), layout, ldc);
@@ -176,7 +176,7 @@ TYPED_TEST(SparseProductsTest, MultipliesLargeBlocks) {
     Exported<T, I>(handle, 10).expect(places, 0, kRows);
     if (a_layout == 102 || b_layout == 102) continue;  // which count from 1
     for (const int32_t layout : {101, 102}) {
-      std::vector<T> dense(kRows * kRows, T(2));
+      Vector<T> dense(kRows * kRows, T(2));
       ASSERT_EQ((Routines<T, I>::into_dense(10, {20, 40, 50}, a.get(), 10, {20, 40, 50}, b.get(),
                                             T(0.5), T(3), dense.data(), layout, kRows)),
                 0);
@@ -246,7 +246,7 @@ TYPED_TEST(SparseProductsTest, MultipliesInStages) {
     }
   }
 
-  std::vector<T> dense(70 * 80, T(2));
+  Vector<T> dense(70 * 80, T(2));
   ASSERT_EQ((Routines<T, I>::csr_into_dense(
                 70, 80, 1, a.val.data(), a.indx.data(), a.pntrb.data(), a.ends(), 0, b.val.data(),
                 b.indx.data(), b.pntrb.data(), b.ends(), dense.data(), 101, 80, T(1), T(-1))),
@@ -306,7 +306,7 @@ TYPED_TEST(SparseProductsTest, RefusesWhatItCannotServe) {
   EXPECT_EQ(Call::multiply(10, csr, csr, &c), 3);
   EXPECT_EQ(Call::multiply(10, csr, blocks, &c), 6);
   EXPECT_EQ(c, nullptr);
-  std::vector<T> dense(144);
+  Vector<T> dense(144);
   const auto into_dense = [&](uint32_t type, int32_t layout, I ldc, sparse_handle* b) {
     return Call::into_dense(11, {type, 40, 50}, csr, 10, {20, 40, 50}, b, T(1), T(0), dense.data(),
                             layout, ldc);
@@ -323,7 +323,7 @@ TYPED_TEST(SparseProductsTest, SaysWhenMemoryIsShort) {
   using I = typename TypeParam::I;
   using Call = Routines<T, I>;
   const auto stored = random_triplets<T>(30, 30);
-  std::vector<T> dense(900);
+  Vector<T> dense(900);
   for (int call = 0; call < 3; ++call) {
     for (int n = 1, failed = true; failed; ++n) {
       const Formatted<T, I> a(stored, 'r', 0);  // without a transpose

@@ -266,7 +266,7 @@ TYPED_TEST(SparseQrTest, FactorizesNewValuesInTheSamePlaces) {
   }();
   const auto first = narrowed<T>(open), second = narrowed<T>(closed);
   const Compressed<T, I> others(second, false, 0);
-  std::vector<T> broken(others.val.begin(), others.val.end());
+  Vector<T> broken(others.val.begin(), others.val.end());
   broken[broken.size() / 2] = T(INFINITY);
   const auto b = guarded(random_vector<T>(first.rows, 2));
   for (const int reveals_rank : {0, 1}) {
@@ -312,7 +312,7 @@ TYPED_TEST(SparseQrTest, DoesAllInOneCallAndLeavesEmptyColumnsAlone) {
   Guarded<T> x{T(7), T(7), T(7)};
   // Only one vector is solved for, whatever the layout by rows says.
   ASSERT_EQ(Qr::all(10, handle, &kGeneral, 101, 3, x.data(), 1, b.data(), 0), 0);
-  EXPECT_LT(max_difference(std::vector<T>(x.begin(), x.end()), std::vector<T>{3, 7, 2}),
+  EXPECT_LT(max_difference(Vector<T>(x.begin(), x.end()), Vector<T>{3, 7, 2}),
             tolerance<T>(4));
   EXPECT_EQ(x[1], T(7));
   x = solve<T, I>(handle, a, b);
@@ -325,8 +325,8 @@ TYPED_TEST(SparseQrTest, RefusesPhasesOutOfOrder) {
   using Qr = Routines<T, I>;
   const auto a = narrowed<T>(with_anchor(gradients(5)));
   const Stored<T, I> handle(a, 'r', 0);
-  const std::vector<T> b(a.rows, T(1));
-  std::vector<T> x(a.rows, T(5));
+  const Vector<T> b(a.rows, T(1));
+  Vector<T> x(a.rows, T(5));
   const auto solves = [&] {
     std::vector<int32_t> statuses;
     statuses.push_back(Qr::solve(10, handle, nullptr, 102, 1, x.data(), 1, b.data(), 1));
@@ -360,8 +360,8 @@ TYPED_TEST(SparseQrTest, ChecksItsArguments) {
   const auto a = narrowed<T>(with_anchor(gradients(5)));
   const Stored<T, I> handle(a, 'r', 0), columns(a, 'c', 0),
       wide(Triplets<T>{1, 2, {{0, 0, T(1)}, {0, 1, T(1)}}}, 'r', 0);
-  const std::vector<T> b(a.rows, T(1));
-  std::vector<T> x(a.rows, T(5));
+  const Vector<T> b(a.rows, T(1));
+  Vector<T> x(a.rows, T(5));
   const struct {
     int32_t operation, layout;
     I columns, ldx, ldb;

@@ -85,7 +85,7 @@ struct Plain {
 
   // x[row] = (1 - omega) x[row] + omega (b - the others) / the diagonal. With omega 1 the old
   // element may be NaN.
-  void relax(int64_t row, Wide<T> omega, const std::vector<T>& b, std::vector<Wide<T>>& x) const {
+  void relax(int64_t row, Wide<T> omega, const Vector<T>& b, std::vector<Wide<T>>& x) const {
     Wide<T> left = b[row], diagonal{};
     for (const auto& e : rows[row]) {
       if (e.column == row) {
@@ -99,20 +99,20 @@ struct Plain {
 };
 
 template <class T>
-std::vector<Wide<T>> scaled(T alpha, const std::vector<T>& x) {
+std::vector<Wide<T>> scaled(T alpha, const Vector<T>& x) {
   std::vector<Wide<T>> made(x.begin(), x.end());
   for (auto& element : made) element *= widen(alpha);
   return made;
 }
 
 template <class T>
-std::vector<T> narrowed(const std::vector<Wide<T>>& x) {
+Vector<T> narrowed(const std::vector<Wide<T>>& x) {
   return {x.begin(), x.end()};
 }
 
 template <class T>
-std::vector<T> plain_sweep(const Triplets<Wide<T>>& a, T alpha, const std::vector<T>& b,
-                           const std::vector<T>& x) {
+Vector<T> plain_sweep(const Triplets<Wide<T>>& a, T alpha, const Vector<T>& b,
+                           const Vector<T>& x) {
   const Plain<T> plain(a);
   auto swept = scaled(alpha, x);
   for (int64_t row = 0; row < a.rows; ++row) plain.relax(row, 1, b, swept);
@@ -167,7 +167,7 @@ TYPED_TEST(SmootherTest, SweepsWithGaussSeidel) {
           EXPECT_EQ((Routines<T, I>::symgs(10, handle, descr, alpha, b.data(), from.data())), 0);
           EXPECT_LT(max_difference(from, swept), 10 * tolerance<T>(5));
           from = x;
-          std::vector<T> y(x.size(), T(NAN));
+          Vector<T> y(x.size(), T(NAN));
           EXPECT_EQ(
               (Routines<T, I>::symgs_mv(10, handle, descr, alpha, b.data(), from.data(), y.data())),
               0);
@@ -196,8 +196,8 @@ TYPED_TEST(SmootherTest, SweepsSolvesAndMultipliesInWhicheverOrderPrepared) {
     do {
       SCOPED_TRACE(testing::Message() << fill << ' ' << order);
       const Stored<T, I> handle(stored, 'r', 0);
-      const auto solve = [&](const std::vector<T>& product, uint32_t fill) {
-        std::vector<T> y(product);
+      const auto solve = [&](const Vector<T>& product, uint32_t fill) {
+        Vector<T> y(product);
         const sparse_descr named{21, fill, 50};
         const int32_t status =
             Routines<T, I>::trsv(10, T(1), handle, named, product.data(), y.data());
@@ -214,7 +214,7 @@ TYPED_TEST(SmootherTest, SweepsSolvesAndMultipliesInWhicheverOrderPrepared) {
       on_any_threads([&] {
         EXPECT_EQ(solve(below, 40), 0);
         EXPECT_EQ(solve(above, 41), fill == 42 ? 0 : 6);
-        std::vector<T> y(x);
+        Vector<T> y(x);
         EXPECT_EQ((Routines<T, I>::symgs(10, handle, descr, T(1), b.data(), y.data())), 0);
         EXPECT_LT(max_difference(y, swept), 10 * tolerance<T>(5));
         EXPECT_EQ((Routines<T, I>::mv(10, T(1), handle, descr, x.data(), T(0), y.data())), 0);
@@ -265,7 +265,7 @@ TYPED_TEST(SmootherTest, SweepsAndSolvesOnGrids) {
     ASSERT_EQ(Analysis<I>::set_symgs(handle, 10, {21, 42, 50}, 100), 0);
     ASSERT_EQ(ForAll<I>::optimize(handle), 0);
     // In the planes that have nothing to do with it.
-    const auto difference = [&](std::vector<T> y, const std::vector<T>& expected) {
+    const auto difference = [&](Vector<T> y, const Vector<T>& expected) {
       if (is_infinite) std::copy_n(&expected[5 * plane], plane, &y[5 * plane]);
       return max_difference(y, expected);
     };
@@ -274,7 +274,7 @@ TYPED_TEST(SmootherTest, SweepsAndSolvesOnGrids) {
       auto y = x;
       EXPECT_EQ((Routines<T, I>::symgs(10, handle, {21, 42, 50}, T(0.5), b.data(), y.data())), 0);
       EXPECT_LT(difference(y, swept), 10 * tolerance<T>(7));
-      const auto solve = [&](const sparse_descr& descr, std::vector<T> y) {
+      const auto solve = [&](const sparse_descr& descr, Vector<T> y) {
         if (is_infinite) y[5 * plane + 100] = INFINITY;
         EXPECT_EQ((Routines<T, I>::trsv(10, T(1), handle, descr, y.data(), y.data())), 0);
         EXPECT_LT(difference(y, x), 10 * tolerance<T>(7));
@@ -353,7 +353,7 @@ TEST(RelaxationTest, DividesByTinyElements) {
 template <class T>
 struct SmoothedByLu {
   int64_t size;
-  std::vector<T> diagonal, inverses, b, x, expected;
+  Vector<T> diagonal, inverses, b, x, expected;
 
   SmoothedByLu(const Triplets<T>& a, int64_t size)
       : size(size),
@@ -375,7 +375,7 @@ struct SmoothedByLu {
       }
       return sum;
     };
-    const auto times_block = [&](const std::vector<T>& blocks, int64_t row, const auto& v) {
+    const auto times_block = [&](const Vector<T>& blocks, int64_t row, const auto& v) {
       Wide<T> sum{};
       for (int64_t j = 0; j < size; ++j) {
         sum += widen(blocks[row * size + j]) * Wide<T>(v[row / size * size + j]);
@@ -403,7 +403,7 @@ struct SmoothedByLu {
   }
 
   template <class I>
-  int32_t run(const sparse_handle* a, std::vector<T>& y) const {
+  int32_t run(const sparse_handle* a, Vector<T>& y) const {
     return Routines<T, I>::lu_smoother(10, a, {20, 0, 0}, diagonal.data(),
                                        size > 1 ? inverses.data() : nullptr, y.data(), b.data());
   }
@@ -449,9 +449,9 @@ TYPED_TEST(SmootherTest, NeverGivesWrongResultsWithoutMemory) {
   const Plain<T> plain(all);
   auto relaxed = scaled(T(1), x);
   for (int64_t row = 0; row < stored.rows; ++row) plain.relax(row, 1, b, relaxed);
-  const std::vector<T> expected[] = {plain_sweep(operand(stored, 10, lower), T(1), b, x),
+  const Vector<T> expected[] = {plain_sweep(operand(stored, 10, lower), T(1), b, x),
                                      narrowed<T>(relaxed), smoothed.expected};
-  const auto smooth = [&](int which, const sparse_handle* a, std::vector<T>& y) {
+  const auto smooth = [&](int which, const sparse_handle* a, Vector<T>& y) {
     if (which == 0) return Routines<T, I>::symgs(10, a, lower, T(1), b.data(), y.data());
     if (which == 1) return Routines<T, I>::sorv(110, general, a, T(1), T(1), y.data(), b.data());
     return smoothed.template run<I>(a, y);
@@ -475,7 +475,7 @@ TYPED_TEST(SmootherTest, NeverGivesWrongResultsWithoutMemory) {
           if (fails_early) failed = failing.failed();
           ASSERT_TRUE(status == 0 || (status == 2 && fails_early && failed)) << status;
         }
-        std::vector<T> y(x);
+        Vector<T> y(x);
         int32_t status;
         {
           const FailingAllocation failing(fails_early ? 0 : n);
@@ -505,8 +505,8 @@ TYPED_TEST(SmootherTest, RefusesWhatItCannotSmooth) {
                        shifted = with_blocks(from_1, 1, true),
                        by_columns = with_blocks(from_0, 0, false);
   const sparse_descr general{20, 0, 0}, symmetric{21, 40, 50}, ones{21, 42, 51};
-  const std::vector<T> untouched(3, T(7)), b(3, T(1)), d(4, T(2));
-  std::vector<T> x(untouched);
+  const Vector<T> untouched(3, T(7)), b(3, T(1)), d(4, T(2));
+  Vector<T> x(untouched);
 
   const auto symgs = [&](int32_t operation, const sparse_handle* a, const sparse_descr& descr) {
     const int32_t status = R::symgs(operation, a, descr, T(1), b.data(), x.data());
@@ -552,7 +552,7 @@ TYPED_TEST(SmootherTest, RefusesWhatItCannotSmooth) {
        {columns.handle.get(), places.handle.get(), shifted.get(), by_columns.get()}) {
     EXPECT_EQ(lu(10, a, general, d.data(), d.data()), 6);
   }
-  const std::vector<T> singular{T(1), T(0)};
+  const Vector<T> singular{T(1), T(0)};
   EXPECT_EQ(lu(10, rows, general, singular.data(), nullptr), 3);
   EXPECT_EQ(lu(10, with_few, general, d.data(), nullptr), 3);
   EXPECT_EQ(x, untouched);

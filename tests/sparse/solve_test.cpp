@@ -47,7 +47,7 @@ TYPED_TEST(SparseSolveTest, ReturnsWhatTheProductWasMadeOf) {
   using I = typename TypeParam::I;
   const auto stored = solvable_triplets<T>(150);
   const auto x = random_vector<T>(150, 3);
-  std::vector<T> expected = x;
+  Vector<T> expected = x;
   for (T& element : expected) element *= T(2);
   for (const auto& [format, base, gap] :
        {std::tuple{'r', 0, 0}, {'r', 1, 3}, {'c', 1, 0}, {'c', 0, 2}, {'o', 1, 0}}) {
@@ -61,8 +61,8 @@ TYPED_TEST(SparseSolveTest, ReturnsWhatTheProductWasMadeOf) {
             const sparse_descr descr{type, fill, diag};
             const auto op = operand(stored, operation, descr);
             auto y = plain_product(op, 1, T(1), x, T(), x);
-            const std::vector<T> b(y.begin(), y.end());
-            std::vector<T> result(150);
+            const Vector<T> b(y.begin(), y.end());
+            Vector<T> result(150);
             ASSERT_EQ((Routines<T, I>::trsv(operation, T(2), a, descr, b.data(), result.data())),
                       0);
             ASSERT_LT(max_difference(result, expected), 10 * tolerance<T>(150));
@@ -96,7 +96,7 @@ TYPED_TEST(SparseSolveTest, SolvesOnAnyNumberOfThreadsOnceAnalysed) {
   constexpr int64_t kRows = 8000;
   const auto stored = layered<T>(kRows);
   const auto x = random_vector<T>(kRows, 3);
-  std::vector<T> expected = x;
+  Vector<T> expected = x;
   for (T& element : expected) element *= T(2);
   dod_serv_set_dynamic(0);
   for (char format : {'r', 'c', 'o'}) {
@@ -110,9 +110,9 @@ TYPED_TEST(SparseSolveTest, SolvesOnAnyNumberOfThreadsOnceAnalysed) {
         ASSERT_EQ(ForAll<I>::optimize(a), 0);
         const auto op = operand(stored, operation, {23, descr.fill, descr.diag});
         const auto product = plain_product(op, 1, T(1), x, T(), x);
-        const std::vector<T> b(product.begin(), product.end());
+        const Vector<T> b(product.begin(), product.end());
         const auto solve = [&] {
-          std::vector<T> y = b;  // in place
+          Vector<T> y = b;  // in place
           EXPECT_EQ((Routines<T, I>::trsv(operation, T(2), a, descr, y.data(), y.data())), 0);
           EXPECT_LT(max_difference(y, expected), 100 * tolerance<T>(kRows));
         };
@@ -140,7 +140,7 @@ TYPED_TEST(SparseSolveTest, DividesByTinyElementsOnceAnalysed) {
   }
   x[tiny] = 64;
   const sparse_descr lower{23, 40, 50};
-  std::vector<T> y = plain_product(operand(stored, 10, lower), 1, T(1), x, T(), x);
+  Vector<T> y = plain_product(operand(stored, 10, lower), 1, T(1), x, T(), x);
   const Stored<T, I> a(stored, 'r', 0);
   dod_serv_set_dynamic(0);
   dod_serv_set_num_threads(8);
@@ -241,7 +241,7 @@ TYPED_TEST(SparseSolveTest, SolvesWithElementsOfBlocks) {
       for (int32_t operation : {10, 11, 12}) {
         SCOPED_TRACE(testing::Message() << layout << ' ' << descr.type << ' ' << operation);
         const auto product = plain_product(operand(stored, operation, descr), 1, T(1), x, T(), x);
-        std::vector<T> y(product.begin(), product.end());
+        Vector<T> y(product.begin(), product.end());
         ASSERT_EQ((Routines<T, I>::trsv(operation, T(1), made, descr, y.data(), y.data())), 0);
         ASSERT_LT(max_difference(y, x), 10 * tolerance<T>(150));
       }
@@ -268,7 +268,7 @@ TYPED_TEST(SparseSolveTest, WorksWhenNothingCouldBePrepared) {
       failed = failing.failed();
       ASSERT_EQ(status, failed ? 2 : 0) << n;
     }
-    std::vector<T> y(product.begin(), product.end());
+    Vector<T> y(product.begin(), product.end());
     ASSERT_EQ((Routines<T, I>::trsv(11, T(1), a, descr, y.data(), y.data())), 0);
     ASSERT_LT(max_difference(y, x), 10 * tolerance<T>(150)) << n;
   }
@@ -277,8 +277,8 @@ TYPED_TEST(SparseSolveTest, WorksWhenNothingCouldBePrepared) {
 TYPED_TEST(SparseSolveTest, RefusesWhatItCannotSolve) {
   using T = typename TypeParam::T;
   using I = typename TypeParam::I;
-  const std::vector<T> x(2, T(1));
-  std::vector<T> y(2, T(7));
+  const Vector<T> x(2, T(1));
+  Vector<T> y(2, T(7));
   const auto run = [&](const Triplets<T>& stored, int32_t operation, sparse_descr descr) {
     const Stored<T, I> a(stored, 'r', 1);
     return Routines<T, I>::trsv(operation, T(1), a, descr, x.data(), y.data());
@@ -295,7 +295,7 @@ TYPED_TEST(SparseSolveTest, RefusesWhatItCannotSolve) {
   EXPECT_EQ(run(wide, 10, {23, 40, 50}), 3);
   EXPECT_EQ(run(zero, 10, {23, 40, 50}), 3);
   EXPECT_EQ(run(missing, 10, {24, 40, 50}), 3);
-  EXPECT_EQ(y, std::vector<T>(2, T(7)));
+  EXPECT_EQ(y, Vector<T>(2, T(7)));
   const auto analyse = [&](const Triplets<T>& stored, char format, sparse_descr descr) {
     const sparse_hint hint{10, descr, 100, 102, 1};
     return Analysis<I>::one(Stored<T, I>(stored, format, 1), &hint, nullptr);
@@ -312,7 +312,7 @@ TYPED_TEST(SparseSolveTest, RefusesWhatItCannotSolve) {
   EXPECT_EQ((Routines<T, I>::trsv(10, T(1), made, hint.descr, x.data(), y.data())), 0);
 
   EXPECT_EQ(run(missing, 10, {23, 40, 51}), 0);
-  EXPECT_EQ(y, (std::vector<T>{T(1), T(0)}));
+  EXPECT_EQ(y, (Vector<T>{T(1), T(0)}));
 }
 
 }  // namespace

@@ -122,7 +122,7 @@ template <class T>
 struct UpperTriangle {
   int64_t order, leading;
   bool by_rows;
-  std::vector<T> elements;
+  Vector<T> elements;
 
   UpperTriangle(int64_t order, bool by_rows, uint64_t seed)
       : order(order),
@@ -347,7 +347,7 @@ TYPED_TEST(SymmetricProductsTest, RefusesWhatItCannotServe) {
   const auto stored = random_triplets<T>(9, 12);
   const Formatted<T, I> csr(stored, 'r', 0), csc(stored, 'c', 0), blocks(stored, 'b', 0);
   const Formatted<T, I> square(random_triplets<T>(12, 12), 'r', 0);
-  std::vector<T> c(144);
+  Vector<T> c(144);
   sparse_handle* handle = nullptr;
   const sparse_descr symmetric{21, 41, 50};
   const auto syrkd = [&](int32_t operation, sparse_handle* a, I ldc) {

@@ -96,7 +96,7 @@ Entries<T> plain_product(const Triplets<Wide<T>>& a, const Triplets<Wide<T>>& b)
 // The arrays of a result, with a guard behind nzmax entries.
 template <class T, class I>
 struct Result {
-  std::vector<T> c;
+  Vector<T> c;
   std::vector<I> jc, ic;
   I nzmax, info = 99;
 
@@ -211,14 +211,14 @@ TYPED_TEST(SparseAlgebra, MultipliesIntoDenseMatrix) {
     const auto b = random_triplets<T>(trans == 'N' ? n : m, k, 2);
     const Compressed<T, I> b_arrays(b, false, 1);
     const int64_t rows = trans == 'N' ? m : n;
-    std::vector<T> expected(ldc * k, T(77)), result = expected;
+    Vector<T> expected(ldc * k, T(77)), result = expected;
     for (int64_t j = 0; j < k; ++j) std::fill_n(&expected[j * ldc], rows, T{});
     for (const auto& [place, value] : plain_product<T>(operand(a, trans), described(b, "GLN"))) {
       expected[place.first + place.second * ldc] = T(value);
     }
     for (int threads : {1, 4}) {
       dod_serv_set_num_threads(threads);
-      std::vector<T> c = result;
+      Vector<T> c = result;
       Routines<T, I>::csrmultd(&trans, &m, &n, &k, a_arrays.val.data(), a_arrays.indx.data(),
                                a_arrays.pntrb.data(), b_arrays.val.data(), b_arrays.indx.data(),
                                b_arrays.pntrb.data(), c.data(), &ldc);

@@ -10,13 +10,13 @@ namespace test {
 template <class T, class I>
 struct Blocks {
   int64_t rows, columns, size;  // the first two count blocks
-  std::vector<T> val;
+  Vector<T> val;
   std::vector<I> indx, pntrb, pntre;
 
   // The blocks of a row stand in no order; gap unused ones follow each row.
   Blocks(const Triplets<T>& a, int64_t size, int64_t base, bool by_rows, int64_t gap = 0)
       : rows(a.rows / size), columns(a.columns / size), size(size) {
-    std::vector<std::map<int64_t, std::vector<T>>> lines(rows);
+    std::vector<std::map<int64_t, Vector<T>>> lines(rows);
     for (const auto& e : a.entries) {
       auto& block = lines[e.row / size][e.column / size];
       block.resize(size * size);

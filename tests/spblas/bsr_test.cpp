@@ -154,7 +154,7 @@ TYPED_TEST(BsrTest, SolvesForAllLetters) {
             << " threads " << threads;
       }
       if (n > 1) continue;
-      std::vector<T> y(order, T(NAN));
+      Vector<T> y(order, T(NAN));
       Routines<T, I>::bsrsv(&letters.transa, &m, &lb, &alpha, letters.matdescra.data(),
                             a.val.data(), a.indx.data(), a.pntrb.data(), a.ends(), b.data(),
                             y.data());
@@ -177,7 +177,7 @@ TYPED_TEST(BsrTest, TakesSquareMatricesWithoutDescriptor) {
     const auto product = [&](const Letters& meaning) {
       return plain_product(operand(stored, meaning), 1, T(1), x, T(), x);
     };
-    std::vector<T> y(lb * m, T(NAN));
+    Vector<T> y(lb * m, T(NAN));
     for (const char* letters : {"NN", "TT", "CT", "xT"}) {
       Routines<T, I>::gemv[base](&letters[0], &m, &lb, val, ia, ja, x.data(), y.data());
       EXPECT_LE(max_difference(y, product({letters[1], "GLN"})), tolerance<T>(lb * m)) << letters;
@@ -209,7 +209,7 @@ TEST(Bsr, TakesUnknownLettersForWhatItSays) {
                                        {{'x', "Gxxx"}, {'T', "GLN"}},
                                        {{'x', "HUNF"}, {'N', "HUN"}},
                                        {{'n', "txxx"}, {'N', "TLN"}}}) {
-    std::vector<T> y(lb * m, NAN);
+    Vector<T> y(lb * m, NAN);
     dod_spblas_dod_zbsrmv(&given.transa, &m, &m, &lb, &one, given.matdescra.data(), a.val.data(),
                           a.indx.data(), a.pntrb.data(), a.ends(), x.data(), &zero, y.data());
     EXPECT_LE(max_difference(y, plain_product(operand(stored, meaning), 1, one, x, zero, x)), 1e-13)

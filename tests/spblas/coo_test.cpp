@@ -28,7 +28,7 @@ enum Order { kNone, kByRows, kByColumns };
 
 template <class T, class I>
 struct Arrays {
-  std::vector<T> val;
+  Vector<T> val;
   std::vector<I> rowind, colind;
   I nnz;
 
@@ -116,7 +116,7 @@ TYPED_TEST(CooTest, SolvesForAllLetters) {
                 4 * tolerance<T>(m))
           << letters.transa << letters.matdescra << " n " << n;
       if (n > 1) continue;
-      std::vector<T> y(m, T(NAN));
+      Vector<T> y(m, T(NAN));
       Routines<T, I>::coosv(&letters.transa, &m, &alpha, letters.matdescra.data(), a.val.data(),
                             a.rowind.data(), a.colind.data(), &a.nnz, b.data(), y.data());
       ASSERT_LE(max_difference(y, expected), 4 * tolerance<T>(m))
@@ -138,7 +138,7 @@ TYPED_TEST(CooTest, TakesSquareMatricesWithoutDescriptor) {
     const auto product = [&](const Letters& meaning) {
       return plain_product(operand(stored, meaning), 1, T(1), x, T(), x);
     };
-    std::vector<T> y(m, T(NAN));
+    Vector<T> y(m, T(NAN));
     for (const char letter : {'N', 'T', 'C'}) {
       Routines<T, I>::gemv[base](&letter, &m, val, rowind, colind, &a.nnz, x.data(), y.data());
       EXPECT_LE(max_difference(y, product({letter, "GLN"})), tolerance<T>(m)) << letter << base;

@@ -81,7 +81,7 @@ TYPED_TEST(CsrSolve, ReturnsWhatTheProductWasMadeOf) {
     for (const I n : {1, 3, 37}) {
       const auto x = random_vector<T>(m * n, 3);
       const auto b = plain_product(op, n, T(1), x, T(), x);
-      std::vector<T> expected = x;
+      Vector<T> expected = x;
       for (T& element : expected) element *= alpha;
       for (bool by_columns : {false, true}) {
         // Row pointers of some rows of a larger matrix, with gaps between them.
@@ -89,13 +89,13 @@ TYPED_TEST(CsrSolve, ReturnsWhatTheProductWasMadeOf) {
         const Compressed<T, I> a(stored, by_columns, !zero_based, before, 2);
         const T* const val = a.val.data() + before;
         const I* const indx = a.indx.data() + before;
-        const auto check = [&](const std::vector<T>& result, const std::vector<T>& wanted) {
+        const auto check = [&](const Vector<T>& result, const Vector<T>& wanted) {
           ASSERT_LE(max_difference(result, wanted), 4 * tolerance<T>(m))
               << letters.transa << letters.matdescra << (by_columns ? " csc" : " csr") << " n "
               << n;
         };
         if (n == 1) {
-          std::vector<T> y(m, T(NAN));
+          Vector<T> y(m, T(NAN));
           const auto run = by_columns ? Routines<T, I>::cscsv : Routines<T, I>::csrsv;
           run(&letters.transa, &m, &alpha, letters.matdescra.data(), val, indx, a.pntrb.data(),
               a.ends(), b.data(), y.data());
@@ -128,7 +128,7 @@ TYPED_TEST(CsrSolve, TakesATriangleWithoutDescriptor) {
       for (const char* triangle : {"LN", "UN", "LU", "UU"}) {
         const auto b = plain_product(operand(stored, {transa, std::string("T") + triangle}), 1,
                                      T(1), x, T(), x);
-        std::vector<T> y(m, T(NAN));
+        Vector<T> y(m, T(NAN));
         Routines<T, I>::trsv[base](&triangle[0], &transa, &triangle[1], &m, a.val.data(),
                                    a.pntrb.data(), a.indx.data(), b.data(), y.data());
         EXPECT_LE(max_difference(y, x), 4 * tolerance<T>(m)) << transa << triangle << base;

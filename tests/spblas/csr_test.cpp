@@ -91,7 +91,7 @@ TYPED_TEST(CsrTest, MultipliesVectorsForAllLetters) {
     const auto op = operand(stored, letters);
     const auto x = random_vector<T>(op.columns, 3);
     for (const T beta : {T{}, T(0.7)}) {
-      auto y = beta == T{} ? std::vector<T>(op.rows, T(NAN)) : random_vector<T>(op.rows, 4);
+      auto y = beta == T{} ? Vector<T>(op.rows, T(NAN)) : random_vector<T>(op.rows, 4);
       auto expected = plain_product(op, 1, alpha, x, beta, y);
       for (auto* vector : {&y, &expected})
         vector->resize(op.rows + 300, T(77));  // not to be touched
@@ -134,7 +134,7 @@ TYPED_TEST(CsrTest, MultipliesMatricesForAllLetters) {
     for (const I n : widths) {
       const auto b = random_vector<T>(op.columns * n, 3), c = random_vector<T>(op.rows * n, 4);
       const auto expected = plain_product(op, n, alpha, b, beta, c);
-      const auto padded = [&](const std::vector<T>& from, int64_t rows, int64_t leading) {
+      const auto padded = [&](const Vector<T>& from, int64_t rows, int64_t leading) {
         return laid_out(from, rows, n, by_rows, leading, untouched);
       };
       const I ldb = (by_rows ? int64_t{n} : op.columns) + 2,
@@ -167,7 +167,7 @@ TYPED_TEST(CsrTest, MultipliesSquareMatricesWithoutDescriptor) {
   const auto stored = random_triplets<T>(200, 200);
   const I m = stored.rows;
   const auto x = random_vector<T>(m);
-  const std::vector<T> old(m, T(NAN));
+  const Vector<T> old(m, T(NAN));
   use_threads(4);
   for (int base : {0, 1}) {
     const Compressed<T, I> a(stored, false, base);

@@ -28,7 +28,7 @@ struct Matrix {
   Triplets<T> triplets;
   std::vector<I> idiag;
   I m, k, lval, ndiag = idiag.size();
-  std::vector<T> val;
+  Vector<T> val;
 
   // Good to solve with: small beside the diagonal.
   Matrix(I m, I k, std::vector<I> idiag = {3, -1, 100, 0, -80, 1, -2, 64, -64, 17, -3})
@@ -109,7 +109,7 @@ TYPED_TEST(DiaTest, SolvesForAllLetters) {
                 4 * tolerance<T>(a.m))
           << letters.transa << letters.matdescra << " n " << n;
       if (n > 1) continue;
-      std::vector<T> y(a.m, T(NAN));
+      Vector<T> y(a.m, T(NAN));
       Routines<T, I>::diasv(&letters.transa, &a.m, &alpha, letters.matdescra.data(), a.val.data(),
                             &a.lval, a.idiag.data(), &a.ndiag, b.data(), y.data());
       ASSERT_LE(max_difference(y, expected), 4 * tolerance<T>(a.m))
@@ -128,7 +128,7 @@ TYPED_TEST(DiaTest, TakesSquareMatricesWithoutDescriptor) {
     const auto product = [&](const Letters& meaning) {
       return plain_product(operand(a.triplets, meaning), 1, T(1), x, T(), x);
     };
-    std::vector<T> y(a.m, T(NAN));
+    Vector<T> y(a.m, T(NAN));
     for (const char letter : {'N', 'T', 'C'}) {
       Routines<T, I>::gemv(&letter, &a.m, a.val.data(), &a.lval, a.idiag.data(), &a.ndiag, x.data(),
                            y.data());

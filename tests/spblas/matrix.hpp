@@ -89,7 +89,7 @@ Triplets<T> random_triplets(int64_t rows, int64_t columns, uint64_t seed = 1) {
 // The arrays of the compressed forms: lines are rows, or columns where by_columns is set.
 template <class T, class I>
 struct Compressed {
-  std::vector<T> val;
+  Vector<T> val;
   std::vector<I> indx, pntrb, pntre;
 
   // before unused elements precede the lines and gap unused elements follow each of them.
@@ -185,9 +185,9 @@ Triplets<Wide<T>> operand(const Triplets<T>& stored, const Letters& letters) {
 
 // alpha op(A) B + beta C, all by columns without padding.
 template <class T>
-std::vector<T> plain_product(const Triplets<Wide<T>>& op, int64_t n, T alpha,
-                             const std::vector<T>& b, T beta, const std::vector<T>& c) {
-  std::vector<T> result(op.rows * n);
+Vector<T> plain_product(const Triplets<Wide<T>>& op, int64_t n, T alpha,
+                             const Vector<T>& b, T beta, const Vector<T>& c) {
+  Vector<T> result(op.rows * n);
   for (int64_t j = 0; j < n; ++j) {
     std::vector<Wide<T>> product(op.rows);
     for (const auto& e : op.entries)
@@ -204,9 +204,9 @@ std::vector<T> plain_product(const Triplets<Wide<T>>& op, int64_t n, T alpha,
 // The matrix of n columns as the routines take it: by rows or by columns, filled up to the leading
 // dimension.
 template <class T>
-std::vector<T> laid_out(const std::vector<T>& from, int64_t rows, int64_t n, bool by_rows,
+Vector<T> laid_out(const Vector<T>& from, int64_t rows, int64_t n, bool by_rows,
                         int64_t leading, T filling) {
-  std::vector<T> to(by_rows ? (rows - 1) * leading + n : (n - 1) * leading + rows, filling);
+  Vector<T> to(by_rows ? (rows - 1) * leading + n : (n - 1) * leading + rows, filling);
   for (int64_t i = 0; i < rows; ++i) {
     for (int64_t j = 0; j < n; ++j)
       to[by_rows ? i * leading + j : i + j * leading] = from[i + j * rows];

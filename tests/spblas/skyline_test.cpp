@@ -21,7 +21,7 @@ struct Routines {
 template <class T, class I>
 struct Skyline {
   Triplets<T> triplets;
-  std::vector<T> val;
+  Vector<T> val;
   std::vector<I> pntr;
 
   Skyline(int64_t rows, int64_t columns, bool lower, I base) : triplets{rows, columns, {}} {
@@ -113,7 +113,7 @@ TYPED_TEST(SkylineTest, SolvesForAllLetters) {
                 4 * tolerance<T>(m))
           << letters.transa << letters.matdescra << " n " << n;
       if (n > 1) continue;
-      std::vector<T> y(m, T(NAN));
+      Vector<T> y(m, T(NAN));
       Routines<T, I>::skysv(&letters.transa, &m, &alpha, letters.matdescra.data(), a.val.data(),
                             a.pntr.data(), b.data(), y.data());
       ASSERT_LE(max_difference(y, expected), 4 * tolerance<T>(m))

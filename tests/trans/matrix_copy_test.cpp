@@ -90,15 +90,15 @@ TYPED_TEST(MatrixCopy, CopiesAndAdds) {
             const Layout of_b = {row_major, (row_major ? b_cols : b_rows) * stride + 2, stride};
             const int64_t a_size = of_a.ld * (row_major ? rows : cols);
             const int64_t b_size = of_b.ld * (row_major ? b_rows : b_cols);
-            const std::vector<T> a = test::random_vector<T>(a_size);
-            std::vector<T> expected(b_size, T(7));
+            const test::Vector<T> a = test::random_vector<T>(a_size);
+            test::Vector<T> expected(b_size, T(7));
             for (int64_t i = 0; i < b_rows; ++i) {
               for (int64_t j = 0; j < b_cols; ++j) {
                 expected[of_b(i, j)] = element(trans, factor, a.data(), of_a, i, j);
               }
             }
             for (const auto copy : {Routines::omatcopy2, Routines::omatcopy2_par}) {
-              std::vector<T> b(b_size, T(7));
+              test::Vector<T> b(b_size, T(7));
               copy(ordering, trans, rows, cols, factor, a.data(), of_a.ld, stride, b.data(),
                    of_b.ld, stride);
               EXPECT_LT(test::max_difference(b, expected), test::tolerance<T>());
@@ -106,7 +106,7 @@ TYPED_TEST(MatrixCopy, CopiesAndAdds) {
             if (stride > 1) continue;
             // The same matrix once more, as it stands in B.
             for (const auto add : {Routines::omatadd, Routines::omatadd_par}) {
-              std::vector<T> c(b_size, T(7));
+              test::Vector<T> c(b_size, T(7));
               add(ordering, trans, 'N', b_rows, b_cols, factor, a.data(), of_a.ld, T(2),
                   expected.data(), of_b.ld, c.data(), of_b.ld);
               double worst = 0;
@@ -136,14 +136,14 @@ TYPED_TEST(MatrixCopy, CopiesAndAdds) {
 TYPED_TEST(MatrixCopy, TransposesLargeMatrices) {
   using T = TypeParam;
   const int64_t rows = 1101, cols = 1003, lda = 1105, ldb = 1008, first = 3;
-  const std::vector<T> a = test::random_vector<T>(lda * cols);
-  std::vector<T> expected(first + ldb * rows, T(7));
+  const test::Vector<T> a = test::random_vector<T>(lda * cols);
+  test::Vector<T> expected(first + ldb * rows, T(7));
   for (int64_t i = 0; i < rows; ++i) {
     for (int64_t j = 0; j < cols; ++j) expected[first + j + i * ldb] = a[i + j * lda];
   }
   for (const int32_t code_path : {dod::kSse4, dod::kAvx2, dod::kAvx512}) {
     this->pretend(code_path);
-    std::vector<T> b(expected.size(), T(7));
+    test::Vector<T> b(expected.size(), T(7));
     Routines<T>::omatcopy2('C', 'T', rows, cols, T(1), a.data(), lda, 1, b.data() + first, ldb, 1);
     EXPECT_EQ(b, expected) << code_path;
   }
@@ -162,14 +162,14 @@ TYPED_TEST(MatrixCopy, TurnsInPlace) {
             const int64_t b_rows = turned ? cols : rows, b_cols = turned ? rows : cols;
             const Layout from = {row_major, (row_major ? cols : rows) + gap},
                          to = {row_major, (row_major ? b_cols : b_rows) + b_gap};
-            const std::vector<T> a = test::random_vector<T>(60 * 60);
-            std::vector<T> b = a;
+            const test::Vector<T> a = test::random_vector<T>(60 * 60);
+            test::Vector<T> b = a;
             {
               const test::FailingAllocation failing(short_of_memory ? 1 : 1000, true);
               Routines<T>::imatcopy(ordering, trans, rows, cols, this->alpha(), b.data(), from.ld,
                                     to.ld);
             }
-            std::vector<T> expected = a;
+            test::Vector<T> expected = a;
             for (int64_t i = 0; i < rows; ++i) {  // where elements stood, anything may be left
               for (int64_t j = 0; j < cols; ++j) expected[from(i, j)] = b[from(i, j)];
             }
@@ -197,8 +197,8 @@ void transpose_share(uint64_t n, T* a, uint64_t lda, int32_t thread, int32_t thr
 TYPED_TEST(MatrixCopy, TransposesSquaresWithTheCallersKernel) {
   using T = TypeParam;
   const int64_t n = 301, lda = 310;
-  const std::vector<T> a = test::random_vector<T>(lda * n);
-  std::vector<T> b = a;
+  const test::Vector<T> a = test::random_vector<T>(lda * n);
+  test::Vector<T> b = a;
   EXPECT_EQ(Routines<T>::square(n, b.data(), lda, transpose_share<T>), 1);
   for (int64_t i = 0; i < n; ++i) {
     for (int64_t j = 0; j < n; ++j) ASSERT_EQ(b[i + j * lda], a[j + i * lda]) << i << ' ' << j;
@@ -215,7 +215,7 @@ void check_groups(int32_t int_width) {
             ldb[] = {5, 100, 90}, sizes[] = {2, 0, 9};
   const char trans[] = {'T', 'N', 'T'};
   const T alpha[] = {T(2), T(100), T(3)};
-  std::vector<std::vector<T>> a, b;
+  std::vector<test::Vector<T>> a, b;
   std::vector<T*> a_at, b_at;
   for (int k = 0; k < 11; ++k) {
     a.push_back(test::random_vector<T>(121 * 121, k));
@@ -223,7 +223,7 @@ void check_groups(int32_t int_width) {
   }
   for (auto& x : a) a_at.push_back(x.data());
   for (auto& x : b) b_at.push_back(x.data());
-  std::vector<std::vector<T>> originals = a;
+  std::vector<test::Vector<T>> originals = a;
   test::reset_kernel_calls();
   Routines<T>::omatcopy_batch('C', trans, rows, cols, alpha, a_at.data(), lda, b_at.data(), ldb, 3,
                               sizes, int_width);
@@ -254,8 +254,8 @@ TYPED_TEST(MatrixCopy, RunsStridedBatches) {
   using T = TypeParam;
   for (const int64_t count : {2, 40}) {
     const int64_t n = count == 2 ? 400 : 60, m = n + 3, stride = n * m + 1;
-    const std::vector<T> a = test::random_vector<T>(stride * count);
-    std::vector<T> b(a.size()), c(a.size()), d = a;
+    const test::Vector<T> a = test::random_vector<T>(stride * count);
+    test::Vector<T> b(a.size()), c(a.size()), d = a;
     test::reset_kernel_calls();
     Routines<T>::omatcopy_strided('R', 'T', n, m, T(2), a.data(), m, stride, b.data(), n, stride,
                                   count);
