@@ -13,8 +13,7 @@
     if (!hermitian) *info = 0;                                                                     \
     if (*n < 1 || *nb < 2) return;                                                                 \
     const dod::FullTriangle<T> triangle{dod::triangle_of(*uplo), a, *n, *lda};                     \
-    *kb = dod::IndefinitePanel<T, hermitian, dod::FullTriangle<T>>(triangle, *nb, w, *ldw, ipiv)   \
-              .factor(*info);                                                                      \
+    *kb = dod::factor_panel<hermitian>(triangle, *nb, w, *ldw, ipiv, *info);                       \
   }                                                                                                \
   void dod_lapack_##p##la##sp##f(const char* uplo, const int64_t* n, const int64_t* nb,            \
                                  int64_t* kb, T* ap, int64_t* ipiv, T* w, const int64_t* ldw,      \
@@ -24,8 +23,7 @@
     *kb = 0;                                                                                       \
     if (*n < 1 || *nb < 1) return;                                                                 \
     const dod::PackedTriangle<T> triangle{dod::triangle_of(*uplo), ap, *n};                        \
-    *kb = dod::IndefinitePanel<T, hermitian, dod::PackedTriangle<T>>(triangle, *nb, w, *ldw, ipiv) \
-              .factor(*info);                                                                      \
+    *kb = dod::factor_panel<hermitian>(triangle, *nb, w, *ldw, ipiv, *info);                       \
   }
 EXPORT(s, float, sy, sp, false)
 EXPORT(d, double, sy, sp, false)

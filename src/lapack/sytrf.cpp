@@ -26,9 +26,7 @@ int64_t factor(const FullTriangle<T>& a, int64_t* ipiv, T* w) {
     const int64_t corner = lower ? done : 0;
     const FullTriangle<T> rest{a.triangle, a.data + corner * (a.ld + 1), a.n - done, a.ld};
     int64_t zero = 0;
-    const int64_t columns =
-        IndefinitePanel<T, kHermitian, FullTriangle<T>>(rest, kWidth, w, rest.n, ipiv + corner)
-            .factor(zero);
+    const int64_t columns = factor_panel<kHermitian>(rest, kWidth, w, rest.n, ipiv + corner, zero);
     if (zero && !info) info = corner + zero;
     if (lower) {
       for (int64_t j = done; j < done + columns; ++j) ipiv[j] += ipiv[j] > 0 ? done : -done;

@@ -1,5 +1,5 @@
-// Indefinite matrices: the factors and pivots are the reference routine's up to rounding, and
-// solutions satisfy the equations.
+// Indefinite matrices: the factors and pivots are those of a factorization without panels up to
+// rounding, multiply back to a singular matrix, too, and solutions satisfy the equations.
 #include <dod/core/lapack.h>
 #include <dod/core/serv.h>
 #include <dod/lapack.h>
@@ -29,8 +29,7 @@ struct Routines;
     static constexpr auto* solve_packed = dod_lapack_##p##sp##trs;       \
     static constexpr auto* panel = dod_lapack_##p##la##sy##f;            \
     static constexpr auto* panel_packed = dod_lapack_##p##la##sp##f;     \
-    static constexpr auto* reference = dod_lapack_x##p##sy##trf;         \
-    static constexpr auto* reference_panel = dod_lapack_x##p##la##sy##f; \
+    static constexpr auto* kernel = dod_lapack_x##p##sy##trf;            \
     static constexpr const char* vector_product = #p "gemv";             \
   };
 ROUTINES(s, float, sy, sp, false)
@@ -79,7 +78,70 @@ struct Indefinite {
     }
     return ap;
   }
+  void unpack(const Vector<T>& ap) {
+    auto next = ap.begin();
+    for (int64_t j = 0; j < n; ++j) {
+      for (int64_t i = 0; i < n; ++i) {
+        if (stored(i, j)) a[i + j * lda] = *next++;
+      }
+    }
+  }
 };
+
+// The factors and pivots that the kernel finds column by column, which it does with little memory.
+// Returns info.
+template <class R>
+int64_t factor_by_columns(char uplo, int64_t n, typename R::Element* a, int64_t lda,
+                          int64_t* pivots) {
+  const int64_t least = 1;
+  typename R::Element work;
+  int64_t info = -77;
+  R::kernel(&uplo, &n, a, &lda, pivots, &work, &least, &info);
+  return info;
+}
+
+// The largest difference between a matrix and the product of its factors. Those of U are the factors
+// of L for rows and columns in reverse.
+template <class R>
+double difference(const Indefinite<R>& matrix, const Indefinite<R>& factor,
+                  const std::vector<int64_t>& pivots) {
+  using W = Wide<typename R::Element>;
+  const int64_t n = matrix.n;
+  const auto place = [&](int64_t i) { return matrix.uplo == 'L' ? i : n - 1 - i; };
+  const auto mirrored = [](W value) { return conj_if(R::kHermitian, value); };
+  std::vector<W> product(n * n);
+  const auto at = [&](int64_t i, int64_t j) -> W& { return product[i + j * n]; };
+  for (int64_t k = n - 1; k >= 0; --k) {
+    const int64_t pivot = pivots[place(k)], last = k;
+    const auto f = [&](int64_t i, int64_t j) { return widen(factor.a[place(i) + place(j) * factor.lda]); };
+    if (pivot < 0) --k;
+    const W d21 = pivot < 0 ? f(last, k) : W(0);
+    const W d[2][2] = {{f(k, k), mirrored(d21)}, {d21, f(last, last)}};
+    const auto l = [&](int64_t i, int64_t c) {
+      return i <= last ? W(i == k + c) : f(i, k + c);
+    };
+    for (int64_t j = k; j < n; ++j) {
+      for (int64_t c = 0; c <= last - k; ++c) {
+        W scaled = 0;
+        for (int64_t e = 0; e <= last - k; ++e) {
+          scaled = multiply_add(scaled, d[c][e], mirrored(l(j, e)));
+        }
+        for (int64_t i = k; i < n; ++i) at(i, j) = multiply_add(at(i, j), l(i, c), scaled);
+      }
+    }
+    const int64_t other = place(std::abs(pivot) - 1);
+    for (int64_t i = k; i < n; ++i) std::swap(at(i, last), at(i, other));
+    for (int64_t j = k; j < n; ++j) std::swap(at(last, j), at(other, j));
+  }
+  double largest = 0;
+  for (int64_t j = 0; j < n; ++j) {
+    for (int64_t i = 0; i < n; ++i) {
+      const double error = std::abs(at(i, j) - matrix.element(place(i), place(j)));
+      largest = error <= largest ? largest : std::isnan(error) ? INFINITY : error;
+    }
+  }
+  return largest;
+}
 
 template <class R>
 class IndefiniteTest : public ThreadedTest {
@@ -131,13 +193,11 @@ TYPED_TEST(IndefiniteTest, FactorsLikeTheReferenceAndSolves) {
     for (const char uplo : {'U', 'L'}) {
       for (const Kind kind : {Kind::kRandom, Kind::kSmallDiagonal, Kind::kZeroColumn}) {
         const Indefinite<R> matrix(uplo, n, kind);
-        const int64_t lwork = (n + 1) * 80;
-        Vector<T> work(lwork + n);
+        Vector<T> work(1);
         std::vector<int64_t> expected_pivots(n);
-        int64_t expected_info = -77;
         Indefinite<R> expected = matrix;
-        R::reference(&uplo, &n, expected.a.data(), &matrix.lda, expected_pivots.data(), work.data(),
-                     &lwork, &expected_info);
+        const int64_t expected_info =
+            factor_by_columns<R>(uplo, n, expected.a.data(), matrix.lda, expected_pivots.data());
         if (kind == Kind::kZeroColumn) EXPECT_GT(expected_info, 0);
         for (int threads : {1, 3, 8}) {
           dod_serv_set_num_threads(threads);
@@ -176,9 +236,49 @@ TYPED_TEST(IndefiniteTest, FactorsLikeTheReferenceAndSolves) {
   }
 }
 
-// A panel leaves the rest of the triangle up to date, in both kinds of storage. Every width makes
-// pairs of columns meet the panel's edge.
-TYPED_TEST(IndefiniteTest, PanelsEqualTheReference) {
+// Matrices of low rank leave nothing but zeros and rounding errors, of which pivots have to be found.
+TYPED_TEST(IndefiniteTest, FactorsOfSingularMatricesMultiplyBack) {
+  using R = TypeParam;
+  using T = typename R::Element;
+  std::mt19937_64 random(1);
+  for (int64_t turn = 0; turn < 120; ++turn) {
+    const char uplo = turn % 2 ? 'U' : 'L';
+    const int64_t n = turn < 100 ? 2 + turn / 4 : turn, rank = 1 + turn % 3;
+    Indefinite<R> matrix(uplo, n, Kind::kRandom);
+    for (int64_t j = 0; j < n; ++j) std::fill_n(&matrix.a[j * matrix.lda], n, T{});
+    for (int64_t r = 0; r < rank; ++r) {
+      Vector<T> v(n);  // ones at first
+      for (T& value : v) value = turn < 2 ? T(1) : T(Real<T>(int64_t(random() % 7) - 3));
+      if constexpr (is_complex<T>) {
+        for (T& value : v) value.imag(turn < 2 ? 0 : Real<T>(random() % 3));
+      }
+      for (int64_t j = 0; j < n; ++j) {
+        for (int64_t i = 0; i < n; ++i) {
+          matrix.a[i + j * matrix.lda] += (r % 2 ? T(-1) : T(1)) * v[i] * conj_if(R::kHermitian, v[j]);
+        }
+      }
+    }
+    const double allowed = 20 * this->allowed(n);
+    Indefinite<R> factor = matrix, of_kernel = matrix, of_packed = matrix;
+    std::vector<int64_t> pivots(n);
+    const int64_t lwork = 32 * n;
+    Vector<T> work(lwork), ap = matrix.packed();
+    int64_t info = -77;
+    const std::string where = uplo + std::to_string(n) + " rank " + std::to_string(rank);
+    R::factor(&uplo, &n, factor.a.data(), &matrix.lda, pivots.data(), work.data(), &lwork, &info);
+    EXPECT_LT(difference(matrix, factor, pivots), allowed) << where;
+    if (info) EXPECT_EQ(factor.a[(info - 1) * (matrix.lda + 1)], T{}) << where;
+    R::kernel(&uplo, &n, of_kernel.a.data(), &matrix.lda, pivots.data(), work.data(), &lwork, &info);
+    EXPECT_LT(difference(matrix, of_kernel, pivots), allowed) << where;
+    R::factor_packed(&uplo, &n, ap.data(), pivots.data(), &info);
+    of_packed.unpack(ap);
+    EXPECT_LT(difference(matrix, of_packed, pivots), allowed) << where;
+  }
+}
+
+// A panel leaves the rest of the triangle up to date, in both kinds of storage: factored by columns,
+// it gives what the whole matrix does. Every width makes pairs of columns meet the panel's edge.
+TYPED_TEST(IndefiniteTest, PanelsEqualColumns) {
   using R = TypeParam;
   using T = typename R::Element;
   const int64_t n = 260;
@@ -187,26 +287,29 @@ TYPED_TEST(IndefiniteTest, PanelsEqualTheReference) {
       const Indefinite<R> matrix(uplo, n, nb % 2 ? Kind::kSmallDiagonal : Kind::kRandom);
       Vector<T> w(n * nb + n);
       std::vector<int64_t> expected_pivots(n), pivots(n), packed_pivots(n);
-      int64_t expected_kb = -1, kb = -1, packed_kb = -1, info = -77;
+      int64_t kb = -1, packed_kb = -1, info = -77;
       Indefinite<R> expected = matrix, factor = matrix;
-      R::reference_panel(&uplo, &n, &nb, &expected_kb, expected.a.data(), &matrix.lda,
-                         expected_pivots.data(), w.data(), &n, &info);
+      factor_by_columns<R>(uplo, n, expected.a.data(), matrix.lda, expected_pivots.data());
       R::panel(&uplo, &n, &nb, &kb, factor.a.data(), &matrix.lda, pivots.data(), w.data(), &n,
                &info);
       EXPECT_EQ(info, 0);
-      EXPECT_EQ(kb, expected_kb) << uplo << nb;
-      EXPECT_EQ(pivots, expected_pivots) << uplo << nb;
-      EXPECT_LT(max_difference(factor.a, expected.a), this->allowed(n)) << uplo << nb;
+      EXPECT_TRUE(nb > n ? kb == n : kb == nb || kb == nb - 1) << uplo << nb << ' ' << kb;
       for (const bool memory : {true, false}) {
         const FailingAllocation failing(memory ? 1 << 30 : 1, true);
         auto ap = matrix.packed();
         R::panel_packed(&uplo, &n, &nb, &packed_kb, ap.data(), packed_pivots.data(), w.data(), &n,
                         &info);
         EXPECT_EQ(info, 0);
-        EXPECT_EQ(packed_kb, expected_kb) << uplo << nb;
-        EXPECT_EQ(packed_pivots, expected_pivots) << uplo << nb;
-        EXPECT_LT(max_difference(ap, expected.packed()), this->allowed(n)) << uplo << nb << memory;
+        EXPECT_EQ(packed_kb, kb) << uplo << nb;
+        EXPECT_EQ(packed_pivots, pivots) << uplo << nb;
+        EXPECT_LT(max_difference(ap, factor.packed()), this->allowed(n)) << uplo << nb << memory;
       }
+      const int64_t corner = uplo == 'L' ? kb : 0;
+      factor_by_columns<R>(uplo, n - kb, &factor.a[corner * (matrix.lda + 1)], matrix.lda,
+                           &pivots[corner]);
+      for (int64_t j = corner; j < corner + n - kb; ++j) pivots[j] += pivots[j] > 0 ? corner : -corner;
+      EXPECT_EQ(pivots, expected_pivots) << uplo << nb;
+      EXPECT_LT(max_difference(factor.a, expected.a), this->allowed(n)) << uplo << nb;
     }
   }
   int64_t info = 0;
