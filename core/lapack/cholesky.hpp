@@ -1,6 +1,8 @@
 // The steps of a Cholesky factorization by blocks, for one thread and for several.
 #pragma once
 
+#include <cmath>
+
 #include "core/blas/gemm.hpp"
 #include "core/blas/operations.hpp"
 #include "core/lapack/kernels.hpp"
@@ -50,6 +52,16 @@ class Cholesky {
   Triangle triangle_;
   Matrix<T> a_;
 };
+
+// The kernels take a pivot that isn't a number for a good one, which spoils all that follow. info is
+// theirs, and diagonal(j) element j of the factor's diagonal.
+template <class DiagonalElement>
+int64_t first_failure(int64_t info, int64_t n, const DiagonalElement& diagonal) {
+  for (int64_t j = 0; info == 0 && j < n; ++j) {
+    if (std::isnan(std::real(diagonal(j)))) return j + 1;
+  }
+  return info;
+}
 
 // Factors the columns by halves, down to blocks that factor_block(columns) factors: it returns 0,
 // or what ends the factorization.

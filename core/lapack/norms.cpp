@@ -23,7 +23,9 @@ template <class R>
 inline double modulus(const std::complex<R>& x) {
   const R re = std::abs(x.real()), im = std::abs(x.imag());
   const R large = re > im ? re : im, small = re > im ? im : re;
-  const R ratio = small == large ? 1 : small / large;
+  // Neither 0 / 0 nor infinity / infinity: callers can have their program end at those. With 1 in
+  // place of the 2, the compiler would divide first and choose afterwards.
+  const R ratio = std::min(small, std::numeric_limits<R>::max()) / (large == 0 ? 2 : large);
   return large * std::sqrt(1 + ratio * ratio);
 }
 

@@ -1,6 +1,5 @@
 // Cholesky factorization on one thread. OpenBLAS does small blocks; the rest are products, in which
 // our kernels are up to twice as fast as its own.
-#include <cmath>
 #include <cstddef>
 
 #include "core/lapack/cholesky.hpp"
@@ -9,15 +8,6 @@ namespace dod {
 namespace {
 
 constexpr int64_t kBlock = 64;
-
-// OpenBLAS takes a pivot that isn't a number for a good one, which spoils all that follow.
-template <class T>
-int64_t first_failure(const Matrix<T>& factor, int64_t info) {
-  for (int64_t j = 0; info == 0 && j < factor.columns; ++j) {
-    if (std::isnan(std::real(factor(j, j)))) return j + 1;
-  }
-  return info;
-}
 
 }  // namespace
 }  // namespace dod
@@ -29,7 +19,7 @@ int64_t first_failure(const Matrix<T>& factor, int64_t info) {
                               int64_t* info) {                                                  \
     const auto factor = [=](const dod::Matrix<T>& block) {                                      \
       p##potrf_(uplo, &block.columns, block.data, lda, info, 1);                                \
-      return dod::first_failure(block, *info);                                                  \
+      return dod::first_failure(*info, block.columns, [&](int64_t j) { return block(j, j); });  \
     };                                                                                          \
     const dod::Matrix<T> matrix{a, *n, *n, *lda};                                               \
     const bool known = dod::is_letter(*uplo, 'U') || dod::is_letter(*uplo, 'L');                \

@@ -1,4 +1,5 @@
-/* Symmetric and Hermitian indefinite matrices: factorizations and solves. */
+/* Symmetric and Hermitian indefinite matrices: factorizations and solves, and the partial factorization
+ * without interchanges. */
 #ifndef DOD_LAPACK_INDEFINITE_H
 #define DOD_LAPACK_INDEFINITE_H
 
@@ -39,6 +40,18 @@ DOD_DECLARE(c, dod_complex_float, sy, sp)
 DOD_DECLARE(z, dod_complex_double, sy, sp)
 DOD_DECLARE(c, dod_complex_float, he, hp)
 DOD_DECLARE(z, dod_complex_double, he, hp)
+#undef DOD_DECLARE
+
+/* The first k steps of A = L D L^T without interchanges for a symmetric matrix, also a complex one,
+   whose lower triangle is packed by columns; the rest becomes the Schur complement. spffrtx leaves
+   D and L, spffrt2 the reciprocals of D and L D. The reciprocal of zero is zero. The last two
+   arguments are not used; the result is 0. */
+#define DOD_DECLARE(p, T)                                                                         \
+  DOD_EXPORT int64_t dod_lapack_##p##spffrt2(T* ap, const int64_t* n, const int64_t* k, void* x4, \
+                                             void* x5);                                           \
+  DOD_EXPORT int64_t dod_lapack_##p##spffrtx(T* ap, const int64_t* n, const int64_t* k, void* x4, \
+                                             void* x5);
+DOD_FOR_EACH_TYPE(DOD_DECLARE)
 #undef DOD_DECLARE
 DOD_END_ROUTINES
 

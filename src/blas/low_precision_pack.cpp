@@ -71,6 +71,7 @@ void pack(char identifier, const char* trans, int64_t m, int64_t n, int64_t k, f
           const void* x, int64_t ld, void* buffer) {
   const NarrowKernel<E> kernel = narrow_kernel<E>();
   const Operation operation = trans ? operation_of(*trans) : Operation::kPlain;
+  k = std::max<int64_t>(k, 0);
   if (is_letter(identifier, 'A')) {
     pack<E>(true, kernel.pack_a, {kernel, true, k, buffer}, alpha,
             Operand<typename E::A>(operation, static_cast<const typename E::A*>(x), m, k, ld));

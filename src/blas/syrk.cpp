@@ -38,7 +38,8 @@ void rank_2k(Operation mirrored, char uplo, char trans, int64_t k, T alpha, cons
   void dod_blas_##p##syrk_direct(const char* uplo, const char* trans, const int64_t* n,            \
                                  const int64_t* k, const T* alpha, const T* a, const int64_t* lda, \
                                  const T* beta, T* c, const int64_t* ldc) {                        \
-    dod_blas_x##p##syrk(uplo, trans, n, k, alpha, a, lda, beta, c, ldc);                           \
+    dod::Kernels<T>::syrk(dod::triangle_of(*uplo), dod::is_letter(*trans, 'N') ? 'N' : 'T', *n,    \
+                          std::max<int64_t>(*k, 0), *alpha, a, *lda, *beta, c, *ldc);              \
   }                                                                                                \
   void dod_blas_##p##syr2k(const char* uplo, const char* trans, const int64_t* n,                  \
                            const int64_t* k, const T* alpha, const T* a, const int64_t* lda,       \

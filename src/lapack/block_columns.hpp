@@ -129,7 +129,9 @@ class BlockColumns {
     if (!block.taken.exchange(true, std::memory_order_acquire)) {
       // Others may have moved it before it was taken. A block that is now up to date becomes a
       // panel while the cache holds it.
-      for (int turn = 0; turn < 2 && can_go_on(j, ready); ++turn) advance(j, apply, factor);
+      for (int turn = 0; turn < 2 && !stopped() && can_go_on(j, ready); ++turn) {
+        advance(j, apply, factor);
+      }
       if (stopped()) return true;  // nobody may take up a step that has failed
       block.taken.store(false, std::memory_order_release);
     }

@@ -2,6 +2,7 @@
 #include <dod/lapack_batch.h>
 
 #include <algorithm>
+#include <cmath>
 
 #include "core/blas/reductions.hpp"
 #include "core/lapack/kernels.hpp"
@@ -13,6 +14,10 @@ namespace {
 
 // What the call as a whole fails with, apart from invalid arguments.
 enum Status : int64_t { kNoMemory = 1, kNullAddress = 4 };
+
+// What a matrix with a NaN or an infinite entry fails with. LAPACK says so for a NaN, but may search
+// for ever where an entry is infinite.
+constexpr int64_t kNoNumber = -4;
 
 // Which singular values count.
 enum Keep : int64_t { kByRank, kAboveTolerance, kAboveShareOfLargest };
@@ -157,7 +162,8 @@ struct Decompositions {
     R* const values = s + i * *stride_s;
     Lapack<T>::lacpy('A', *m, *n, a + i * *stride_a, *lda, copy.data, copy.ld);
     const int64_t failed =
-        chosen.values_only
+        !std::isfinite(Lapack<T>::lange('M', *m, *n, copy.data, copy.ld, room.reals)) ? kNoNumber
+        : chosen.values_only
             ? decompose<T>(copy, values, nullptr, 1, nullptr, 1, rest)
             : decompose<T>(copy, values, u + i * *stride_u, *ldu, vt + i * *stride_vt, *ldvt, rest);
     info[i] = Int(failed);

@@ -4,6 +4,7 @@
 #include <dod/lapack.h>
 
 #include "core/blas/operations.hpp"
+#include "core/lapack/cholesky.hpp"
 #include "core/lapack/kernels.hpp"
 #include "src/blas/threaded.hpp"
 #include "src/lapack/arguments.hpp"
@@ -61,7 +62,8 @@ int64_t pptrf(const RoutineName& name, const PackedTriangle<T>& a) {
       return info;
     }
   }
-  return Lapack<T>::pptrf(a.triangle, a.n, a.data);
+  return first_failure(Lapack<T>::pptrf(a.triangle, a.n, a.data), a.n,
+                       [&](int64_t j) { return a.column(j)[j]; });
 }
 
 // Solves with a packed triangle, several times for each right-hand side: in_full(a) with its

@@ -155,6 +155,14 @@ TYPED_TEST(PackedProductTest, WorksInsideParallelRegionsAndWithoutMemory) {
   }
 }
 
+TYPED_TEST(PackedProductTest, TakesNegativeDepthForNone) {
+  auto p = product<TypeParam>({'N', 'T', 30, 20, 0}, 1, 0.5f);
+  p.s.k = -3;
+  const auto c = compute<TypeParam>(p, pack<TypeParam>('A', p), pack<TypeParam>('B', p));
+  p.s.k = 0;
+  expect_right(p, c);
+}
+
 TYPED_TEST(PackedProductTest, PacksNothingButAAndB) {
   const Shape s{'N', 'N', 30, 20, 10};
   const auto p = product<TypeParam>(s, 1, 1);

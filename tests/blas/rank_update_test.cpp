@@ -19,6 +19,7 @@ template <class T>
 struct Routines {
   static constexpr auto* gemmt = DOD_ROUTINE(T, dod_blas_, gemmt);
   static constexpr auto* syrk = DOD_ROUTINE(T, dod_blas_, syrk);
+  static constexpr auto* syrk_direct = DOD_ROUTINE(T, dod_blas_, syrk_direct);
   static constexpr auto* syr2k = DOD_ROUTINE(T, dod_blas_, syr2k);
 };
 
@@ -187,6 +188,21 @@ TYPED_TEST(RankUpdateTest, TakesUnknownLettersForPlainOperands) {
   plain_gemm('N', 'N', n, n, n, T(1), a, n, b, n, T(0), expected, n);
   for (int64_t j = 0; j < n; ++j) std::fill_n(&expected[j * n] + j + 1, n - j - 1, T(0));
   EXPECT_LE(max_difference(c, expected), 4 * tolerance<T>(n));
+}
+
+// As the threaded update does: any letter but N transposes A, and a negative depth is none.
+TYPED_TEST(RankUpdateTest, DirectEntryTakesEveryLetterAndDepth) {
+  using T = TypeParam;
+  const int64_t n = 20;
+  const auto a = random_vector<T>(n * n);
+  const T alpha = T(0.75), beta = T(0.5);
+  for (const int64_t k : {n, int64_t(-1)}) {
+    Vector<T> c(n * n, T(2)), expected = c;
+    Routines<T>::syrk_direct("L", "C", &n, &k, &alpha, a.data(), &n, &beta, c.data(), &n);
+    plain_gemm('T', 'N', n, n, std::max<int64_t>(k, 0), alpha, a, n, a, n, beta, expected, n);
+    for (int64_t j = 0; j < n; ++j) std::fill_n(&expected[j * n], j, T(2));
+    EXPECT_LE(max_difference(c, expected), tolerance<T>(n)) << k;
+  }
 }
 
 TYPED_TEST(RankUpdateTest, LivesWithoutMemory) {

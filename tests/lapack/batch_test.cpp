@@ -506,6 +506,22 @@ TYPED_TEST(LapackBatchTest, KeepsTheSingularValuesThatCount) {
   }
 }
 
+TYPED_TEST(LapackBatchTest, DecomposesNoMatrixWithEntriesThatAreNotFinite) {
+  using T = TypeParam;
+  for (auto [m, n] : {std::pair{6, 4}, {4, 7}}) {
+    Svd<T, int64_t> svd{m, n};
+    std::vector<int64_t> expected(svd.kCount, 0);
+    for (auto [matrix, wrong] : {std::pair{3, NAN}, {8, INFINITY}, {20, -INFINITY}}) {
+      svd.a.values[matrix * svd.a.stride + matrix % 4] = T(wrong);
+      expected[matrix] = -4;
+    }
+    for (const int64_t values_only : {0, 1}) {
+      svd.run({0, values_only, 0, 1}, 4, nullptr);
+      EXPECT_EQ(svd.info, expected);
+    }
+  }
+}
+
 TYPED_TEST(LapackBatchTest, WorksInTheCallersMemoryWhereItIsLongEnough) {
   using T = TypeParam;
   Svd<T, int64_t> svd{6, 4};

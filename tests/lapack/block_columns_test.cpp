@@ -22,14 +22,17 @@ int64_t panels_made(int threads, int64_t stops_in, int64_t* settled) {
   dod::BlockColumns blocks(kBlocks * kWidth, kPanels * kWidth, kWidth, kWidth, threads);
   std::vector<std::atomic<int64_t>> received(kBlocks);
   std::atomic<int64_t> panels{0}, settles{0};
-  std::atomic<bool> wrong{false};
+  std::atomic<bool> ended{false}, wrong{false};
   dod::run_team(threads, [&](dod::Member me) {
     const auto apply = [&](int64_t panel, int64_t block) {
       if (panel >= panels || received[block]++ != panel) wrong = true;
     };
     const auto factor = [&](int64_t block) {
-      if (received[block] != block || panels != block) wrong = true;
-      if (block == stops_in) return blocks.stop();
+      if (received[block] != block || panels != block || ended) wrong = true;
+      if (block == stops_in) {
+        ended = true;
+        return blocks.stop();
+      }
       ++panels;
     };
     blocks.run(me, apply, factor, [&](int64_t) { ++settles; });

@@ -5,6 +5,7 @@
 #include <dod/serv.h>
 #include <gtest/gtest.h>
 
+#include <cfenv>
 #include <functional>
 
 #include "tests/kit/data.hpp"
@@ -173,7 +174,8 @@ TYPED_TEST(NormsTest, NanAndInfinityComeThrough) {
   }
 }
 
-// The squares of elements of very different size must neither overflow nor vanish on the way.
+// The squares of elements of very different size must neither overflow nor vanish on the way, and
+// zeros between them are no invalid operands.
 TYPED_TEST(NormsTest, LargeAndSmallElementsKeepTheirScale) {
   using T = TypeParam;
   for (int64_t n : {50, 300}) {
@@ -181,6 +183,7 @@ TYPED_TEST(NormsTest, LargeAndSmallElementsKeepTheirScale) {
                                double(std::numeric_limits<Real<T>>::min() * 16)}) {
       Vector<T> a(n * n);
       a[1] = a[n] = T(scale);
+      std::feclearexcept(FE_INVALID);
       for (const auto& [letter, other] : kLetters) {
         const double expected = (letter == 'F' ? std::sqrt(2.0) : 1) * scale;
         EXPECT_NEAR(this->general(letter, n, n, a, n) / expected, 1, tolerance<T>()) << letter << n;
@@ -190,6 +193,7 @@ TYPED_TEST(NormsTest, LargeAndSmallElementsKeepTheirScale) {
               << letter << uplo << n;
         }
       }
+      EXPECT_FALSE(std::fetestexcept(FE_INVALID)) << n;
     }
   }
 }

@@ -260,14 +260,16 @@ TYPED_TEST(TriangularTest, FactorsPackedMatrices) {
         EXPECT_LT(max_difference(ap, factor), this->tolerance) << uplo << n;
       });
       const int64_t failing = n * 2 / 3;
-      a.at(failing, failing) = T(-1);
-      auto ap = a.packed();
-      int64_t info = -77;
-      Routines<T>::factor(&uplo, &n, ap.data(), &info);
-      EXPECT_EQ(info, failing + 1);
-      for (int64_t j = 0, at = 0; j < n; ++j) {
-        for (int64_t i = uplo == 'U' ? 0 : j; i < (uplo == 'U' ? j + 1 : n); ++i, ++at) {
-          if (std::max(i, j) < failing) ASSERT_LT(std::abs(ap[at] - factor[at]), this->tolerance);
+      for (const Real<T> wrong : {Real<T>(-1), Real<T>(NAN)}) {
+        a.at(failing, failing) = T(wrong);
+        auto ap = a.packed();
+        int64_t info = -77;
+        Routines<T>::factor(&uplo, &n, ap.data(), &info);
+        EXPECT_EQ(info, failing + 1) << uplo << n << ' ' << wrong;
+        for (int64_t j = 0, at = 0; j < n; ++j) {
+          for (int64_t i = uplo == 'U' ? 0 : j; i < (uplo == 'U' ? j + 1 : n); ++i, ++at) {
+            if (std::max(i, j) < failing) ASSERT_LT(std::abs(ap[at] - factor[at]), this->tolerance);
+          }
         }
       }
     }
