@@ -158,7 +158,7 @@ class Lanczos {
   // and is where the operator can't tell eigenvalues apart: that shows when restarts change
   // nothing.
   bool is_at_limit(int64_t i) const {
-    constexpr int64_t kPatience = 50;
+    constexpr int64_t kPatience = 30;
     const double limit = space_.rounding();
     if (restarts_ < kPatience) return space_.error(i) <= limit;
     return space_.error(i) <= 100 * limit || error(i) <= 0.1 * a_.rounding(value(i));
@@ -188,7 +188,7 @@ class Lanczos {
 
   RoundEnd round() {
     if (space_.aside() == n_) return RoundEnd::kNothingLeft;
-    for (restarts_ = 0;; ++restarts_) {
+    for (restarts_ = 0;;) {
       grow(std::max<int64_t>(8, space_.size() / 4));
       const int64_t wanted = count_wanted();
       if (wanted == 0 && is_certain()) return RoundEnd::kNothingLeft;
@@ -209,6 +209,7 @@ class Lanczos {
       if (find_closer(first_unwanted(wanted), false)) return RoundEnd::kCloser;
       if (wanted > 0 && visible == 0) return RoundEnd::kHidden;
       space_.keep(std::min((wanted + space_.size()) / 2, space_.size() - block_));
+      ++restarts_;
     }
   }
 
@@ -354,7 +355,7 @@ class Lanczos {
   KrylovSpace<T> space_;
   Array<T> x_;
   int64_t cycle_ = 0;     // how often the space has been full
-  int64_t restarts_ = 0;  // in this round, more or less
+  int64_t restarts_ = 0;  // in this round
 
   double low_ = 0, top_ = 0;  // where the spectrum ends
   double largest_ = 0;        // eigenvalue of all, by its size
