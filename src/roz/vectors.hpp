@@ -13,7 +13,7 @@ namespace dod::roz {
 constexpr int64_t kRun = 4096;
 template <class Work>
 void each_run(int64_t n, int threads, const Work& work) {
-  run_parts((n + kRun - 1) / kRun, threads, [&](int64_t i) {
+  run_even_parts((n + kRun - 1) / kRun, threads, [&](int64_t i) {
     work(i, Range{i * kRun, std::min(kRun, n - i * kRun)});
   });
 }

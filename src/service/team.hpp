@@ -10,7 +10,6 @@
 #include <cmath>
 #include <cstdint>
 
-#include "core/service/buffer.hpp"
 #include "core/service/share.hpp"
 #include "core/service/spin.hpp"
 #include "src/service/system.hpp"
@@ -109,19 +108,20 @@ void run_parts(int64_t parts, int threads, const Work& work) {
 // the next call what its caches hold from this one; who is done early takes from the other runs.
 template <class Work>
 void run_even_parts(int64_t parts, int threads, const Work& work) {
-  struct alignas(64) Taken {
-    std::atomic<int64_t> count;
-  };
-  threads = int(std::min<int64_t>(parts, threads));
-  const Buffer<Taken> taken = parts > threads ? allocate<Taken>(threads) : nullptr;
-  if (!taken) return run_parts(parts, threads, work);
-  std::uninitialized_value_construct_n(taken.get(), threads);
+  constexpr int kMostRuns = 64;  // members of a larger team share them
+  struct alignas(64) Run {
+    int64_t taken;
+  } runs[kMostRuns];
+  threads = std::max(int(std::min<int64_t>(parts, threads)), 1);
+  for (int i = 0; i < std::min(threads, kMostRuns); ++i) runs[i].taken = 0;
   run_team(threads, [&](Member me) {
-    for (int k = 0; k < me.size; ++k) {
-      const Worker owner{(me.index + k) % me.size, me.size};
-      const Range run = owner.share(parts);
-      std::atomic<int64_t>& count = taken[owner.index].count;
-      for (int64_t i; (i = count.fetch_add(1, std::memory_order_relaxed)) < run.length;) {
+    if (parts == me.size) return work(me.index);
+    const int count = std::min(me.size, kMostRuns);
+    for (int turn = 0; turn < count; ++turn) {
+      const int owner = (me.index + turn) % count;
+      const Range run = balanced_range(parts, owner, count);
+      const std::atomic_ref<int64_t> taken(runs[owner].taken);
+      for (int64_t i; (i = taken.fetch_add(1, std::memory_order_relaxed)) < run.length;) {
         work(run.start + i);
       }
     }

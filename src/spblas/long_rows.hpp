@@ -15,8 +15,12 @@ class LongRows {
  public:
   LongRows(const Csr<T, I>& a, int64_t columns, int parts)
       : a_(a), columns_(columns), parts_(parts) {
-    if (a.contiguous()) sums_ = allocate<T>(2 * parts * columns);
+    const int64_t count = 2 * parts * columns;
+    if (!a.contiguous()) return;
+    if (count > kFew) many_ = allocate<T>(count);
+    sums_ = count > kFew ? many_.get() : few_;
   }
+  LongRows(const LongRows&) = delete;
 
   // Whether the rows can be cut, and there is memory for the sums.
   explicit operator bool() const { return sums_ != nullptr; }
@@ -88,13 +92,17 @@ class LongRows {
   }
 
   // What a part adds to the row that it begins, and to the one that an earlier part began.
-  T* beginning(int part) const { return sums_.get() + (2 * part + 1) * columns_; }
-  T* rest(int part) const { return sums_.get() + 2 * part * columns_; }
+  T* beginning(int part) const { return sums_ + (2 * part + 1) * columns_; }
+  T* rest(int part) const { return sums_ + 2 * part * columns_; }
 
   const Csr<T, I> a_;
   const int64_t columns_;
   const int parts_;
-  Buffer<T> sums_;
+  // A small product would notice how long it takes to allocate memory.
+  static constexpr int64_t kFew = 64;
+  T few_[kFew];
+  Buffer<T> many_;
+  T* sums_ = nullptr;
   std::atomic<bool> cuts_rows_{false};
 };
 

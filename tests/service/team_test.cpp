@@ -74,9 +74,29 @@ TEST(Team, GrowsWithTheWork) {
 
 TEST(Team, RunsEveryPartOnce) {
   for (int64_t parts : {0, 1, 6, 1000}) {
-    std::vector<std::atomic<int>> runs(parts);
-    dod::run_parts(parts, 4, [&](int64_t part) { ++runs[part]; });
-    for (const auto& count : runs) EXPECT_EQ(count, 1);
+    for (int threads : {1, 4, 70}) {
+      std::vector<std::atomic<int>> runs(parts);
+      dod::run_parts(parts, threads, [&](int64_t part) { ++runs[part]; });
+      dod::run_even_parts(parts, threads, [&](int64_t part) { ++runs[part]; });
+      for (const auto& count : runs) EXPECT_EQ(count, 2);
+    }
+  }
+}
+
+// Nobody ends his first part before all have one, so that none can be taken from another's run.
+TEST(Team, BeginsWithPartsOfItsOwn) {
+  constexpr int kThreads = 4, kParts = 100;
+  for (int call = 0; call < 2; ++call) {
+    std::vector<int64_t> first(kThreads, -1);
+    std::atomic<int> begun{0};
+    dod::run_even_parts(kParts, kThreads, [&](int64_t part) {
+      int64_t& own = first[omp_get_thread_num()];
+      if (own >= 0) return;
+      own = part;
+      ++begun;
+      dod::spin_until([&] { return begun == kThreads; });
+    });
+    EXPECT_EQ(first, (std::vector<int64_t>{0, 25, 50, 75}));
   }
 }
 
