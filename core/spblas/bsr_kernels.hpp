@@ -271,89 +271,109 @@ void scatter_variant(const Variant& variant, const Bsr<T, I>& a, const Range& bl
   });
 }
 
-// The block on the diagonal of one block row, by columns, as a solve needs it.
+// Where a block on the diagonal is factored. Small ones find room on the stack.
 template <class T>
-struct DiagonalBlock {
-  T* values;
-  int64_t* pivots;  // null: a triangle
-  int64_t size;
-  Variant variant;
-
-  // Some columns of X, from the block's first row on.
-  template <int kWidth, bool kByRows>
-  DOD_INLINED void solve(const Block<T, kWidth, kByRows>& x, int64_t first) const {
-    const bool transposed = is_transposed();
-    const auto exchange = [&](int64_t i) DOD_INLINED {
-      const int64_t row = first + i, other = first + pivots[i] - 1;
-      const Elements<T, kWidth> kept = x[row];
-      x.put(row, x[other]);
-      x.put(other, kept);
-    };
-    if (!pivots) return substitute(x, first, variant.triangle == 'l', variant.diagonal == 'u');
-    if (!transposed) {
-      for (int64_t i = 0; i < size; ++i) exchange(i);
-    }
-    for (const bool lower : {!transposed, transposed}) substitute(x, first, lower, lower);
-    if (transposed) {
-      for (int64_t i = size; i-- > 0;) exchange(i);
-    }
-  }
-
- private:
-  // Unlike single elements, whole blocks differ from their transposes.
-  DOD_INLINED bool is_transposed() const {
-    return pivots ? variant.operation == 't' || variant.operation == 'c' : !gathers(variant);
-  }
-
-  template <int kWidth, bool kByRows>
-  DOD_INLINED void substitute(const Block<T, kWidth, kByRows>& x, int64_t first, bool lower,
-                              bool unit) const {
-    const bool transposed = is_transposed(), forward = lower != transposed;
-    const Conjugation<T> conjugated(variant.operation == 'c' || variant.operation == 's');
-    const int64_t row_step = transposed ? size : 1, column_step = transposed ? 1 : size;
-    const bool triangular = pivots || variant.type == 't';
-    for (int64_t done = 0; done < size; ++done) {
-      const int64_t i = forward ? done : size - 1 - done;
-      Sum<T, kWidth> left{x[first + i], {}};
-      for (int64_t other = 0; triangular && other < done; ++other) {
-        const int64_t j = forward ? other : size - 1 - other;
-        left.add(-conjugated(values[i * row_step + j * column_step]), x[first + j]);
-      }
-      Elements<T, kWidth> own = left.total();
-      if (!unit) own = quotient<kWidth>(own, Divisor<T>(conjugated(values[i * (size + 1)])));
-      x.put(first + i, own);
-    }
-  }
+struct FactorRoom {
+  T* lu;
+  int64_t* pivots;
 };
+constexpr int kSmallBlock = 8;
 
-// Factors, or just collects, the blocks on the diagonal of a block row.
-template <class T, class I>
-DiagonalBlock<T> diagonal_block(const Variant& variant, const Bsr<T, I>& a, int64_t block_row,
-                                const BlockFactors<T>& factors, T* values, int64_t* pivots) {
-  const int64_t elements = a.size * a.size;
-  if (!a.whole_diagonal) pivots = nullptr;
-  if (pivots && factors.lu) {
-    std::copy_n(factors.lu + block_row * elements, elements, values);
-    std::copy_n(factors.pivots + block_row * a.size, a.size, pivots);
-    return {values, pivots, a.size, variant};
+// Solves with a triangle, or just its diagonal, for rows of X from `first` on. read(i, j) gives its
+// elements.
+template <int kWidth, bool kByRows, class T, class Read>
+DOD_INLINED inline void substitute(int64_t size, bool forward, bool triangular, bool unit,
+                                   const Read& read, const Block<T, kWidth, kByRows>& x,
+                                   int64_t first) {
+  for (int64_t done = 0; done < size; ++done) {
+    const int64_t i = forward ? done : size - 1 - done;
+    Sum<T, kWidth> left{x[first + i], {}};
+    for (int64_t other = 0; triangular && other < done; ++other) {
+      const int64_t j = forward ? other : size - 1 - other;
+      left.add(-read(i, j), x[first + j]);
+    }
+    Elements<T, kWidth> own = left.total();
+    if (!unit) own = quotient<kWidth>(own, Divisor<T>(read(i, i)));
+    x.put(first + i, own);
   }
-  std::fill_n(values, elements, T{});
+}
+
+// The same with a whole block on the diagonal, of which there are factors: LU by columns, and the
+// rows exchanged.
+template <int kWidth, bool kByRows, class T>
+DOD_INLINED inline void solve_factored(const Variant& variant, int64_t size,
+                                       const BlockFactors<T>& block,
+                                       const Block<T, kWidth, kByRows>& x, int64_t first) {
+  // Unlike single elements, whole blocks differ from their transposes.
+  const bool transposed = variant.operation == 't' || variant.operation == 'c';
+  const Conjugation<T> conjugated(variant.operation == 'c' || variant.operation == 's');
+  const int64_t row_step = transposed ? size : 1, column_step = transposed ? 1 : size;
+  const auto read = [&](int64_t i, int64_t j) DOD_INLINED {
+    return conjugated(block.lu[i * row_step + j * column_step]);
+  };
+  const auto exchange = [&](int64_t i) DOD_INLINED {
+    const int64_t row = first + i, other = first + block.pivots[i] - 1;
+    const Elements<T, kWidth> kept = x[row];
+    x.put(row, x[other]);
+    x.put(other, kept);
+  };
+  if (!transposed) {
+    for (int64_t i = 0; i < size; ++i) exchange(i);
+  }
+  // L, or the transpose of U, comes first; the ones are on the diagonal of L.
+  substitute(size, true, true, !transposed, read, x, first);
+  substitute(size, false, true, transposed, read, x, first);
+  if (transposed) {
+    for (int64_t i = size; i-- > 0;) exchange(i);
+  }
+}
+
+// The same where the triangle, or just the diagonal, cuts through the blocks on the diagonal, which
+// needs no memory.
+template <int kWidth, bool kByRows, class T, class I>
+DOD_INLINED inline void solve_cut(const Variant& variant, const Bsr<T, I>& a, int64_t block_row,
+                                  const Block<T, kWidth, kByRows>& x) {
+  const bool transposed = !gathers(variant), triangular = variant.type == 't';
+  const Conjugation<T> conjugated(variant.operation == 'c' || variant.operation == 's');
+  // There is seldom more than one block, whose place is looked for once.
+  int64_t begin = a.blocks.begin(block_row), end = a.blocks.end(block_row);
+  while (begin < end && a.blocks.column(begin) != block_row) ++begin;
+  while (begin < end && a.blocks.column(end - 1) != block_row) --end;
+  const auto read = [&](int64_t i, int64_t j) DOD_INLINED {
+    T sum{};
+    for (int64_t entry = begin; entry < end; ++entry) {
+      if (a.blocks.column(entry) != block_row) continue;
+      sum += a.block(entry)[transposed ? a.place(j, i) : a.place(i, j)];
+    }
+    return conjugated(sum);
+  };
+  substitute(a.size, !triangular || (variant.triangle == 'l') != transposed, triangular,
+             variant.diagonal == 'u', read, x, block_row * a.size);
+}
+
+// The factors of the blocks on the diagonal of a block row: given ones, or made in `room`.
+template <class T, class I>
+BlockFactors<T> factors_of(const Bsr<T, I>& a, int64_t block_row, const BlockFactors<T>& given,
+                           const FactorRoom<T>& room) {
+  const int64_t elements = a.size * a.size;
+  if (given.lu) return {given.lu + block_row * elements, given.pivots + block_row * a.size};
+  std::fill_n(room.lu, elements, T{});
   for (int64_t entry = a.blocks.begin(block_row); entry < a.blocks.end(block_row); ++entry) {
     if (a.blocks.column(entry) != block_row) continue;
     for (int64_t j = 0; j < a.size; ++j) {
-      for (int64_t i = 0; i < a.size; ++i) values[i + j * a.size] += a.block(entry)[a.place(i, j)];
+      for (int64_t i = 0; i < a.size; ++i) room.lu[i + j * a.size] += a.block(entry)[a.place(i, j)];
     }
   }
-  if (pivots) Lapack<T>::getrf(a.size, a.size, values, a.size, pivots);
-  return {values, pivots, a.size, variant};
+  Lapack<T>::getrf(a.size, a.size, room.lu, a.size, room.pivots);
+  return {room.lu, room.pivots};
 }
 
 template <bool kByRows, class T, class I>
 void solve(const Variant& variant, Bsr<T, I> a, const Dense<T>& x, const BlockFactors<T>& factors,
-           T* values, int64_t* pivots) {
+           const FactorRoom<T>& room) {
   const bool transposed = !gathers(variant), triangular = variant.type == 't';
   const bool forward = !triangular || (variant.triangle == 'l') != transposed;
-  const bool has_diagonal = !a.whole_diagonal || variant.diagonal == 'n';
+  const bool has_factors = a.whole_diagonal && variant.diagonal == 'n';
   Bsr<T, I> beside = a;  // what counts of it are the blocks beside the diagonal
   beside.whole_diagonal = true;
   const BlockTerms terms({variant.operation, 't', variant.triangle, '_'}, beside);
@@ -363,12 +383,18 @@ void solve(const Variant& variant, Bsr<T, I> a, const Dense<T>& x, const BlockFa
     if (triangular && !transposed) {
       gather<kByRows>(terms, beside, Range{row, 1}, T{-1}, solved, T{1}, x);
     }
-    if (has_diagonal) {
-      const auto diagonal = diagonal_block(variant, a, row, factors, values, pivots);
-      for_block_panels<T, kByRows>(
-          a, {row, 1}, x.columns, [&](const Range&, int64_t column, auto width) DOD_INLINED {
-            diagonal.solve(Block<T, width, kByRows>(x, column), row * a.size);
-          });
+    const BlockFactors<T> block =
+        has_factors ? factors_of(a, row, factors, room) : BlockFactors<T>{nullptr, nullptr};
+    if (has_factors || !a.whole_diagonal) {
+      for_block_panels<T, kByRows>(a, {row, 1}, x.columns,
+                                   [&](const Range&, int64_t column, auto width) DOD_INLINED {
+                                     const Block<T, width, kByRows> some(x, column);
+                                     if (has_factors) {
+                                       solve_factored(variant, a.size, block, some, row * a.size);
+                                     } else {
+                                       solve_cut(variant, a, row, some);
+                                     }
+                                   });
     }
     if (triangular && transposed) {
       scatter<false, kByRows>(terms, beside, Range{row, 1}, T{-1}, solved, x);
@@ -380,7 +406,7 @@ void solve(const Variant& variant, Bsr<T, I> a, const Dense<T>& x, const BlockFa
 // the CSR solves do it.
 template <int kSize, bool kTransposed, bool kForward, class T, class I>
 DOD_INLINED inline void solve_vector(const Variant& variant, const Bsr<T, I> a,
-                                     const BlockFactors<T>& factors, T* values, int64_t* pivots,
+                                     const BlockFactors<T>& factors, const FactorRoom<T>& room,
                                      const Dense<T>& vector) {
   constexpr bool kLower = kForward != kTransposed;
   const AnyBlock block(a);
@@ -431,8 +457,8 @@ DOD_INLINED inline void solve_vector(const Variant& variant, const Bsr<T, I> a,
     }
     std::copy_n(own, kSize, x + first);
     if (a.whole_diagonal && !unit) {
-      diagonal_block(variant, a, row, factors, values, pivots)
-          .solve(Block<T, 1, false>(vector, 0), first);
+      solve_factored(variant, kSize, factors_of(a, row, factors, room),
+                     Block<T, 1, false>(vector, 0), first);
       std::copy_n(x + first, kSize, own);
     }
     if (!kTransposed) continue;
@@ -453,13 +479,13 @@ DOD_INLINED inline void solve_vector(const Variant& variant, const Bsr<T, I> a,
 // False where the compiler doesn't know their size.
 template <class T, class I>
 bool solve_small_blocks(const Variant& variant, const Bsr<T, I>& a, const BlockFactors<T>& factors,
-                        T* values, int64_t* pivots, const Dense<T>& x) {
-  return with_size<8>(a.size, [&](auto size) {
+                        const FactorRoom<T>& room, const Dense<T>& x) {
+  return with_size<kSmallBlock>(a.size, [&](auto size) {
     const bool transposed = !gathers(variant);
     run_on_processor([&](auto) DOD_INLINED {
       fixed(transposed, [&](auto transposes) DOD_INLINED {
         fixed((variant.triangle == 'l') != transposed, [&](auto forward) DOD_INLINED {
-          solve_vector<size, transposes, forward>(variant, a, factors, values, pivots, x);
+          solve_vector<size, transposes, forward>(variant, a, factors, room, x);
         });
       });
     });
@@ -479,20 +505,29 @@ bool solve_variant(Variant variant, const Bsr<T, I>& a, const Dense<T>& x,
     core::csr_solve(a.blocks, variant, x);
     return true;
   }
-  const auto values = allocate<T>(a.size * a.size);
-  const auto pivots = allocate<int64_t>(a.size);
-  if (!values || !pivots) {
+  // Only whole blocks on the diagonal that nobody has factored need memory.
+  const bool factors_blocks = a.whole_diagonal && variant.diagonal == 'n' && !factors.lu;
+  T few[kSmallBlock * kSmallBlock];
+  int64_t few_pivots[kSmallBlock];
+  Buffer<T> many;
+  Buffer<int64_t> many_pivots;
+  FactorRoom<T> room{few, few_pivots};
+  if (factors_blocks && a.size > kSmallBlock) {
+    many = allocate<T>(a.size * a.size);
+    many_pivots = allocate<int64_t>(a.size);
+    room = {many.get(), many_pivots.get()};
+  }
+  if (!room.lu || !room.pivots) {
     x.for_runs({0, x.rows}, [&](int64_t row, int64_t column, int64_t length) {
       std::fill_n(&x(row, column), length, T(NAN));
     });
     return false;
   }
   if (variant.type == 't' && x.columns == 1 && !x.by_rows &&
-      solve_small_blocks(variant, a, factors, values.get(), pivots.get(), x)) {
+      solve_small_blocks(variant, a, factors, room, x)) {
     return true;
   }
-  fixed(x.by_rows,
-        [&](auto by_rows) { solve<by_rows>(variant, a, x, factors, values.get(), pivots.get()); });
+  fixed(x.by_rows, [&](auto by_rows) { solve<by_rows>(variant, a, x, factors, room); });
   return true;
 }
 

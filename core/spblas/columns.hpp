@@ -69,10 +69,7 @@ template <int kWidth, class T>
 DOD_INLINED inline Elements<T, kWidth> quotient(const Elements<T, kWidth>& x,
                                                 const Divisor<T>& divisor) {
   if constexpr (kParts<T> == 1) {
-    if (!divisor.inverts) [[unlikely]] {
-      return {x.lanes / divisor.by};
-    }
-    return {x.lanes * divisor.inverse};
+    return {x.lanes / divisor.by};
   } else {
     Sum<T, kWidth> sum;
     sum.add(divisor.inverse, {divisor.scale * x.lanes});

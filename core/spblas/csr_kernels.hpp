@@ -26,8 +26,10 @@ DOD_INLINED inline int64_t fetching_end(const Csr<T, I>& a, const Range& rows, c
   return a.contiguous() && !cached ? a.end(rows.end() - 1) - kAhead : kNone;
 }
 
-// Rows of a general matrix times a single vector, which may be fetched ahead.
-template <bool kFetches, class T, class I>
+// Rows of a general matrix times a single vector, which may be fetched ahead. Where each row begins
+// is known from the one before it, if they follow each other: to look it up as well would take a
+// tenth longer.
+template <bool kContiguous, bool kFetches, class T, class I>
 DOD_INLINED inline void gather_vector(const Terms& terms, const Csr<T, I> a, const Range& rows,
                                       T alpha, const T* b, T beta, T* y) {
   constexpr int64_t kAhead = 64;
@@ -38,15 +40,27 @@ DOD_INLINED inline void gather_vector(const Terms& terms, const Csr<T, I> a, con
     if (kFetches && entry < fetching) __builtin_prefetch(&x[a.indx[entry + kAhead]]);
     return times(conjugated(a.val[entry]), x[a.indx[entry]]);
   };
+  int64_t next = rows.length > 0 ? a.begin(rows.start) : 0;
   for (int64_t row = rows.start; row < rows.end(); ++row) {
-    int64_t entry = a.begin(row);
+    int64_t entry = kContiguous ? next : a.begin(row);
     const int64_t end = a.end(row);
+    next = end;
     T sum{}, other{};  // two, as each addition waits for the one before it
-    for (; entry + 2 <= end; entry += 2) {
+    if (entry < end) {
+      // The last one is multiplied in any case, as nobody can guess which rows have an odd number.
+      const T last = product(end - 1);
+      sum = __builtin_unpredictable((end - entry) % 2 != 0) ? last : T{};
+    }
+    for (; entry < end - 3; entry += 4) {
+      sum += product(entry);
+      other += product(entry + 1);
+      sum += product(entry + 2);
+      other += product(entry + 3);
+    }
+    if (entry < end - 1) {
       sum += product(entry);
       other += product(entry + 1);
     }
-    if (entry < end) sum += product(entry);
     const T result = times(alpha, sum + other);
     // With beta 0 the old value takes no part: it may be NaN.
     y[row] = beta == T{} ? result : result + times(beta, y[row]);
@@ -173,9 +187,12 @@ DOD_INLINED inline void gather_variant(const Variant& variant, const Csr<T, I>& 
     // What the processor fetches by itself is enough, unless the entries are scattered.
     const bool scattered = a.outgrows_caches() && rows.length > 0 &&
                            a.places_from(a.begin(rows.start)) > a.kSample / 2;
-    return fixed(scattered, [&](auto fetches) DOD_INLINED {
-      gather_vector<fetches>(Terms(variant, a.diagonal_rows()), a, rows, alpha, b.at, beta, c.at);
-    });
+    const auto run = [&](auto contiguous, auto fetches) DOD_INLINED {
+      gather_vector<contiguous, fetches>(Terms(variant, a.diagonal_rows()), a, rows, alpha, b.at,
+                                         beta, c.at);
+    };
+    if (!a.contiguous()) return run(std::false_type(), std::false_type());
+    return fixed(scattered, [&](auto fetches) DOD_INLINED { run(std::true_type(), fetches); });
   }
   fixed(variant.type == 'g', [&](auto all_entries) DOD_INLINED {
     const Terms terms(variant, a.diagonal_rows());
@@ -221,6 +238,16 @@ DOD_INLINED inline void solve_rows(const Variant& variant, const Csr<T, I> a, co
       for (int64_t entry = end; entry-- > begin;) visit(entry, a.column(entry));
     }
   };
+  // Most rows need what the one before them has written last, and would wait for it to come back
+  // from memory.
+  int64_t last = -1;
+  Elements<T, kWidth> latest;
+  const auto read = [&](int64_t i) DOD_INLINED { return i == last ? latest : x[i]; };
+  const auto write = [&](int64_t i, const Elements<T, kWidth>& some) DOD_INLINED {
+    x.put(i, some);
+    last = i;
+    latest = some;
+  };
   int64_t row = kStep > 0 ? rows.start : rows.end() - 1;
   for (int64_t left = rows.length; left > 0; --left, row += kStep) {
     // Of the lower triangle, for an empty one of which a diagonal passes.
@@ -228,24 +255,28 @@ DOD_INLINED inline void solve_rows(const Variant& variant, const Csr<T, I> a, co
     const auto counts = [end](int64_t column)
                             DOD_INLINED { return kLower ? column < end : column > end; };
     T diagonal{};
-    Sum<T, kWidth> left_over{x[row], {}};
+    Sum<T, kWidth> left_over{kTransposed ? read(row) : x[row], {}};
     for_entries(row, [&](int64_t entry, int64_t column) DOD_INLINED {
       if (!kTransposed && counts(column)) {
-        left_over.add(-conjugated(a.val[entry]), x[column]);
+        left_over.add(-conjugated(a.val[entry]), read(column));
       } else if (column == row) {
         diagonal += a.val[entry];
       }
     });
     Elements<T, kWidth> own = left_over.total();
     if (!unit) own = quotient<kWidth>(own, Divisor<T>(conjugated(diagonal)));
-    x.put(row, own);
+    write(row, own);
     if (!kTransposed) continue;
     const Factor<T, kWidth> spread(own);
     for_entries(row, [&](int64_t entry, int64_t column) DOD_INLINED {
       if (!counts(column)) return;
       Elements<T, kWidth> out = x[column];
       spread.add_to(out, -conjugated(a.val[entry]));
-      x.put(column, out);
+      if (column == row + kStep) {
+        write(column, out);
+      } else {
+        x.put(column, out);
+      }
     });
   }
 }

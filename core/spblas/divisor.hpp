@@ -8,21 +8,14 @@
 
 namespace dod {
 
-// A product with the inverse is ready sooner than a quotient, for which the next row of a solve
-// would wait. Only where the inverse is no normal number it may overflow when the quotient doesn't.
+// A product with the inverse would be ready sooner, and the next row of a solve often waits for it.
+// But then 49 / 49 wouldn't be 1.
 template <class T>
 struct Divisor {
-  T by, inverse;
-  bool inverts;
+  T by;
 
-  explicit Divisor(T by) : by(by), inverse(1 / by), inverts(std::isnormal(inverse)) {}
-  T operator()(T x) const {
-    // As an equal choice the compiler would always wait for the quotient as well.
-    if (!inverts) [[unlikely]] {
-      return x / by;
-    }
-    return x * inverse;
-  }
+  explicit Divisor(T by) : by(by) {}
+  T operator()(T x) const { return x / by; }
 };
 
 // x / d is x times a power of two, times the inverse of d scaled by that power.
@@ -48,15 +41,5 @@ struct Divisor<std::complex<R>> {
   }
   std::complex<R> operator()(std::complex<R> x) const { return times(scale * x, inverse); }
 };
-
-// The quotient itself, for rows that don't wait for each other.
-template <class R>
-R divided(R x, R by) {
-  return x / by;
-}
-template <class R>
-std::complex<R> divided(std::complex<R> x, std::complex<R> by) {
-  return Divisor<std::complex<R>>(by)(x);
-}
 
 }  // namespace dod

@@ -5,7 +5,8 @@
    matdescra: four letters, in either case: the type (T triangular, anything else diagonal), the triangle that
    counts (L lower, else upper), the diagonal (N stored, else ones), and the index base (C: indices count from 0
    and dense matrices lie by rows; else from 1 and by columns).
-   val, indx, pntrb, pntre: as in dod/spblas.h. Positions count from pntrb[0].
+   val, indx, pntrb, pntre: as in dod/spblas.h. Positions count from the index base for real matrices, from
+   pntrb[0] for complex ones.
 
    The entries of a row may come in any order, and several for one place add up. A zero or missing element on the
    diagonal gives infinity or NaN. */

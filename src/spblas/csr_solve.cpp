@@ -37,9 +37,12 @@ void solve_described(const Description& given, Storage storage, int64_t m, int64
   const bool by_rows = given.zero_based && (ldb != 1 || ldc != 1);
   const Dense<T> result{c, ldc, by_rows, m, n};
   if (alpha == T{}) return clear(result);
+  // Positions count from the index base for real matrices, from the first row's for complex ones,
+  // and callers need not have the arrays of an identity.
   const bool is_identity = variant.type == 'd' && variant.diagonal == 'u';
-  solve<T, I>(variant, {m, m, val, indx, pntrb, pntre, base, is_identity ? base : int64_t{*pntrb}},
-              alpha, {b, ldb, by_rows, m, n}, result);
+  const int64_t first = kParts<T> == 1 || is_identity ? base : int64_t{*pntrb};
+  solve<T, I>(variant, {m, m, val, indx, pntrb, pntre, base, first}, alpha, {b, ldb, by_rows, m, n},
+              result);
 }
 
 }  // namespace

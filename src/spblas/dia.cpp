@@ -2,7 +2,6 @@
 #include <dod/spblas.h>
 
 #include <algorithm>
-#include <cmath>
 #include <cstdlib>
 
 #include "core/service/buffer.hpp"
@@ -137,9 +136,10 @@ void multiply_dia(const std::optional<Description>& given, bool plain, const Dia
   if (op.negative) alpha = -alpha;
   const int64_t diagonals = given ? a.diagonals : 0;
   const int threads = threads_for_entries(double(diagonals + 1) * double(rows) * double(n));
-  run_team(threads, [&](Member member) {
+  const int parts = parts_of(diagonals * rows * int64_t(sizeof(T)), threads);
+  run_even_parts(parts, threads, [&](int64_t index) {
     constexpr int64_t kRows = 2048;  // of C stay in the cache from one diagonal to the next
-    const Range mine = member.share(rows);
+    const Range mine = balanced_range(rows, index, parts);
     for (int64_t start = mine.start; start < mine.end(); start += kRows) {
       const Range part{start, std::min(kRows, mine.end() - start)};
       scale_rows(result, part, beta);
@@ -173,19 +173,18 @@ template <class T, class I>
 class Substitution {
  public:
   Substitution(const Dia<T, I>& a, const Description& given)
-      : rows_(a.rows),
+      : a_(a),
+        given_(given),
+        rows_(a.rows),
         val_(a.val),
         forward_((given.triangle == Triangle::kLower) == (given.operation == Operation::kPlain)),
         unit_(given.diagonal == Diagonal::kUnit),
         conjugate_(given.operation == Operation::kConjugated),
         bands_(allocate<Met>(std::max<int64_t>(a.diagonals, 1))) {
-    const bool lower = given.triangle == Triangle::kLower;
-    for (int64_t d = 0; bands_ && d < a.diagonals; ++d) {
-      const int64_t distance = a.distance[d];
-      if (distance == 0 ? unit_ : given.type == 'd' || lower != (distance < 0)) continue;
-      const Band band(a, d, given.operation != Operation::kPlain);
+    if (!bands_) return;
+    each_band([this](int64_t distance, const Band& band) {
       bands_[count_++] = {std::abs(distance), band.first};
-    }
+    });
     std::sort(bands_.get(), bands_.get() + count_,
               [](const Met& a, const Met& b) { return a.reach < b.reach; });
     const auto closer_than = [this](int64_t reach) {
@@ -198,9 +197,9 @@ class Substitution {
     near_ = closer_than(kNear);
   }
 
-  // x = M^-1 x for one column. Without memory for the diagonals it becomes NaN.
+  // x = M^-1 x for one column.
   void solve(T* x) const {
-    if (!bands_) return void(std::fill_n(x, rows_, T(NAN)));
+    if (!bands_) return solve_unsorted(x);
     if (count_ == 0 && unit_) return;
     run_on_processor([&](auto) DOD_INLINED {
       if (count_ == 1 && main_ == 1) return divide(x);
@@ -218,11 +217,41 @@ class Substitution {
     int64_t reach, first;
   };
 
+  // Calls visit(distance, band) for the diagonals that count.
+  template <class Visit>
+  void each_band(const Visit& visit) const {
+    const bool lower = given_.triangle == Triangle::kLower;
+    for (int64_t d = 0; d < a_.diagonals; ++d) {
+      const int64_t distance = a_.distance[d];
+      if (distance == 0 ? unit_ : given_.type == 'd' || lower != (distance < 0)) continue;
+      visit(distance, Band(a_, d, given_.operation != Operation::kPlain));
+    }
+  }
+
+  // Without memory to put the diagonals in order, each row looks through all of them.
+  void solve_unsorted(T* x) const {
+    const Conjugation<T> read(conjugate_);
+    for (int64_t solved = 0; solved < rows_; ++solved) {
+      const int64_t row = forward_ ? solved : rows_ - 1 - solved;
+      T sum = x[row], diagonal = unit_ ? T(1) : T();
+      each_band([&](int64_t distance, const Band& band) {
+        if (!within(band.rows, row)) return;
+        const T value = read(val_[band.first + row]);
+        if (distance == 0) {
+          diagonal += value;
+        } else {
+          sum -= times(value, x[row + band.shift]);
+        }
+      });
+      x[row] = Divisor<T>(diagonal)(sum);
+    }
+  }
+
   // Only the main diagonal is there.
   DOD_INLINED void divide(T* x) const {
     const Conjugation<T> read(conjugate_);
     const T* const diagonal = val_ + bands_[0].first;
-    for (int64_t row = 0; row < rows_; ++row) x[row] = divided(x[row], read(diagonal[row]));
+    for (int64_t row = 0; row < rows_; ++row) x[row] = Divisor<T>(read(diagonal[row]))(x[row]);
   }
 
   template <bool kForward>
@@ -280,6 +309,8 @@ class Substitution {
     }
   }
 
+  const Dia<T, I> a_;
+  const Description given_;
   const int64_t rows_;
   const T* const val_;
   const bool forward_, unit_, conjugate_;

@@ -247,7 +247,7 @@ void solve_skyline(const Description& letters, int64_t m, const T* val, const I*
   const auto solve = [&](const Dense<T>& x) {
     if (diagonal) {
       for (int64_t column = 0; column < x.columns && !unit; ++column) {
-        for (int64_t i = 0; i < m; ++i) x(i, column) = divided(x(i, column), a.diagonal(i));
+        for (int64_t i = 0; i < m; ++i) x(i, column) = Divisor<T>(a.diagonal(i))(x(i, column));
       }
       return;
     }

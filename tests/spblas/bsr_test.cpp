@@ -252,26 +252,30 @@ TEST(Bsr, SharesBlockRowsAndRightHandSides) {
   }
 }
 
-// Without memory for the factors of a block.
+// Without memory for the factors of a large block. Small ones and triangles need none.
 TEST(Bsr, DoesNotTakeARightHandSideForItsSolution) {
-  const int64_t lb = 40, m = 2;
+  const int64_t m = 2;
   const double one = 1;
-  const auto stored = solvable_triplets<double>(lb * m);
-  const Blocks<double, int64_t> a(stored, lb, 1, false);
-  const auto x = random_vector<double>(lb * m);
-  const auto b = plain_product(block_operand(stored, lb, {'N', "DLN"}), 1, one, x, 0.0, x);
   dod_serv_set_num_threads(1);
-  for (int allocation = 1; allocation < 20; ++allocation) {
-    std::vector<double> y(lb * m);
-    const FailingAllocation failing(allocation);
-    dod_spblas_dod_dbsrsv("N", &m, &lb, &one, "DLNF", a.val.data(), a.indx.data(), a.pntrb.data(),
-                          a.ends(), b.data(), y.data());
-    if (!failing.failed()) {
-      EXPECT_GT(allocation, 1);
-      EXPECT_LE(max_difference(y, x), 1e-12);
-      return;
+  for (const int64_t lb : {3, 40}) {
+    const auto stored = solvable_triplets<double>(lb * m);
+    const Blocks<double, int64_t> a(stored, lb, 1, false);
+    const auto x = random_vector<double>(lb * m);
+    for (const Letters& letters : {Letters{'N', "DLNF"}, {'N', "TLNF"}, {'T', "TLNF"}}) {
+      const bool is_diagonal = letters.matdescra[0] == 'D';
+      const auto op = is_diagonal ? block_operand(stored, lb, letters) : operand(stored, letters);
+      const auto b = plain_product(op, 1, one, x, 0.0, x);
+      std::vector<double> y(lb * m);
+      const FailingAllocation failing(1, true);
+      dod_spblas_dod_dbsrsv(&letters.transa, &m, &lb, &one, letters.matdescra.data(), a.val.data(),
+                            a.indx.data(), a.pntrb.data(), a.ends(), b.data(), y.data());
+      EXPECT_EQ(failing.failed(), is_diagonal && lb == 40);
+      if (failing.failed()) {
+        for (double element : y) EXPECT_TRUE(std::isnan(element));
+      } else {
+        EXPECT_LE(max_difference(y, x), 1e-12) << letters.transa << letters.matdescra << lb;
+      }
     }
-    for (double element : y) EXPECT_TRUE(std::isnan(element)) << allocation;
   }
 }
 

@@ -84,11 +84,12 @@ TYPED_TEST(CsrSolve, ReturnsWhatTheProductWasMadeOf) {
       Vector<T> expected = x;
       for (T& element : expected) element *= alpha;
       for (bool by_columns : {false, true}) {
-        // Row pointers of some rows of a larger matrix, with gaps between them.
-        const int64_t before = 5;
+        // Row pointers of some rows of a larger matrix, with gaps between them. They count from the
+        // base in real solves, from the first row in complex ones.
+        const int64_t before = 5, skipped = dod::kParts<T> == 1 ? 0 : before;
         const Compressed<T, I> a(stored, by_columns, !zero_based, before, 2);
-        const T* const val = a.val.data() + before;
-        const I* const indx = a.indx.data() + before;
+        const T* const val = a.val.data() + skipped;
+        const I* const indx = a.indx.data() + skipped;
         const auto check = [&](const Vector<T>& result, const Vector<T>& wanted) {
           ASSERT_LE(max_difference(result, wanted), 4 * tolerance<T>(m))
               << letters.transa << letters.matdescra << (by_columns ? " csc" : " csr") << " n "
@@ -197,6 +198,50 @@ TEST(SparseSolve, GivesZeroForZero) {
       std::vector<double> y(m * n, NAN);
       solve(matdescra, y.data());
       EXPECT_EQ(y, std::vector<double>(m * n)) << name << " " << matdescra;
+    }
+  }
+}
+
+// [d 0; 1 d] and [d 1; 0 d] times whole numbers, in every format.
+TEST(SparseSolve, KeepsExactQuotients) {
+  const int64_t m = 2, blocks = 1, one_based[] = {1, 2}, rows[] = {1, 2, 2}, columns[] = {1, 1, 2},
+                pointers[] = {1, 2, 4}, entries = 3, distances[] = {0, -1};
+  const double one = 1;
+  for (double d = 1; d < 500; ++d) {
+    const double val[] = {d, 1, d}, block[] = {d, 1, 0, d}, diagonals[] = {d, d, 0, 1};
+    const struct {
+      const char* name;
+      std::function<void(const char* transa, const double* b, double* x)> solve;
+    } solves[] = {
+        {"csrsv",
+         [&](const char* transa, const double* b, double* x) {
+           dod_spblas_dod_dcsrsv(transa, &m, &one, "TLNF", val, columns, pointers, pointers + 1, b,
+                                 x);
+         }},
+        {"bsrsv",
+         [&](const char* transa, const double* b, double* x) {
+           dod_spblas_dod_dbsrsv(transa, &blocks, &m, &one, "TLNF", block, one_based, one_based,
+                                 one_based + 1, b, x);
+         }},
+        {"coosv",
+         [&](const char* transa, const double* b, double* x) {
+           dod_spblas_dod_dcoosv(transa, &m, &one, "TLNF", val, rows, columns, &entries, b, x);
+         }},
+        {"diasv",
+         [&](const char* transa, const double* b, double* x) {
+           dod_spblas_dod_ddiasv(transa, &m, &one, "TLNF", diagonals, &m, distances, &m, b, x);
+         }},
+        {"skysv", [&](const char* transa, const double* b, double* x) {
+           dod_spblas_dod_dskysv(transa, &m, &one, "TLNF", val, pointers, b, x);
+         }}};
+    const std::vector<double> expected{7, 49};
+    const double lower[] = {7 * d, 7 + 49 * d}, upper[] = {7 * d + 49, 49 * d};
+    for (const auto& [name, solve] : solves) {
+      for (const char* transa : {"N", "T"}) {
+        std::vector<double> x(m);
+        solve(transa, *transa == 'N' ? lower : upper, x.data());
+        ASSERT_EQ(x, expected) << name << " " << transa << " " << d;
+      }
     }
   }
 }

@@ -179,16 +179,19 @@ TEST(Dia, KeepsInfinityToTheRowsThatMeetIt) {
   }
 }
 
-TEST(Dia, DoesNotTakeARightHandSideForItsSolutionWithoutMemory) {
+TEST(Dia, SolvesWithoutMemory) {
   const Matrix<double, int64_t> a(20, 20);
   const double one = 1;
-  const std::vector<double> x(a.m, 1);
-  std::vector<double> y(a.m);
-  const FailingAllocation failing(1);
-  dod_spblas_dod_ddiasv("N", &a.m, &one, "TLNF", a.val.data(), &a.lval, a.idiag.data(), &a.ndiag,
-                        x.data(), y.data());
-  EXPECT_TRUE(failing.failed());
-  for (double element : y) EXPECT_TRUE(std::isnan(element));
+  const auto x = random_vector<double>(a.m);
+  for (const Letters& letters : {Letters{'N', "TLNF"}, {'T', "TLNF"}, {'N', "TUUF"}}) {
+    const auto b = plain_product(operand(a.triplets, letters), 1, one, x, 0.0, x);
+    std::vector<double> y(a.m);
+    const FailingAllocation failing(1, true);
+    dod_spblas_dod_ddiasv(&letters.transa, &a.m, &one, letters.matdescra.data(), a.val.data(),
+                          &a.lval, a.idiag.data(), &a.ndiag, b.data(), y.data());
+    EXPECT_TRUE(failing.failed());
+    EXPECT_LE(max_difference(y, x), 1e-13) << letters.transa << letters.matdescra;
+  }
 }
 
 TEST(Dia, OnlyScalesForUnknownType) {
