@@ -20,7 +20,8 @@
 
 DOD_BEGIN_C
 
-/* y = alpha op(A) x + beta y for an m by k matrix. */
+/* y = alpha op(A) x + beta y for an m by k matrix. With transa N only the general type needs both sizes: the
+   others take m for csrmv, k for cscmv. */
 #define DOD_DECLARE(w, I, p, T)                                                                       \
   DOD_EXPORT void dod_spblas_##w##dod_##p##csrmv(                                                     \
       const char* transa, const I* m, const I* k, const T* alpha, const char* matdescra,              \

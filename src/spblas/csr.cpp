@@ -9,14 +9,15 @@
 namespace dod {
 namespace {
 
-// What the row pointers count from. Callers of the matrix products pass some rows of a larger
-// matrix, with val and indx advanced to the first of them and the row pointers as they are.
-enum class Positions { kFromBase, kFromFirstRow };
+// What is multiplied. Callers of the matrix products pass some rows of a larger matrix, with val
+// and indx advanced to the first of them and the row pointers as they are; for a vector these count
+// from the index base.
+enum class Operands { kVector, kMatrix };
 
 // C = alpha op(A) B + beta C with n columns, for the m by k matrix A that the letters describe. A
 // vector is a matrix of one column with leading dimension 1.
 template <class T, class I>
-void product(Storage storage, Positions positions, char transa, int64_t m, int64_t n, int64_t k,
+void product(Storage storage, Operands operands, char transa, int64_t m, int64_t n, int64_t k,
              T alpha, const char* matdescra, const T* val, const I* indx, const I* pntrb,
              const I* pntre, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
   const auto given = describe(transa, matdescra, kProduct);
@@ -25,7 +26,10 @@ void product(Storage storage, Positions positions, char transa, int64_t m, int64
   const int64_t base = given->zero_based ? 0 : 1;
   Csr<T, I> a{m, k, val, indx, pntrb, pntre, base, base};
   if (storage == Storage::kColumns) std::swap(a.rows, a.columns);
-  if (positions == Positions::kFromFirstRow && a.rows > 0) a.first = pntrb[0];
+  if (operands == Operands::kMatrix && a.rows > 0) a.first = pntrb[0];
+  if (operands == Operands::kVector && given->type != 'g' && is_letter(transa, 'N')) {
+    a.columns = m = k = a.rows;  // it is square, and callers may leave out the other size
+  }
   if (!is_letter(transa, 'N')) std::swap(m, k);
   // One column with leading dimension 1 lies the same either way; by columns is the faster kernel.
   const bool by_rows = given->zero_based && (ldb != 1 || ldc != 1);
@@ -41,15 +45,15 @@ void product(Storage storage, Positions positions, char transa, int64_t m, int64
                                             const T* alpha, const char* matdescra, const T* val, \
                                             const I* indx, const I* pntrb, const I* pntre,       \
                                             const T* x, const T* beta, T* y) {                   \
-    dod::product(storage, dod::Positions::kFromBase, *transa, *m, 1, *k, *alpha, matdescra, val, \
+    dod::product(storage, dod::Operands::kVector, *transa, *m, 1, *k, *alpha, matdescra, val,    \
                  indx, pntrb, pntre, x, 1, *beta, y, 1);                                         \
   }                                                                                              \
   void dod_spblas_##w##dod_##p##routine##mm(                                                     \
       const char* transa, const I* m, const I* n, const I* k, const T* alpha,                    \
       const char* matdescra, const T* val, const I* indx, const I* pntrb, const I* pntre,        \
       const T* b, const I* ldb, const T* beta, T* c, const I* ldc) {                             \
-    dod::product(storage, dod::Positions::kFromFirstRow, *transa, *m, *n, *k, *alpha, matdescra, \
-                 val, indx, pntrb, pntre, b, *ldb, *beta, c, *ldc);                              \
+    dod::product(storage, dod::Operands::kMatrix, *transa, *m, *n, *k, *alpha, matdescra, val,   \
+                 indx, pntrb, pntre, b, *ldb, *beta, c, *ldc);                                   \
   }
 #define EXPORT_BOTH(w, I, p, T)                \
   EXPORT(w, I, p, T, csr, dod::Storage::kRows) \
@@ -57,18 +61,18 @@ void product(Storage storage, Positions positions, char transa, int64_t m, int64
 DOD_FOR_EACH_TYPE_AND_WIDTH(EXPORT_BOTH)
 
 // y = op(A) x on three arrays: pntrb and pntre are the same row pointers.
-#define EXPORT_SQUARE(w, I, p, T, name, base)                                                     \
-  void dod_spblas_##w##dod_##name##p##csrgemv(const char* transa, const I* m, const T* a,         \
-                                              const I* ia, const I* ja, const T* x, T* y) {       \
-    const char matdescra[] = {'G', 'U', 'N', base};                                               \
-    dod::product(dod::Storage::kRows, dod::Positions::kFromBase, *transa, *m, 1, *m, T{1},        \
-                 matdescra, a, ja, ia, ia + 1, x, 1, T{}, y, 1);                                  \
-  }                                                                                               \
-  void dod_spblas_##w##dod_##name##p##csrsymv(const char* uplo, const I* m, const T* a,           \
-                                              const I* ia, const I* ja, const T* x, T* y) {       \
-    const char matdescra[] = {'S', *uplo, 'N', base};                                             \
-    dod::product(dod::Storage::kRows, dod::Positions::kFromBase, 'N', *m, 1, *m, T{1}, matdescra, \
-                 a, ja, ia, ia + 1, x, 1, T{}, y, 1);                                             \
+#define EXPORT_SQUARE(w, I, p, T, name, base)                                                      \
+  void dod_spblas_##w##dod_##name##p##csrgemv(const char* transa, const I* m, const T* a,          \
+                                              const I* ia, const I* ja, const T* x, T* y) {        \
+    const char matdescra[] = {'G', 'U', 'N', base};                                                \
+    dod::product(dod::Storage::kRows, dod::Operands::kVector, *transa, *m, 1, *m, T{1}, matdescra, \
+                 a, ja, ia, ia + 1, x, 1, T{}, y, 1);                                              \
+  }                                                                                                \
+  void dod_spblas_##w##dod_##name##p##csrsymv(const char* uplo, const I* m, const T* a,            \
+                                              const I* ia, const I* ja, const T* x, T* y) {        \
+    const char matdescra[] = {'S', *uplo, 'N', base};                                              \
+    dod::product(dod::Storage::kRows, dod::Operands::kVector, 'N', *m, 1, *m, T{1}, matdescra, a,  \
+                 ja, ia, ia + 1, x, 1, T{}, y, 1);                                                 \
   }
 #define EXPORT_BASES(w, I, p, T)   \
   EXPORT_SQUARE(w, I, p, T, , 'F') \

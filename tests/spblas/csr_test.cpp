@@ -84,10 +84,12 @@ TYPED_TEST(CsrTest, MultipliesVectorsForAllLetters) {
   const auto square = random_triplets<T>(300, 300), wide = random_triplets<T>(250, 700, 2),
              tall = random_triplets<T>(400, 150, 3);
   for (const Letters& letters : all_letters()) {
-    // Diagonals may end before the rows or the columns do.
-    const bool is_square = std::string("SHA").find(letters.matdescra[0]) != std::string::npos;
+    // A square matrix that isn't turned has one size, and nobody needs to give the other. Diagonals
+    // of a transpose may end before the rows or the columns do.
+    const char type = letters.matdescra[0];
+    const bool has_one_size = letters.transa == 'N' && type != 'G';
+    const bool is_square = has_one_size || std::string("SHA").find(type) != std::string::npos;
     const auto& stored = is_square ? square : letters.matdescra[1] == 'L' ? wide : tall;
-    const I m = stored.rows, k = stored.columns;
     const auto op = operand(stored, letters);
     const auto x = random_vector<T>(op.columns, 3);
     for (const T beta : {T{}, T(0.7)}) {
@@ -106,6 +108,8 @@ TYPED_TEST(CsrTest, MultipliesVectorsForAllLetters) {
           use_threads(threads);
           const auto& a = forms[form];
           auto result = y;
+          const I m = has_one_size && by_columns ? 0 : stored.rows;
+          const I k = has_one_size && !by_columns ? 0 : stored.columns;
           run(&given.transa, &m, &k, &alpha, given.matdescra.data(), a.val.data(), a.indx.data(),
               a.pntrb.data(), a.ends(), x.data(), &beta, result.data());
           ASSERT_LE(max_difference(result, expected), tolerance<T>(700))
@@ -369,7 +373,7 @@ TEST_P(CsrThreads, MayOutnumberTheEntries) {
 }
 
 TEST_P(CsrThreads, DoWithoutMemory) {
-  use_threads(8);
+  use_threads(40);  // whose sums no longer lie on the stack
   const FailingAllocation failing(1, true);
   run(1000);
   EXPECT_TRUE(failing.failed());
