@@ -41,36 +41,45 @@ template <class I>
 class ColumnTable {
  public:
   static constexpr int64_t kAny = std::numeric_limits<int64_t>::max();  // number of columns
-  struct Place {
-    I column, mark;
-  };
 
-  // For rows of that many entries at most. Where half of the places might be taken, each column has
-  // its own.
+  // With a mark for every column.
+  static ColumnTable for_all(int64_t columns) { return {columns, 0}; }
+  // For rows of that many entries at most. Half of the places stay free; with fewer columns than
+  // these, each has its own.
   static ColumnTable for_rows(int64_t entries, int64_t columns) {
     const int bits = std::bit_width(uint64_t(std::max<int64_t>(2 * entries - 1, 1)));
-    if (columns >> bits == 0) return {columns, 0};
-    return {int64_t{1} << bits, 64 - bits};
+    if (columns >> bits == 0) return for_all(columns);
+    return {int64_t{2} << bits, 64 - bits};
   }
 
+  // How many integers it takes. They are 0 at first.
   int64_t size() const { return size_; }
-  void use(Place* places) { places_ = places; }
-  bool has_all_columns() const { return shift_ == 0; }
+  void use(I* room) { room_ = room; }
 
-  // The mark of a column: less than the row's least where the row meets it for the first time.
-  template <bool kHasAllColumns>
-  I& mark(int64_t column, I least) const {
-    if constexpr (kHasAllColumns) return places_[column].mark;
-    const uint64_t product = uint64_t(column) * 0x9e3779b97f4a7c15;
-    // Of columns that follow each other at one distance, most meet nobody at their places. But at
-    // some distances they all share a few, and have to leave these by ways of their own.
-    const uint64_t step = product >> 32 | 1;
-    uint64_t place = product >> shift_;
-    for (; places_[place].mark >= least; place = (place + step) & uint64_t(size_ - 1)) {
-      if (places_[place].column == I(column)) return places_[place].mark;
-    }
-    places_[place].column = I(column);
-    return places_[place].mark;
+  // Calls work(mark). mark(column, least) is the mark of a column: less than the row's least where
+  // the row meets it for the first time.
+  template <class Work>
+  void with_marks(const Work& work) const {
+    if (shift_ == 0)
+      return work([marks = room_](int64_t column, I) -> I& { return marks[column]; });
+    // The complement of a column is less than any mark, so that a table for all columns can take
+    // over the room.
+    struct Place {
+      I complement, mark;
+    };
+    work([places = reinterpret_cast<Place*>(room_), shift = shift_, last = uint64_t(size_ / 2 - 1)](
+             int64_t column, I least) -> I& {
+      const uint64_t product = uint64_t(column) * 0x9e3779b97f4a7c15;
+      // Of columns that follow each other at one distance, most meet nobody at their places. But at
+      // some distances they all share a few, and have to leave these by ways of their own.
+      const uint64_t step = product >> 32 | 1;
+      uint64_t place = product >> shift;
+      for (; places[place].mark >= least; place = (place + step) & last) {
+        if (places[place].complement == I(~column)) return places[place].mark;
+      }
+      places[place].complement = I(~column);
+      return places[place].mark;
+    });
   }
 
  private:
@@ -78,7 +87,7 @@ class ColumnTable {
 
   int64_t size_;
   int shift_;
-  Place* places_ = nullptr;
+  I* room_ = nullptr;
 };
 
 enum class Pass {

@@ -23,6 +23,8 @@ struct Csr {
   // Where a row's entries lie in val and indx.
   int64_t begin(int64_t row) const { return pntrb[row] - first; }
   int64_t end(int64_t row) const { return pntre[row] - first; }
+  // How many there are: none where a row ends before it starts.
+  int64_t length(int64_t row) const { return std::max<int64_t>(end(row) - begin(row), 0); }
   int64_t column(int64_t entry) const { return indx[entry] - base; }
   int64_t diagonal_rows() const { return std::min(rows, columns); }
   // Whether each row starts where the one before it ends. A matrix without rows may have no arrays.
@@ -35,7 +37,7 @@ struct Csr {
     double sum = 0;
     for (int64_t i = 0; i < samples; ++i) {
       const int64_t row = i * rows / samples;
-      sum += double(end(row) - begin(row));
+      sum += double(length(row));
     }
     return int64_t(sum / double(samples) * double(rows));
   }

@@ -101,9 +101,9 @@ struct NoValues {
 };
 
 // Fills rows whose places are known, where kFinds is not set, or finds the places too.
-template <bool kFinds, bool kHasAllColumns, class T, class I, class ForTerms, class Values>
-void fill_rows(const Range& rows, const CsrResult<T, I> c, const ColumnTable<I> table,
-               ForTerms for_terms, const Values values) {
+template <bool kFinds, class T, class I, class Marks, class ForTerms, class Values>
+void fill_rows(const Range& rows, const CsrResult<T, I> c, const Marks mark_of, ForTerms for_terms,
+               const Values values) {
   for (int64_t row = rows.start; row < rows.end(); ++row) {
     // Marks are positions, counted from 1; those from earlier rows are lower.
     const I first = I(c.pntr[row] - c.base + 1), end = I(c.pntr[row + 1] - c.base + 1);
@@ -111,12 +111,12 @@ void fill_rows(const Range& rows, const CsrResult<T, I> c, const ColumnTable<I> 
     bool is_full = false;
     if constexpr (!kFinds) {
       for (; next < end; ++next) {
-        table.template mark<kHasAllColumns>(c.indx[next - 1] - c.base, first) = next;
+        mark_of(c.indx[next - 1] - c.base, first) = next;
       }
       values.clear(first - 1, next - first);
     }
     for_terms(row, [&](int64_t column, const auto& term) {
-      I& mark = table.template mark<kHasAllColumns>(column, first);
+      I& mark = mark_of(column, first);
       if (mark >= first) {
         values.add(mark - 1, term);
       } else if (kFinds && next == end) {
@@ -139,37 +139,32 @@ void fill_rows(const Range& rows, const CsrResult<T, I> c, const ColumnTable<I> 
   }
 }
 
-template <bool kHasAllColumns, class T, class I, class ForTerms, class Values>
-void make_rows(const Range& rows, Pass pass, const CsrResult<T, I>& c, const ColumnTable<I>& table,
-               ForTerms for_terms, const Values& values) {
-  switch (pass) {
-    case Pass::kCount:
-      for (int64_t row = rows.start; row < rows.end(); ++row) {
-        I count = 0;
-        for_terms(row, [&, table, least = I(row + 1)](int64_t column, const auto&) {
-          I& mark = table.template mark<kHasAllColumns>(column, least);
-          count += mark != least;
-          mark = least;
-        });
-        c.pntr[row + 1] = count;
-      }
-      return;
-    case Pass::kFill:
-      return fill_rows<true, kHasAllColumns>(rows, c, table, for_terms, values);
-    case Pass::kPattern:
-      return fill_rows<true, kHasAllColumns>(rows, c, table, for_terms, NoValues{});
-    case Pass::kValues:
-      return fill_rows<false, kHasAllColumns>(rows, c, table, for_terms, values);
-  }
-}
-
 // Makes rows of c. for_terms(row, add) calls add(column, term) for all that a row is the sum of.
 // Callers capture their matrices by value: the compiler then knows that no store changes them.
 template <class T, class I, class ForTerms, class Values>
 void make_rows(const Range& rows, Pass pass, const CsrResult<T, I>& c, const ColumnTable<I>& table,
                ForTerms for_terms, const Values& values) {
-  if (table.has_all_columns()) return make_rows<true>(rows, pass, c, table, for_terms, values);
-  make_rows<false>(rows, pass, c, table, for_terms, values);
+  table.with_marks([&](const auto& mark_of) {
+    switch (pass) {
+      case Pass::kCount:
+        for (int64_t row = rows.start; row < rows.end(); ++row) {
+          I count = 0;
+          for_terms(row, [&, mark_of, least = I(row + 1)](int64_t column, const auto&) {
+            I& mark = mark_of(column, least);
+            count += mark != least;
+            mark = least;
+          });
+          c.pntr[row + 1] = count;
+        }
+        return;
+      case Pass::kFill:
+        return fill_rows<true>(rows, c, mark_of, for_terms, values);
+      case Pass::kPattern:
+        return fill_rows<true>(rows, c, mark_of, for_terms, NoValues{});
+      case Pass::kValues:
+        return fill_rows<false>(rows, c, mark_of, for_terms, values);
+    }
+  });
 }
 
 }  // namespace dod

@@ -145,13 +145,14 @@ int workers_for(const Csr<T, I>& a) {
 }
 
 // What the processor loses where rows end, as bytes that it could read meanwhile. It guesses where
-// that is, and is wrong where a row is longer or shorter than the last one. Of few rows it knows
-// the lengths by heart.
+// that is, and is wrong where a row is longer or shorter than the last one. If each thread has few
+// rows, it soon knows their lengths by heart: slices of them would take up to 1.2 times as long, of
+// more rows less than half the time.
 template <class T, class I>
 double wrong_guesses(const Csr<T, I>& a) {
-  constexpr int64_t kFewRows = 8192;
+  constexpr int64_t kFewRows = 14'000;
   constexpr double kBytes = 128;
-  if (a.rows <= kFewRows) return 0;
+  if (a.rows <= kFewRows * threads_for_entries(double(a.entries() + a.rows))) return 0;
   int64_t guesses = 0;
   for (int64_t row = 1; row < a.rows; ++row) {
     guesses += a.end(row) - a.begin(row) != a.end(row - 1) - a.begin(row - 1);

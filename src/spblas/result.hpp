@@ -16,8 +16,7 @@ auto product_bound(const Csr<T, I>& a, const Csr<T, I>& b) {
   return [=](int64_t row) {
     int64_t entries = 0;
     for (int64_t entry = a.begin(row); entry < a.end(row); ++entry) {
-      const int64_t inner = a.column(entry);
-      entries += b.end(inner) - b.begin(inner);
+      entries += b.length(a.column(entry));
     }
     return entries;
   };
@@ -33,7 +32,7 @@ double sampled_work(const Csr<T, I>& a, const Csr<T, I>& b) {
   double sum = 0;
   for (int64_t i = 0; i < samples; ++i) {
     const int64_t row = i * a.rows / samples;
-    sum += double(a.end(row) - a.begin(row) + products(row));
+    sum += double(a.length(row) + products(row));
   }
   return samples ? sum * double(a.rows) / double(samples) : 0;
 }
@@ -82,24 +81,27 @@ template <class T, class I, class Bound, class Kernel>
 bool run_pass(Pass pass, const Csr<T, I>& a, int64_t columns, int threads, const CsrResult<T, I>& c,
               const Bound& bound, const Kernel& kernel) {
   std::atomic<bool> has_memory = true;
-  // A thread's table is as large as its longest row needs, whatever the number of columns. But it
-  // is faster with a place for each, where these are few to clear for the rows that it serves.
+  // A place for each column is the fastest table, where they are few to clear for the rows that a
+  // thread makes. Otherwise a table is as large as the longest row needs.
   constexpr int64_t kColumnsForRow = 8;
   const bool has_few_columns = columns <= kColumnsForRow * a.rows / threads;
+  const auto table_for = [&](Range some) {
+    if (has_few_columns) return ColumnTable<I>::for_all(columns);
+    int64_t longest = 0;
+    for (int64_t row = some.start; row < some.end(); ++row) {
+      longest = std::max(longest, pass == Pass::kCount ? int64_t{bound(row)}
+                                                       : int64_t{c.pntr[row + 1]} - c.pntr[row]);
+    }
+    return ColumnTable<I>::for_rows(longest, columns);
+  };
   for_rows(a, threads, [&] {
-    using Place = typename ColumnTable<I>::Place;
-    return [&, places = Buffer<Place>(), size = int64_t{0}](Range some) mutable {
-      int64_t longest = has_few_columns ? columns : 0;
-      for (int64_t row = some.start; row < some.end() && longest < columns; ++row) {
-        longest = std::max(longest, pass == Pass::kCount ? int64_t{bound(row)}
-                                                         : int64_t{c.pntr[row + 1]} - c.pntr[row]);
-      }
-      auto table = ColumnTable<I>::for_rows(longest, columns);
+    return [&, places = Buffer<I>(), size = int64_t{0}](Range some) mutable {
+      auto table = table_for(some);
       if (table.size() > size) {
         places.reset();
-        places = allocate<Place>(table.size());
+        places = allocate<I>(table.size());
         size = places ? table.size() : 0;
-        std::fill_n(places.get(), size, Place{});
+        std::fill_n(places.get(), size, I{});
       }
       if (table.size() > size) return has_memory.store(false, std::memory_order_relaxed);
       table.use(places.get());
