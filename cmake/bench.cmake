@@ -29,6 +29,9 @@ if(benchmark_FOUND)
   endif()
   # gemmlowp chooses its kernels when it is compiled.
   set_source_files_properties(bench/blas/low_precision.cpp PROPERTIES COMPILE_OPTIONS -mavx2)
+  # The plain loops that we compare with know the processor.
+  set_source_files_properties(bench/spblas/csrmv.cpp bench/sparse/mv.cpp
+                              PROPERTIES COMPILE_OPTIONS -march=native)
 endif()
 
 # Every bench/demo/<routine>.cpp adds a row to ./demo.

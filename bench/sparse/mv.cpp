@@ -1,5 +1,6 @@
 // Repeated products of a handle with a vector, after optimize, against our product without a
-// handle, Eigen and librsb; all with 32-bit integers.
+// handle, a plain loop on all threads that is compiled for the processor, Eigen and librsb; all
+// with 32-bit integers.
 #include <dod/spblas.h>
 
 #include "bench/sparse/problem.hpp"
@@ -21,6 +22,19 @@ std::vector<bench::Subject> subjects(bench::Make make) {
       dod_spblas_lp64_dod_dcsrmv("N", &p->rows, &p->rows, &one, "GLNC", p->val.data(),
                                  p->indx.data(), p->pntr.data(), p->pntr.data() + 1, p->x.data(),
                                  &zero, p->y.data());
+    };
+  }));
+  all.push_back(bench::subject("plain", "", make, 1, [](auto p) {
+    return [=] {
+      const double *const val = p->val.data(), *const x = p->x.data();
+      const int32_t *const indx = p->indx.data(), *const pntr = p->pntr.data();
+      double* const y = p->y.data();
+#pragma omp parallel for
+      for (int32_t i = 0; i < p->rows; ++i) {
+        double sum = 0;
+        for (int32_t k = pntr[i]; k < pntr[i + 1]; ++k) sum += val[k] * x[indx[k]];
+        y[i] = sum;
+      }
     };
   }));
 #ifdef HAS_EIGEN
@@ -45,7 +59,7 @@ std::vector<bench::Subject> subjects(bench::Make make) {
 }
 
 bench::Comparison compare(const char* name, bench::Make make) {
-  return {name, {10'000, 1'000'000, 10'000'000}, subjects(make)};
+  return {name, {10'000, 60'000, 500'000, 4'000'000, 20'000'000}, subjects(make)};
 }
 
 const bench::Comparison comparisons[] = {compare("d_mv_poisson", bench::poisson),

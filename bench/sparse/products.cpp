@@ -1,9 +1,48 @@
-// Products of sparse matrices, A A and R A R^T, against GraphBLAS.
+// Products of sparse matrices, A A and R A R^T, against GraphBLAS and the two passes of textbooks.
 #include "bench/sparse/products.hpp"
 
 namespace {
 
 using bench::Make;
+
+// On one thread: first the number of entries of each row, then the entries.
+bench::Matrix two_passes(const bench::Matrix& a) {
+  const int64_t n = a.rows();
+  bench::Matrix c;
+  c.pntr.resize(n + 1);
+  std::vector<int64_t> last(n, -1);
+  const auto each_term = [&](int64_t row, const auto& visit) {
+    for (int64_t i = a.pntr[row]; i < a.pntr[row + 1]; ++i) {
+      for (int64_t j = a.pntr[a.indx[i]]; j < a.pntr[a.indx[i] + 1]; ++j) {
+        visit(a.indx[j], a.val[i] * a.val[j]);
+      }
+    }
+  };
+  for (int64_t row = 0; row < n; ++row) {
+    int64_t count = 0;
+    each_term(row, [&](int64_t column, double) {
+      count += last[column] != row;
+      last[column] = row;
+    });
+    c.pntr[row + 1] = c.pntr[row] + count;
+  }
+  c.indx.resize(c.pntr[n]);
+  c.val.resize(c.pntr[n]);
+  std::fill(last.begin(), last.end(), -1);
+  for (int64_t row = 0; row < n; ++row) {
+    int64_t next = c.pntr[row];
+    each_term(row, [&](int64_t column, double value) {
+      if (last[column] < c.pntr[row]) {
+        last[column] = next;
+        c.indx[next] = column;
+        c.val[next++] = value;
+      } else {
+        c.val[last[column]] += value;
+      }
+    });
+  }
+  return c;
+}
 
 std::vector<bench::Subject> squares(Make make) {
   std::vector<bench::Subject> all = {{"ours", "", [=](int64_t entries) -> std::function<void()> {
@@ -17,6 +56,9 @@ std::vector<bench::Subject> squares(Make make) {
                                           dod_sparse_destroy_i8(c);
                                         };
                                       }}};
+  all.push_back({"two_passes", "", [=](int64_t entries) -> std::function<void()> {
+                   return [a = make(entries)] { two_passes(a); };
+                 }});
 #ifdef HAS_GRAPHBLAS
   all.push_back({"graphblas", bench::kGraphBlas, [=](int64_t entries) -> std::function<void()> {
                    const bench::Matrix made = make(entries);
@@ -73,7 +115,7 @@ bench::Matrix pixel_columns(int64_t entries) {
   return a;
 }
 
-const std::vector<int64_t> sizes = {10'000, 1'000'000, 10'000'000};
+const std::vector<int64_t> sizes = {300, 17'000, 1'000'000, 10'000'000};
 const bench::Comparison comparisons[] = {
     {"square_poisson", sizes, squares(bench::poisson)},
     {"square_banded", sizes, squares(bench::banded)},

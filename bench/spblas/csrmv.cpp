@@ -1,5 +1,5 @@
-// Sparse matrix times vector against a plain loop whose rows are shared evenly, and against the
-// memory.
+// Sparse matrix times vector against a plain loop whose rows are shared evenly, compiled for the
+// processor, and against the memory.
 #include <dod/spblas.h>
 
 #include "bench/spblas/matrices.hpp"
@@ -42,7 +42,7 @@ int64_t bytes(const Matrix& a) { return 16 * a.val.size() + 24 * a.rows(); }
 // With the transposed product, which writes to the whole vector from every thread, for comparison.
 bench::Comparison compare(const char* name, Matrix (*make)(int64_t)) {
   return {name,
-          {10'000, 100'000, 10'000'000},
+          {10'000, 60'000, 500'000, 4'000'000, 20'000'000},
           {ours("ours", 'N', make), even_rows(make), bench::copy_of(bytes, make),
            ours("transposed", 'T', make)}};
 }
