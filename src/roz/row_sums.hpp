@@ -93,8 +93,9 @@ class RowSums {
     }
   }
 
+  // Inlined, so that the sums stay in registers.
   template <class Run>
-  void each_element(int64_t i, const Run& run) const {
+  [[gnu::always_inline]] void each_element(int64_t i, const Run& run) const {
     const Pattern<I>& pattern = a_.pattern;
     if (by_rows_) {
       for (int64_t k = pattern.begin(i); k < pattern.end(i); ++k) {

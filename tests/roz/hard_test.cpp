@@ -145,8 +145,8 @@ TEST_F(HardTest, ReportsSingularDefiniteMatrices) {
   }
 }
 
-// Marked rows keep all others where they are, also those without a good pivot. What that spoils,
-// the whole solve mends or reports.
+// The other rows are eliminated by themselves, for which they must be regular. Without the two marked
+// nodes, the lattice with zeros isn't.
 TEST_F(HardTest, SolvesOrReportsWithMarkedRows) {
   for_each_hard_matrix(
       []<class T, class I>(int mtype, const HardCase& one, const SparseMatrix<T, I>& m) {
@@ -157,9 +157,8 @@ TEST_F(HardTest, SolvesOrReportsWithMarkedRows) {
         Vector<T> b = random_vector<T>(2 * m.n), x(b.size());
         const int of_factor = solver.call(12, m, 1, nullptr, x.data());
         const int error = of_factor ? of_factor : solver.call(33, m, 2, b.data(), x.data());
-        const std::string name = one.name;
-        if (name == "circuit" || name == "flow") {
-          EXPECT_EQ(error, 0);
+        if (sizeof(Real<T>) == 8) {
+          EXPECT_EQ(error == 0, one.solvable && std::string(one.name) != "lattice with zeros");
         }
         if (error == 0) expect_solved(m, x, b);
       });
