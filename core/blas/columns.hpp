@@ -15,8 +15,8 @@ namespace dod::core {
 // to other lanes, so that with a reproducibility mode sums begin in the first row, wherever A lies.
 inline bool may_align_sums() { return processor_profile().mode == kBranchOff; }
 
-// Calls step(count, i) for the rows of a pass over columns that begin at a. The short step takes whole
-// elements: complex ones can lie half of one off, and then no address is aligned.
+// Calls step(count, i) for the rows of a pass over columns that begin at a. The short step takes
+// whole elements: complex ones can lie half of one off, and then no address is aligned.
 template <int kBytes, class T, class Step>
 DOD_INLINED inline void each_row(int64_t m, const T* a, bool align, Step step) {
   constexpr int kLanes = kBytes / sizeof(Real<T>);

@@ -9,8 +9,8 @@
 namespace dod {
 namespace {
 
-// y + alpha x. Where x lies half an element off, the next one is read; so the last one goes by itself,
-// from a place that suits it.
+// y + alpha x. Where x lies half an element off, the next one is read; so the last one goes by
+// itself, from a place that suits it.
 template <class Kernel>
 int add(Kernel* kernel, long n, float alpha, float alpha_i, float* x, long incx, float* y,
         long incy) {
@@ -66,12 +66,12 @@ int multiply_upper(bool hermitian, Kernel* kernel, long n, long columns, double 
 }  // namespace
 }  // namespace dod
 
-#define AXPY(kernel)                                                                              \
-  extern "C" int __real_##kernel(long, long, long, float, float, float*, long, float*, long,      \
-                                 float*, long);                                                   \
-  extern "C" int __wrap_##kernel(long n, long, long, float alpha, float alpha_i, float* x,        \
-                                 long incx, float* y, long incy, float*, long) {                  \
-    return dod::add(__real_##kernel, n, alpha, alpha_i, x, incx, y, incy);                        \
+#define AXPY(kernel)                                                                         \
+  extern "C" int __real_##kernel(long, long, long, float, float, float*, long, float*, long, \
+                                 float*, long);                                              \
+  extern "C" int __wrap_##kernel(long n, long, long, float alpha, float alpha_i, float* x,   \
+                                 long incx, float* y, long incy, float*, long) {             \
+    return dod::add(__real_##kernel, n, alpha, alpha_i, x, incx, y, incy);                   \
   }
 #define GEMV(R, kernel)                                                                           \
   extern "C" int __real_##kernel(long, long, long, R, R, R*, long, R*, long, R*, long, R*);       \

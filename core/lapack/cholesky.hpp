@@ -53,8 +53,8 @@ class Cholesky {
   Matrix<T> a_;
 };
 
-// The kernels take a pivot that isn't a number for a good one, which spoils all that follow. info is
-// theirs, and diagonal(j) element j of the factor's diagonal.
+// The kernels take a pivot that isn't a number for a good one, which spoils all that follow. info
+// is theirs, and diagonal(j) element j of the factor's diagonal.
 template <class DiagonalElement>
 int64_t first_failure(int64_t info, int64_t n, const DiagonalElement& diagonal) {
   for (int64_t j = 0; info == 0 && j < n; ++j) {

@@ -1,5 +1,5 @@
-/* Symmetric and Hermitian indefinite matrices: factorizations and solves, and the partial factorization
- * without interchanges. */
+/* Symmetric and Hermitian indefinite matrices: factorizations and solves, and the partial
+ * factorization without interchanges. */
 #ifndef DOD_LAPACK_INDEFINITE_H
 #define DOD_LAPACK_INDEFINITE_H
 

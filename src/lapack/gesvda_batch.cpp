@@ -15,8 +15,8 @@ namespace {
 // What the call as a whole fails with, apart from invalid arguments.
 enum Status : int64_t { kNoMemory = 1, kNullAddress = 4 };
 
-// What a matrix with a NaN or an infinite entry fails with. LAPACK says so for a NaN, but may search
-// for ever where an entry is infinite.
+// What a matrix with a NaN or an infinite entry fails with. LAPACK says so for a NaN, but may
+// search for ever where an entry is infinite.
 constexpr int64_t kNoNumber = -4;
 
 // Which singular values count.

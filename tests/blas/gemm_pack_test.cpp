@@ -38,7 +38,7 @@ class GemmPackTest : public testing::Test {
 
   // A buffer of exactly the promised size, at an address that suits nothing in particular.
   static Vector<T> pack(char identifier, char trans, Shape s, T alpha, const Vector<T>& x,
-                             int64_t ld) {
+                        int64_t ld) {
     Vector<T> buffer(R::size(&identifier, &s.m, &s.n, &s.k) / sizeof(T));
     R::pack(&identifier, &trans, &s.m, &s.n, &s.k, &alpha, x.data(), &ld, buffer.data());
     return buffer;

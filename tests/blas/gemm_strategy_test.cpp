@@ -24,11 +24,12 @@ struct Routines {
   static constexpr const char* packed = DOD_KERNEL_NAME(T, packed);
 };
 
-// Makes the library believe in a processor of that class.
+// Makes the library believe in a processor of that class, as far as this one can run its kernels.
 void pretend(Processor processor) {
+  static const int32_t machine = processor_profile().code_path;
   constexpr int32_t kCodePaths[] = {0, 2, 2, dod::kSse4, 2, dod::kAvx, 0, dod::kAvx2, 0};
   ProcessorProfile& profile = processor_profile();
-  profile.code_path = kCodePaths[processor];
+  profile.code_path = std::min(kCodePaths[processor], machine);
   profile.corvane = processor != kBarcelona && processor != kBulldozer;
   profile.barcelona = processor == kBarcelona;
   profile.zen = processor == kBulldozer;

@@ -75,9 +75,9 @@ TEST_F(Ger, ThreadsFollowSizeAndReproducibility) {
            Case{1000, 8, 1, dod::kBranchOff, 12, 1},
            Case{1000, 8, 8, dod::kBranchOff, 12, 3},
        }) {
+    pretend(c.code_path);
     dod::processor_profile().mode = c.mode;
     dod::processor_profile().auto_branch = c.automatic;
-    dod::processor_profile().code_path = c.code_path;
     dod_serv_set_num_threads(c.threads);
     const int64_t m = 64, one = 1;
     const double alpha = 1;

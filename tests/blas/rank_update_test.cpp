@@ -103,8 +103,8 @@ struct Case {
     EXPECT_EQ(touched, 0) << describe();
   }
 
-  void call(const Vector<T>& a, int64_t lda, const Vector<T>& b, int64_t ldb,
-            Vector<T>& c, int64_t ldc, char first, char second) const {
+  void call(const Vector<T>& a, int64_t lda, const Vector<T>& b, int64_t ldb, Vector<T>& c,
+            int64_t ldc, char first, char second) const {
     using R = Routines<T>;
     if (kind == kGemmt) {
       R::gemmt(&uplo, &first, &second, &n, &k, &alpha, a.data(), &lda, b.data(), &ldb, &beta,

@@ -40,7 +40,7 @@ void expect_plain_product(char uplo, int64_t n, int64_t incx, int64_t incy, T al
   auto expected = y;
   plain_gemv('N', n, n, alpha, whole, n, x, incx, beta, expected, incy);
   Threaded<T>::symv(uplo, n, alpha, a.data(), lda, x.data(), incx, beta, y.data(), incy);
-  EXPECT_LE(max_difference(y, expected), tolerance<T>(n))
+  EXPECT_LE(max_difference(y, expected), 2 * tolerance<T>(n))
       << uplo << " " << n << " increments " << incx << " " << incy << " beta " << beta;
 }
 

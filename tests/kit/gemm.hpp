@@ -78,8 +78,8 @@ struct GemmData {
   // How far result is from alpha op(A) op(B) + beta C, in units of the expected rounding error.
   double error(T alpha, const Vector<T>& result) const {
     Vector<T> expected = c;
-    plain_gemm(transa, transb, m, n, k, alpha, Vector<T>(a.begin(), a.end()), lda, b, ldb,
-               beta, expected, ldc);
+    plain_gemm(transa, transb, m, n, k, alpha, Vector<T>(a.begin(), a.end()), lda, b, ldb, beta,
+               expected, ldc);
     return max_difference(result, expected) / tolerance<T>(k);
   }
 };

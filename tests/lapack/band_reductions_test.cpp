@@ -240,8 +240,7 @@ double bidiagonal_error(Shape s, int64_t orient, bool least_work = false) {
   }
   Vector<T> work(1), stored_again = stored;
   int64_t lwork = -1, info = -77;
-  const auto call = [&](const char* vect, int64_t columns, Vector<T>& band,
-                        Vector<T>& b) {
+  const auto call = [&](const char* vect, int64_t columns, Vector<T>& band, Vector<T>& b) {
     Routines<T>::bidiagonal(vect, &orient, &s.m, &s.n, &columns, &s.kl, &s.ku, band.data(), &lda,
                             q.a.data(), &s.m, pt.a.data(), &s.n, c.a.data(), &s.m, b.data(), &lwork,
                             &info);

@@ -55,8 +55,8 @@ struct Band {
 
 // The largest error of op(A) X = B, where columns are n long and ldb apart.
 template <class T>
-double equation_error(Band<T>& a, char trans, int64_t nrhs, const Vector<T>& x,
-                      const Vector<T>& b, int64_t ldb) {
+double equation_error(Band<T>& a, char trans, int64_t nrhs, const Vector<T>& x, const Vector<T>& b,
+                      int64_t ldb) {
   double error = 0, scale = 1;
   for (int64_t c = 0; c < nrhs; ++c) {
     std::vector<Wide<T>> sum(a.n);

@@ -211,8 +211,8 @@ TYPED_TEST(CompactFactorsTest, CholeskyMultipliesBack) {
 // Applies the reflectors that a QR factorization stored to the matrix, which must become R.
 // Infinite when one of them is no reflector.
 template <class T>
-double reflected_error(int64_t m, int64_t n, const Vector<T>& matrix,
-                       const Vector<T>& factors, const Vector<T>& tau) {
+double reflected_error(int64_t m, int64_t n, const Vector<T>& matrix, const Vector<T>& factors,
+                       const Vector<T>& tau) {
   std::vector<Wide<T>> a(matrix.begin(), matrix.end());
   const auto conjugate = [](Wide<T> x) { return conj_if(true, x); };
   double error = 0;

@@ -18,19 +18,19 @@ using namespace test;
 // The routines for one kind of matrix, with those of the core library beside them.
 template <class T, bool kHermitian>
 struct Routines;
-#define ROUTINES(p, T, sy, sp, hermitian)                                \
-  template <>                                                            \
-  struct Routines<T, hermitian> {                                        \
-    using Element = T;                                                   \
-    static constexpr bool kHermitian = hermitian;                        \
-    static constexpr auto* factor = dod_lapack_##p##sy##trf;             \
-    static constexpr auto* factor_packed = dod_lapack_##p##sp##trf;      \
-    static constexpr auto* solve = dod_lapack_##p##sy##trs;              \
-    static constexpr auto* solve_packed = dod_lapack_##p##sp##trs;       \
-    static constexpr auto* panel = dod_lapack_##p##la##sy##f;            \
-    static constexpr auto* panel_packed = dod_lapack_##p##la##sp##f;     \
-    static constexpr auto* kernel = dod_lapack_x##p##sy##trf;            \
-    static constexpr const char* vector_product = #p "gemv";             \
+#define ROUTINES(p, T, sy, sp, hermitian)                            \
+  template <>                                                        \
+  struct Routines<T, hermitian> {                                    \
+    using Element = T;                                               \
+    static constexpr bool kHermitian = hermitian;                    \
+    static constexpr auto* factor = dod_lapack_##p##sy##trf;         \
+    static constexpr auto* factor_packed = dod_lapack_##p##sp##trf;  \
+    static constexpr auto* solve = dod_lapack_##p##sy##trs;          \
+    static constexpr auto* solve_packed = dod_lapack_##p##sp##trs;   \
+    static constexpr auto* panel = dod_lapack_##p##la##sy##f;        \
+    static constexpr auto* panel_packed = dod_lapack_##p##la##sp##f; \
+    static constexpr auto* kernel = dod_lapack_x##p##sy##trf;        \
+    static constexpr const char* vector_product = #p "gemv";         \
   };
 ROUTINES(s, float, sy, sp, false)
 ROUTINES(d, double, sy, sp, false)
@@ -100,8 +100,8 @@ int64_t factor_by_columns(char uplo, int64_t n, typename R::Element* a, int64_t 
   return info;
 }
 
-// The largest difference between a matrix and the product of its factors. Those of U are the factors
-// of L for rows and columns in reverse.
+// The largest difference between a matrix and the product of its factors. Those of U are the
+// factors of L for rows and columns in reverse.
 template <class R>
 double difference(const Indefinite<R>& matrix, const Indefinite<R>& factor,
                   const std::vector<int64_t>& pivots) {
@@ -113,13 +113,13 @@ double difference(const Indefinite<R>& matrix, const Indefinite<R>& factor,
   const auto at = [&](int64_t i, int64_t j) -> W& { return product[i + j * n]; };
   for (int64_t k = n - 1; k >= 0; --k) {
     const int64_t pivot = pivots[place(k)], last = k;
-    const auto f = [&](int64_t i, int64_t j) { return widen(factor.a[place(i) + place(j) * factor.lda]); };
+    const auto f = [&](int64_t i, int64_t j) {
+      return widen(factor.a[place(i) + place(j) * factor.lda]);
+    };
     if (pivot < 0) --k;
     const W d21 = pivot < 0 ? f(last, k) : W(0);
     const W d[2][2] = {{f(k, k), mirrored(d21)}, {d21, f(last, last)}};
-    const auto l = [&](int64_t i, int64_t c) {
-      return i <= last ? W(i == k + c) : f(i, k + c);
-    };
+    const auto l = [&](int64_t i, int64_t c) { return i <= last ? W(i == k + c) : f(i, k + c); };
     for (int64_t j = k; j < n; ++j) {
       for (int64_t c = 0; c <= last - k; ++c) {
         W scaled = 0;
@@ -236,7 +236,8 @@ TYPED_TEST(IndefiniteTest, FactorsLikeTheReferenceAndSolves) {
   }
 }
 
-// Matrices of low rank leave nothing but zeros and rounding errors, of which pivots have to be found.
+// Matrices of low rank leave nothing but zeros and rounding errors, of which pivots have to be
+// found.
 TYPED_TEST(IndefiniteTest, FactorsOfSingularMatricesMultiplyBack) {
   using R = TypeParam;
   using T = typename R::Element;
@@ -254,7 +255,8 @@ TYPED_TEST(IndefiniteTest, FactorsOfSingularMatricesMultiplyBack) {
       }
       for (int64_t j = 0; j < n; ++j) {
         for (int64_t i = 0; i < n; ++i) {
-          matrix.a[i + j * matrix.lda] += (r % 2 ? T(-1) : T(1)) * v[i] * conj_if(R::kHermitian, v[j]);
+          matrix.a[i + j * matrix.lda] +=
+              (r % 2 ? T(-1) : T(1)) * v[i] * conj_if(R::kHermitian, v[j]);
         }
       }
     }
@@ -268,7 +270,8 @@ TYPED_TEST(IndefiniteTest, FactorsOfSingularMatricesMultiplyBack) {
     R::factor(&uplo, &n, factor.a.data(), &matrix.lda, pivots.data(), work.data(), &lwork, &info);
     EXPECT_LT(difference(matrix, factor, pivots), allowed) << where;
     if (info) EXPECT_EQ(factor.a[(info - 1) * (matrix.lda + 1)], T{}) << where;
-    R::kernel(&uplo, &n, of_kernel.a.data(), &matrix.lda, pivots.data(), work.data(), &lwork, &info);
+    R::kernel(&uplo, &n, of_kernel.a.data(), &matrix.lda, pivots.data(), work.data(), &lwork,
+              &info);
     EXPECT_LT(difference(matrix, of_kernel, pivots), allowed) << where;
     R::factor_packed(&uplo, &n, ap.data(), pivots.data(), &info);
     of_packed.unpack(ap);
@@ -276,8 +279,9 @@ TYPED_TEST(IndefiniteTest, FactorsOfSingularMatricesMultiplyBack) {
   }
 }
 
-// A panel leaves the rest of the triangle up to date, in both kinds of storage: factored by columns,
-// it gives what the whole matrix does. Every width makes pairs of columns meet the panel's edge.
+// A panel leaves the rest of the triangle up to date, in both kinds of storage: factored by
+// columns, it gives what the whole matrix does. Every width makes pairs of columns meet the panel's
+// edge.
 TYPED_TEST(IndefiniteTest, PanelsEqualColumns) {
   using R = TypeParam;
   using T = typename R::Element;
@@ -307,7 +311,8 @@ TYPED_TEST(IndefiniteTest, PanelsEqualColumns) {
       const int64_t corner = uplo == 'L' ? kb : 0;
       factor_by_columns<R>(uplo, n - kb, &factor.a[corner * (matrix.lda + 1)], matrix.lda,
                            &pivots[corner]);
-      for (int64_t j = corner; j < corner + n - kb; ++j) pivots[j] += pivots[j] > 0 ? corner : -corner;
+      for (int64_t j = corner; j < corner + n - kb; ++j)
+        pivots[j] += pivots[j] > 0 ? corner : -corner;
       EXPECT_EQ(pivots, expected_pivots) << uplo << nb;
       EXPECT_LT(max_difference(factor.a, expected.a), this->allowed(n)) << uplo << nb;
     }
