@@ -148,6 +148,8 @@ int32_t factorize_and_solve(const roz::Phases& phases, const roz::Call<I>& call,
     int32_t error = take_values<T>(solver);
     c.a_values = given;
     if (error == roz::kDone) error = factorize<T>(solver);
+    // Nobody can use them, and the disk may be full.
+    if (error == roz::kNotStored) solver.factors[c.matrix_index].files = nullptr;
     if (error != roz::kDone) return error;
   }
   if (!phases.solves() || call.nrhs == 0) return roz::kDone;
