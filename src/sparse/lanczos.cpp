@@ -293,7 +293,7 @@ class Lanczos {
     found_.insert(found_.end(), pairs.begin(), pairs.end());
     // What these lack, zeros that are found at right angles to them have instead.
     for (const Found& pair : pairs) {
-      const double error = pair.residual / sizes_(pair.value);
+      const double error = std::min(pair.residual / sizes_(pair.value), search_.tolerance);
       sizes_.least = std::max(sizes_.least, double(n_) * error * error * std::abs(pair.value));
     }
     std::sort(found_.begin(), found_.end(),
