@@ -223,8 +223,7 @@ TEST_F(DistributedSolverTest, CountsEigenvaluesAroundAShift) {
 
 // The solution of one call.
 template <class T, class I>
-Vector<T> solve(Solver<T, I>& solver, int phase, const SparseMatrix<T, I>& m,
-                     Vector<T> b) {
+Vector<T> solve(Solver<T, I>& solver, int phase, const SparseMatrix<T, I>& m, Vector<T> b) {
   Vector<T> x(b.size(), T(-1));
   EXPECT_EQ(solver.call(phase, m, int(int64_t(b.size()) / m.n), b.data(), x.data()), 0)
       << "phase " << phase;
@@ -591,13 +590,15 @@ FRESH_CASE(on_half_a_node) {
   const auto m = laplacian<double>(20, 3);
   void* handle[64] = {};
   int64_t vazav[64] = {}, error = -77;
-  const int64_t one = 1, mtype = 2, phase = 12, quiet = 0;
+  const int64_t one = 1, mtype = 2, quiet = 0;
   const int32_t alone = -1;
-  const bool shared = is_shared("dgemm", [&] {
+  const auto call = [&](int64_t phase) {
     dod_cpds_zazive(handle, &one, &one, &mtype, &phase, &m.n, m.a.data(), m.ia.data(), m.ja.data(),
                     nullptr, &one, vazav, &quiet, nullptr, nullptr, &error, &alone);
-  });
+  };
+  const bool shared = is_shared("dgemm", [&] { call(12); });
   std::printf("error %d, shared %d", int(error), shared);
+  call(-1);
 }
 TEST_F(DistributedSolverTest, TakesItsShareOfTheNode) {
   if (process() != 0) return;
