@@ -42,18 +42,19 @@ Graph<I> copy_graph(int64_t n, const I* start, const I* neighbour, int64_t base)
   return graph;
 }
 
-// The same for METIS, which ends the process or never comes back if an edge doesn't stand in the
-// lists of both its ends, or a vertex stands in its own one. What the two ends of an edge add to a
-// sum makes zero.
+// The same for METIS, which ends the process or never comes back if an edge doesn't stand once in
+// the lists of both its ends, or a vertex stands in its own one. What the two ends of an edge add
+// to a sum makes zero.
 template <class I>
 bool take_graph(int64_t n, const I* start, const I* neighbour, int64_t base, Graph<I>& graph) {
   if (start[0] != base || !std::is_sorted(start, start + n + 1)) return false;
   graph = copy_graph(n, start, neighbour, base);
+  Array<I> seen(n, I(-1));
   uint64_t sum = 0;
   for (int64_t i = 0; i < n; ++i) {
     for (int64_t e = graph.start[i]; e < graph.start[i + 1]; ++e) {
       const int64_t j = graph.neighbour[e];
-      if (j < 0 || j >= n || j == i) return false;
+      if (j < 0 || j >= n || j == i || std::exchange(seen[j], I(i)) == i) return false;
       const uint64_t edge = scatter(scatter(std::min(i, j)) + std::max(i, j));
       sum += i < j ? edge : -edge;
     }

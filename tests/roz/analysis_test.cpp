@@ -203,7 +203,8 @@ TEST_F(AnalysisTest, ReportsWhatItCannotOrder) {
   EXPECT_EQ(Order<int64_t>(g, 2, 2).error, 0);
 }
 
-// A row among its own neighbours, an edge that only one end knows, and others that lead nowhere.
+// A row among its own neighbours, an edge that only one end knows or has twice, and others that
+// lead nowhere.
 TEST_F(AnalysisTest, RefusesWhatIsNoGraph) {
   const Neighbours<int32_t> good = neighbours_of(laplacian<double, int32_t>(30, 2));
   const auto error = [&](size_t place, int32_t neighbour) {
@@ -212,7 +213,7 @@ TEST_F(AnalysisTest, RefusesWhatIsNoGraph) {
     return Order<int32_t>(g, 2, 2).error;
   };
   EXPECT_EQ(error(0, good.of[0]), 0);
-  for (const int32_t wrong : {1, 500, 901, 0}) EXPECT_LT(error(0, wrong), -1) << wrong;
+  for (const int32_t wrong : {1, 500, 901, 0, good.of[1]}) EXPECT_LT(error(0, wrong), -1) << wrong;
   Neighbours<int32_t> g = good;
   std::swap(g.start[10], g.start[11]);
   EXPECT_LT((Order<int32_t>(g, 2, 2).error), -1);
