@@ -2,6 +2,7 @@
 // as the length deserves.
 #include "src/blas/threaded.hpp"
 #include "tests/kit/data.hpp"
+#include "tests/kit/guarded.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/threaded.hpp"
 #include "tests/kit/types.hpp"
@@ -128,7 +129,8 @@ TYPED_TEST(ElementwiseTest, EqualsPlainLoop) {
       for (auto [incx, incy] : {std::pair{1, 1}, {1, -1}, {3, 2}, {-2, 3}, {0, 1}, {1, 0}}) {
         if (operation.one_vector && incx <= 0) continue;  // nothing to do, as in every BLAS
         if ((!incx || !incy) && n > 9) continue;  // one element takes all terms, and their rounding
-        auto x = random_vector<T>(span(n, incx)), y = random_vector<T>(span(n, incy), 2);
+        auto x = guarded(random_vector<T>(span(n, incx))),
+             y = guarded(random_vector<T>(span(n, incy), 2));
         auto expected_x = x, expected_y = y;
         for (int64_t i = 0; i < n; ++i) {
           T &at_x = expected_x[position(i, n, incx)], &at_y = expected_y[position(i, n, incy)];
