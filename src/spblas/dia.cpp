@@ -136,10 +136,9 @@ void multiply_dia(const std::optional<Description>& given, bool plain, const Dia
   if (op.negative) alpha = -alpha;
   const int64_t diagonals = given ? a.diagonals : 0;
   const int threads = threads_for_entries(double(diagonals + 1) * double(rows) * double(n));
-  const int parts = parts_of(diagonals * rows * int64_t(sizeof(T)), threads);
-  run_even_parts(parts, threads, [&](int64_t index) {
+  run_team(threads, [&](Member member) {
     constexpr int64_t kRows = 2048;  // of C stay in the cache from one diagonal to the next
-    const Range mine = balanced_range(rows, index, parts);
+    const Range mine = member.share(rows);
     for (int64_t start = mine.start; start < mine.end(); start += kRows) {
       const Range part{start, std::min(kRows, mine.end() - start)};
       scale_rows(result, part, beta);
