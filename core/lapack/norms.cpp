@@ -18,14 +18,18 @@ constexpr int kLanes = 16;
 
 inline double modulus(float x) { return std::abs(x); }
 inline double modulus(double x) { return std::abs(x); }
+inline double modulus(const std::complex<float>& x) {
+  const double re = x.real(), im = x.imag();
+  return std::sqrt(re * re + im * im);
+}
 // The squares of the parts could overflow or vanish.
-template <class R>
-inline double modulus(const std::complex<R>& x) {
-  const R re = std::abs(x.real()), im = std::abs(x.imag());
-  const R large = re > im ? re : im, small = re > im ? im : re;
+inline double modulus(const std::complex<double>& x) {
+  const double re = std::abs(x.real()), im = std::abs(x.imag());
+  const double large = re > im ? re : im, small = re > im ? im : re;
   // Neither 0 / 0 nor infinity / infinity: callers can have their program end at those. With 1 in
   // place of the 2, the compiler would divide first and choose afterwards.
-  const R ratio = std::min(small, std::numeric_limits<R>::max()) / (large == 0 ? 2 : large);
+  const double ratio =
+      std::min(small, std::numeric_limits<double>::max()) / (large == 0 ? 2 : large);
   return large * std::sqrt(1 + ratio * ratio);
 }
 
