@@ -20,11 +20,6 @@ int32_t threads_for_region() {
   return dod_serv_get_max_threads();
 }
 
-template <class I>
-Solver<I>*& solver_in(void** handle) {
-  return reinterpret_cast<Solver<I>*&>(handle[0]);
-}
-
 // Settings on which the processes' messages depend.
 constexpr int kShared[] = {5, 7, 11, 12, 20, 25, 27, 30, 34, 35, 39, 59};
 
@@ -205,10 +200,13 @@ int32_t check(const roz::Phases& phases, const roz::Call<I>& call, const Solver<
 
 template <class I>
 int32_t run(void** handle, const roz::Call<I>& call, int32_t comm) {
-  Solver<I>*& solver = solver_in<I>(handle);
+  auto* const any = static_cast<roz::AnySolver*>(handle[0]);
+  const bool fits = !any || any->index_size == sizeof(I);
+  Solver<I>* solver = fits ? static_cast<Solver<I>*>(any) : nullptr;
   const auto keep = [&](std::unique_ptr<Solver<I>> other) {
     delete solver;
     solver = other.release();
+    handle[0] = static_cast<roz::AnySolver*>(solver);
     handle[1] = solver ? &solver->context : nullptr;
   };
   const roz::Phases* const phases = roz::find_phases(call.phase);
@@ -216,10 +214,13 @@ int32_t run(void** handle, const roz::Call<I>& call, int32_t comm) {
   Communicator all;
   if (!connect(comm, all)) {
     // A program may release its solver after MPI or the communicator.
-    if (ends) keep(nullptr);
-    return ends ? roz::kDone : roz::kBadInput;
+    if (!ends || !fits) return roz::kBadInput;
+    keep(nullptr);
+    return roz::kDone;
   }
-  int32_t error = ends ? roz::kDone : phases ? check(*phases, call, solver, all) : roz::kBadInput;
+  int32_t error = roz::kBadInput;
+  if (fits && ends) error = roz::kDone;
+  if (fits && phases) error = check(*phases, call, solver, all);
   error = compare(call, all, error);
   if (error != roz::kDone) return error;
   if (ends) {

@@ -132,7 +132,7 @@ struct Factor {
 };
 
 template <class I>
-struct Solver {
+struct Solver : roz::AnySolver {
   roz::Context<I> context{};
   const roz::MatrixType* type = nullptr;
   bool single = false;
@@ -156,6 +156,8 @@ struct Solver {
   Shown<I> shown;
   Array<Factor<I>> factors;
   Buffer<char> schur;  // of the fronts, kept from one factorization to the next
+
+  Solver() : roz::AnySolver{sizeof(I)} {}
 
   const Communicator& everybody() const { return teams[0].all; }
   roz::Pattern<I> pattern() const {

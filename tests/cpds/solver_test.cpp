@@ -438,6 +438,12 @@ TEST_F(DistributedSolverTest, FactorizesAgainAndKeepsSeveralFactors) {
   solver.mnum = 1;
   expect_solution(solver, 33, first, 2);
   expect_solution(solver, 23, second, 2);
+
+  Solver<double, int32_t> narrow;  // which can do nothing with that handle
+  narrow.handle[0] = solver.handle[0];
+  for (const int phase : {11, 33, -1}) EXPECT_EQ(narrow.phase(phase, {}), -1);
+  narrow.handle[0] = nullptr;
+  expect_solution(solver, 33, second, 2);
 }
 
 TEST_F(DistributedSolverTest, GivesAllProcessesTheSameError) {
