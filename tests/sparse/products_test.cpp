@@ -1,31 +1,22 @@
 // Sums and products of sparse handles and arrays, against plain loops over places.
 #include <dlfcn.h>
 #include <dod/serv.h>
-#include <unistd.h>
-
-#include <mutex>
-#include <set>
 
 #include "core/spblas/algebra.hpp"
+#include "tests/kit/meeting.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
 #include "tests/sparse/places.hpp"
 
-// The program defines the kernel itself, to see who calls it, and forwards.
-namespace {
-std::mutex calls_lock;
-std::set<pid_t> multiplying_threads;
-}  // namespace
+static test::Meeting meeting;
+
 void dod::dod_spblas_dbsr_multiply(const Bsr<double, int64_t>& a, const Bsr<double, int64_t>& b,
                                    const Range& rows, Pass pass,
                                    const CsrResult<double, int64_t>& c,
                                    const ColumnTable<int64_t>& table) {
   static const auto real = reinterpret_cast<decltype(&dod_spblas_dbsr_multiply)>(
       dlsym(RTLD_NEXT, "dod_spblas_dbsr_multiply"));
-  if (rows.length > 0) {
-    std::lock_guard guard(calls_lock);
-    multiplying_threads.insert(gettid());
-  }
+  if (rows.length > 0) meeting.attend();
   real(a, b, rows, pass, c, table);
 }
 
@@ -355,11 +346,10 @@ TEST(SparseProductTest, SharesTheRows) {
       for (int64_t i = 0; i < rows * 5000; ++i) stored.entries.push_back({i / 5000, i % 5000, 1.0});
     }
     const Stored<double, int64_t> a(stored, 'r', 0);
-    multiplying_threads.clear();
     sparse_handle* c = nullptr;
-    ASSERT_EQ(dod_sparse_spmm_i8(10, a, b, &c), 0);
+    EXPECT_TRUE(meeting.takes_place([&] { EXPECT_EQ(dod_sparse_spmm_i8(10, a, b, &c), 0); }))
+        << rows;
     const OwnedHandle<int64_t> made(c);
-    EXPECT_GT(multiplying_threads.size(), 1) << rows;
   }
 }
 

@@ -2,20 +2,14 @@
 // and nothing else.
 #include <dlfcn.h>
 #include <dod/serv.h>
-#include <unistd.h>
-
-#include <mutex>
-#include <set>
 
 #include "core/spblas/algebra.hpp"
+#include "tests/kit/meeting.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/sparse/places.hpp"
 
-// The program defines the kernel itself, to see who calls it, and forwards.
-namespace {
-std::mutex calls_lock;
-std::set<pid_t> multiplying_threads;
-}  // namespace
+static test::Meeting meeting;
+
 void dod::dod_spblas_dbsr_multiply_upper(const Bsr<double, int64_t>& a,
                                          const Bsr<double, int64_t>& b, const Upper<int64_t>& upper,
                                          const Range& rows, Pass pass,
@@ -23,10 +17,7 @@ void dod::dod_spblas_dbsr_multiply_upper(const Bsr<double, int64_t>& a,
                                          const ColumnTable<int64_t>& table) {
   static const auto real = reinterpret_cast<decltype(&dod_spblas_dbsr_multiply_upper)>(
       dlsym(RTLD_NEXT, "dod_spblas_dbsr_multiply_upper"));
-  {
-    std::lock_guard guard(calls_lock);
-    multiplying_threads.insert(gettid());
-  }
+  meeting.attend();
   real(a, b, upper, rows, pass, c, table);
 }
 
@@ -382,11 +373,9 @@ TEST(SymmetricProductTest, SharesTheRows) {
   dod_serv_set_dynamic(0);
   dod_serv_set_num_threads(4);
   const Stored<double, int64_t> a(random_triplets<double>(5000, 5000), 'r', 0);
-  multiplying_threads.clear();
   sparse_handle* c = nullptr;
-  ASSERT_EQ(dod_sparse_syrk_i8(10, a, &c), 0);
+  EXPECT_TRUE(meeting.takes_place([&] { EXPECT_EQ(dod_sparse_syrk_i8(10, a, &c), 0); }));
   const OwnedHandle<int64_t> made(c);
-  EXPECT_GT(multiplying_threads.size(), 1);
 }
 
 TEST(SymmetricProductTest, WorksInsideParallelRegions) {

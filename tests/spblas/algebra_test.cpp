@@ -6,40 +6,22 @@
 #include <dod/spblas.h>
 #include <gtest/gtest.h>
 
-#include <atomic>
-#include <chrono>
 #include <functional>
 #include <map>
-#include <thread>
 
 #include "tests/kit/guarded.hpp"
+#include "tests/kit/meeting.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
 #include "tests/spblas/matrix.hpp"
 
-namespace {
-
-// Number of the meeting that is on, or 0. A thread's first call of a kernel then waits for
-// another's.
-std::atomic<int> meeting{0}, arrived{0};
-
-void arrive() {
-  thread_local int attended = 0;
-  if (std::exchange(attended, meeting) == meeting) return;
-  ++arrived;
-  const auto start = std::chrono::steady_clock::now();
-  while (arrived < 2 && std::chrono::steady_clock::now() - start < std::chrono::seconds(20)) {
-    std::this_thread::yield();
-  }
-}
-
-}  // namespace
+static test::Meeting meeting;
 
 // The program defines these kernels itself and forwards.
 #define FORWARD(kernel, parameters, arguments)                                                \
   void dod::kernel parameters {                                                               \
     static const auto real = reinterpret_cast<void(*) parameters>(dlsym(RTLD_NEXT, #kernel)); \
-    arrive();                                                                                 \
+    meeting.attend();                                                                         \
     real arguments;                                                                           \
   }
 using Matrix = dod::Bsr<double, int64_t>;
@@ -350,10 +332,7 @@ TEST(SparseProduct, TakesSeveralThreads) {
   const std::function<void()> runs[] = {[&] { product.run('N', 0); }, [&] { product.add(); },
                                         [&] { product.multiply_dense(); }};
   for (const auto& run : runs) {
-    arrived = 0;
-    ++meeting;
-    run();
-    EXPECT_GE(arrived, 2) << "run " << &run - runs;
+    EXPECT_TRUE(meeting.takes_place(run)) << "run " << &run - runs;
   }
 }
 
