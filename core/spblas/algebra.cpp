@@ -411,7 +411,7 @@ void triple_dense(const Csr<T, I>& a, const Dense<const T>& b, const Range& rows
                                    const int64_t& elements) {                                      \
     for (int64_t row = rows.start; row < rows.end(); ++row) {                                      \
       const int64_t begin = a.begin(row);                                                          \
-      sort_entries(indx + begin, val + begin * elements, a.end(row) - begin, elements);            \
+      sort_entries(indx + begin, val + begin * elements, a.length(row), elements);                 \
     }                                                                                              \
   }
 DOD_FOR_EACH_TYPE_AND_WIDTH(EXPORT)

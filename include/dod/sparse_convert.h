@@ -12,9 +12,9 @@ DOD_BEGIN_C
    zeros.
 
    order sorts the indices of each row, in CSC of each column, and moves the values with them; the caller's
-   arrays change. copy_sparse_matrix gives the handle copies of these arrays, which may change from then on.
-   Both drop what optimize has prepared. transposeMatrix makes the transpose that later calls for operation 11
-   or 12 use. These three refuse COO matrices (6). */
+   arrays change. copy_sparse_matrix gives the handle copies of these arrays, and leaves them to the caller.
+   transposeMatrix makes the transpose for operation 11 or 12 once for all later products, with the values as they
+   are: like optimize, call it again after a change. These three refuse COO matrices (6). */
 #define DOD_DECLARE(w, I)                                                                                  \
   DOD_EXPORT int32_t dod_sparse_convert_csr_##w(const sparse_handle* a, int32_t operation,                 \
                                                 sparse_handle** made);                                     \
@@ -28,12 +28,12 @@ DOD_FOR_EACH_INDEX(DOD_DECLARE)
 
 /* export_csr_data hands out the rows of op(A) as CSR arrays that count from the matrix's base; row i ends where
    the next one begins. sorted tells whether the columns of each row are known to ascend. Where borrowed is 1
-   the arrays are the handle's, to be left unchanged, and last as long as it does and is not changed; else
-   release them with dod_serv_free (dod/core/serv.h). After a failure nothing has been written.
+   the arrays are the handle's, to be left unchanged, and last as long as it does; those of another form of the
+   matrix get its new values when it is exported again. Else release them with dod_serv_free (dod/core/serv.h).
+   After a failure nothing has been written.
 
    convert_coo_to_csr does the same for a COO matrix, always with new arrays. convert_4arrays_format gives a
-   matrix with gaps between its rows arrays of its own without gaps, and drops what optimize has prepared;
-   export_csr_data does so too.
+   matrix with gaps between its rows arrays of its own without gaps; export_csr_data does so too.
 
    bsrbsr makes a new handle with other blocks, larger or smaller by a whole factor. It returns 0, 5 without a
    BSR matrix, -2 out of memory, -9 when neither size is a multiple of the other, -10 when blocks are left over,

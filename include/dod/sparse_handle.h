@@ -14,9 +14,11 @@
    Each function returns a status: 0 done, 1 a null handle or array, 2 out of memory, 3 an invalid value,
    5 failed, 6 not supported.
 
-   The arrays are referred to, not copied. What optimize, some operations and the first call with a COO
-   handle prepare copies their values, so leave them unchanged from then on. Calls that only use a handle may
-   run at the same time; those that change it, announce calls or destroy it may not. */
+   The arrays are referred to, not copied. Their values may change, but not the places of the entries: without
+   optimize, every call follows the arrays, and optimize takes the values as they are, each time it is called. So
+   call it again after a change. Only the sweeps of symgs go on with the values that they were first prepared
+   with; a new handle gives them others. Calls that only use a handle may run at the same time; those that change
+   it, announce calls or destroy it may not. */
 #ifndef DOD_SPARSE_HANDLE_H
 #define DOD_SPARSE_HANDLE_H
 
@@ -28,7 +30,7 @@ typedef struct sparse_handle sparse_handle;
    type: 20 general, 21 symmetric, 22 Hermitian, 23 triangular, 24 diagonal, and by whole blocks 25
    triangular, 26 diagonal.
    fill: what counts of a matrix that is not general: 40 the lower triangle, 41 the upper one; 42 the upper
-   one, or all entries where they are symmetric.
+   one, or all entries of a symmetric matrix, except in products with dense matrices.
    diag: 50 the diagonal is stored, 51 it consists of ones. */
 typedef struct sparse_descr {
   uint32_t type, fill, diag;

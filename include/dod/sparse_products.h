@@ -1,5 +1,6 @@
 /* Sums and products of sparse matrices. operation: 10 the matrix itself, 11 its transpose, 12 its conjugate
-   transpose. Calls for the last two keep the transpose with the handle for later ones. */
+   transpose. Where products repeat, dod_sparse_transposeMatrix (dod/sparse_convert.h) spares them to make the
+   transpose each time. */
 #ifndef DOD_SPARSE_PRODUCTS_H
 #define DOD_SPARSE_PRODUCTS_H
 
@@ -67,8 +68,7 @@ DOD_FOR_EACH_TYPE_AND_INDEX(DOD_DECLARE)
    syrk: C = A A^T or A^T A as a new handle, for CSR and BSR.
 
    sypr: C = A B A^T or A^T B A as a new handle, for two CSR matrices or two BSR matrices with blocks of one size.
-   b_descr names the triangle that B is read from, 40 or 41; all types but 21 stand for a Hermitian B. What is
-   prepared from B stays with its handle for later calls. */
+   b_descr names the triangle that B is read from, 40 or 41; all types but 21 stand for a Hermitian B. */
 #define DOD_DECLARE(w, I)                                                                                  \
   DOD_EXPORT int32_t dod_sparse_syrk_##w(int32_t operation, const sparse_handle* a, sparse_handle** c);    \
   DOD_EXPORT int32_t dod_sparse_sypr_##w(int32_t operation, const sparse_handle* a, const sparse_handle* b, \

@@ -24,20 +24,18 @@ Status add(int32_t operation, const Handle<T, I>& a_handle, T alpha, const Matri
   const auto op = lines_of(a, operation);
   if (!op) return kNoMemory;
 
-  const Csr<T, I> left = b.csr(), right = op->blocks;
+  const Csr<T, I> left = b.csr(), right = op->lines.blocks;
   // Finding an entry's place takes a few times as long as multiplying it.
   const double entries = double(a.entries() + b.entries());
   const int threads = threads_for_entries(4 * entries * double(b.elements() + 1) + double(b.rows));
-  const auto bound = [=](int64_t row) {
-    return left.end(row) - left.begin(row) + right.end(row) - right.begin(row);
-  };
+  const auto bound = [=](int64_t row) { return left.length(row) + right.length(row); };
   Arrays<T, I> arrays;
   CsrResult<T, I> c{nullptr, nullptr, nullptr, true, a.base & b.base};
   const auto run = [&](Pass pass, const CsrResult<T, I>& c) {
     return run_pass(
         pass, left, ColumnTable<I>::kAny, threads, c, bound,
         [&](Range rows, Pass pass, const CsrResult<T, I>& c, const ColumnTable<I>& table) {
-          core::bsr_add(b.bsr(), alpha, *op, rows, pass, c, table);
+          core::bsr_add(b.bsr(), alpha, op->lines, rows, pass, c, table);
         });
   };
   if (!complete(Wanted::kValues, b.rows, b.block_size * b.block_size, c, arrays, run)) {

@@ -45,7 +45,7 @@ bool cut(Pass pass, const Bsr<T, I>& a, const Layout& layout, const CsrResult<T,
   const auto bound = [=](int64_t row) {
     int64_t entries = 0;
     for (int64_t i = first_rows(row); i < first_rows(row + 1); ++i) {
-      entries += (a.blocks.end(i / a.size) - a.blocks.begin(i / a.size)) * a.size;
+      entries += a.blocks.length(i / a.size) * a.size;
     }
     return entries;
   };
@@ -107,10 +107,9 @@ std::optional<Matrix<T, I>> to_bsr(const Matrix<T, I>& a, int32_t operation, int
   if (operation == 10 && (a.format == Format::kCsr || a.format == Format::kBsr)) {
     return bsr_of(a, layout);
   }
-  auto turned = a.format == Format::kBsr ? transpose(a) : to_csr(a, operation);
-  if (!turned) return std::nullopt;
-  if (a.format == Format::kBsr && operation == 12) conjugate(*turned);
-  return bsr_of(*turned, layout);
+  const auto turned =
+      a.format == Format::kBsr ? transpose(a, operation == 12) : to_csr(a, operation);
+  return turned ? bsr_of(*turned, layout) : std::nullopt;
 }
 
 #define INSTANTIATE(w, I, p, T) \
@@ -235,9 +234,7 @@ int32_t change_blocks(const Matrix<T, I>& a, int64_t size, int32_t layout, spars
     if (!made) return kMissing;                                                                 \
     return with_handle<T, I>(a, [&](auto& handle) {                                             \
       if (handle.matrix.format != Format::kBsr) return kUnsupported;                            \
-      auto result = transpose(handle.matrix);                                                   \
-      if (result && operation == 12) conjugate(*result);                                        \
-      return hand_over(std::move(result), made);                                                \
+      return hand_over(transpose(handle.matrix, operation == 12), made);                        \
     });                                                                                         \
   }
 DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT)

@@ -101,28 +101,42 @@ std::optional<Matrix<T, I>> csr_of_coo(const Matrix<T, I>& coo, bool turned) {
   return made;
 }
 
+// Where lines begin that follow each other without gaps, and the end; `size` lines come of each
+// stored one, and have so many entries for each of its own. Null without memory, or when I can't
+// count them.
+template <class T, class I>
+Buffer<I> starts_of(const Csr<T, I>& a, int64_t size = 1) {
+  auto starts = allocate<I>(a.rows * size + 1);
+  if (!starts) return nullptr;
+  int64_t end = starts[0] = I(a.base);
+  for (int64_t i = 0; i < a.rows; ++i) {
+    for (int64_t line = i * size; line < (i + 1) * size; ++line) {
+      end += a.length(i) * size;
+      if (end > kMostEntries<I>) return nullptr;
+      starts[line + 1] = I(end);
+    }
+  }
+  return starts;
+}
+
 template <class T, class I>
 std::optional<Matrix<T, I>> csr_of_bsr(const Matrix<T, I>& a) {
   const Bsr<T, I> blocks = a.bsr();
   const int64_t size = a.block_size, rows = a.rows * size;
-  const int64_t entries = a.entries() * a.elements();
-  if (entries > kMostEntries<I> - a.base) return std::nullopt;
-  Arrays<T, I> made{allocate<I>(rows + 1), allocate<I>(entries), allocate<T>(entries)};
+  Arrays<T, I> made{starts_of(a.csr(), size), nullptr, nullptr};
+  if (!made.starts) return std::nullopt;
+  const int64_t entries = int64_t{made.starts[rows]} - a.base;
+  made.indices = allocate<I>(entries);
+  made.values = allocate<T>(entries);
   if (!made) return std::nullopt;
-  I end = made.starts[0] = I(a.base);
-  for (int64_t i = 0; i < a.rows; ++i) {
-    for (int64_t row = i * size; row < (i + 1) * size; ++row) {
-      made.starts[row + 1] = end += I((a.ends[i] - a.starts[i]) * size);
-    }
-  }
   // Two blocks in one place give rows whose columns start anew.
   std::atomic<bool> sorted = a.sorted;
   for_rows(blocks.blocks, threads_for_entries(double(entries)), [&] {
     return [&](Range some) {
       for (int64_t i = some.start; i < some.end() && size > 1; ++i) {
-        I *const begin = a.indices + blocks.blocks.begin(i), *const end =
-                                                                 a.indices + blocks.blocks.end(i);
-        if (std::adjacent_find(begin, end) != end) sorted = false;
+        const I* const first = a.indices + blocks.blocks.begin(i);
+        const I* const end = first + blocks.blocks.length(i);
+        if (std::adjacent_find(first, end) != end) sorted = false;
       }
       for (int64_t row = some.start * size; row < some.end() * size; ++row) {
         int64_t to = made.starts[row] - a.base;
@@ -138,14 +152,14 @@ std::optional<Matrix<T, I>> csr_of_bsr(const Matrix<T, I>& a) {
   return result;
 }
 
-// The lines of a CSR or CSC matrix as the rows of a CSR matrix.
 template <class T, class I>
-std::optional<Matrix<T, I>> copy_of_lines(const Matrix<T, I>& a) {
-  auto arrays = closed_up(a);
-  if (!arrays) return std::nullopt;
-  Matrix<T, I> made = owning(Format::kCsr, a.lines(), a.line_length(), a.base, std::move(*arrays));
-  made.sorted = a.sorted;
-  return made;
+void conjugate(Matrix<T, I>& a) {
+  if (kParts<T> == 1 || !a.values) return;
+  const int64_t n = a.entries();
+  split(n, threads_for_entries(double(n)), [&](Slice mine) {
+    T* const first = mine.of(a.values, 1);
+    std::transform(first, first + mine.length, first, Conjugation<T>(true));
+  });
 }
 
 template <class T, class I>
@@ -175,26 +189,19 @@ std::optional<Matrix<T, I>> to_csr(const Matrix<T, I>& a, int32_t operation) {
 }
 
 template <class T, class I>
-const Matrix<T, I>* csr_copy(const Matrix<T, I>& coo) {
-  return coo.derived.template get<Matrix<T, I>>({}, [&] { return to_csr(coo, 10); });
-}
-
-template <class T, class I>
 std::optional<Arrays<T, I>> closed_up(const Matrix<T, I>& a) {
   const Csr<T, I> lines = a.csr();
-  const int64_t entries = a.entries(), elements = a.elements();
-  Arrays<T, I> made{allocate<I>(lines.rows + 1), allocate<I>(entries), nullptr};
+  Arrays<T, I> made{starts_of(lines), nullptr, nullptr};
+  if (!made.starts) return std::nullopt;
+  const int64_t entries = int64_t{made.starts[lines.rows]} - a.base, elements = a.elements();
+  made.indices = allocate<I>(entries);
   if (a.has_values()) made.values = allocate<T>(entries * elements);
-  if (!made.starts || !made.indices || (a.has_values() && !made.values)) return std::nullopt;
-  made.starts[0] = I(a.base);
-  for (int64_t i = 0; i < lines.rows; ++i) {
-    made.starts[i + 1] = I(made.starts[i] + (a.ends[i] - a.starts[i]));
-  }
+  if (!made.indices || (a.has_values() && !made.values)) return std::nullopt;
   for_rows(lines, threads_for_entries(double(entries) * double(elements + 1)), [&] {
     return [&](Range some) {
       for (int64_t i = some.start; i < some.end(); ++i) {
         const int64_t from = lines.begin(i), to = made.starts[i] - a.base;
-        const int64_t length = lines.end(i) - from;
+        const int64_t length = lines.length(i);
         std::copy_n(a.indices + from, length, &made.indices[to]);
         if (a.values) {
           std::copy_n(a.values + from * elements, length * elements, &made.values[to * elements]);
@@ -205,9 +212,18 @@ std::optional<Arrays<T, I>> closed_up(const Matrix<T, I>& a) {
   return made;
 }
 
+template <class T, class I>
+std::optional<Matrix<T, I>> copy_of_lines(const Matrix<T, I>& a) {
+  auto arrays = closed_up(a);
+  if (!arrays) return std::nullopt;
+  Matrix<T, I> made = owning(Format::kCsr, a.lines(), a.line_length(), a.base, std::move(*arrays));
+  made.sorted = a.sorted;
+  return made;
+}
+
 #define INSTANTIATE(w, I, p, T)                                                \
   template std::optional<Matrix<T, I>> to_csr(const Matrix<T, I>& a, int32_t); \
-  template const Matrix<T, I>* csr_copy(const Matrix<T, I>& coo);              \
+  template std::optional<Matrix<T, I>> copy_of_lines(const Matrix<T, I>& a);   \
   template std::optional<Arrays<T, I>> closed_up(const Matrix<T, I>& a);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 

@@ -15,9 +15,9 @@ template <class T, class I>
 std::optional<Matrix<T, I>> to_bsr(const Matrix<T, I>& a, int32_t operation, int64_t size,
                                    bool blocks_by_columns);
 
-// The CSR copy that a COO matrix works through. Null without memory.
+// The lines of a CSR or CSC matrix as the rows of a new CSR matrix. Nothing without memory.
 template <class T, class I>
-const Matrix<T, I>* csr_copy(const Matrix<T, I>& coo);
+std::optional<Matrix<T, I>> copy_of_lines(const Matrix<T, I>& a);
 
 // Copies of a matrix's arrays, each line right after the one before it. Nothing without memory.
 template <class T, class I>

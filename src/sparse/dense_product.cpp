@@ -59,9 +59,9 @@ Status multiply_dense(T alpha, const Operand<T, I>& a, const Operand<T, I>& b, T
   if (format == Format::kCsc) {
     // The columns of a matrix are the rows of its transpose, and that of C is op(B)^T op(A)^T.
     const Dense<T> turned{c, ldc, !by_rows, result.columns, result.rows};
-    multiply_dense(alpha, *right, *left, beta, turned);
+    multiply_dense(alpha, right->lines, left->lines, beta, turned);
   } else {
-    multiply_dense(alpha, *left, *right, beta, result);
+    multiply_dense(alpha, left->lines, right->lines, beta, result);
   }
   return kDone;
 }

@@ -1,12 +1,19 @@
-// What is computed from a matrix and kept with it: its transpose, a row partition and the like.
+// What is made of a matrix and kept with it: other storages, schedules and the like.
+//
+// One rule says who keeps what, and until when. Records are made by those who may change a handle,
+// and each of them begins with follow_values (prepare.hpp), which drops what was made of other
+// values than the arrays have now. A call that only uses the handle finds what is there, reads the
+// arrays for the rest, and leaves nothing behind. So it follows the caller's arrays where nothing
+// has been prepared, and the values of the last optimize where something has.
 #pragma once
 
-#include <atomic>
 #include <bit>
 #include <cstdint>
+#include <memory>
 #include <new>
 #include <optional>
 #include <utility>
+#include <vector>
 
 #include "core/spblas/variant.hpp"
 
@@ -24,64 +31,49 @@ struct Use {
   }
 };
 
-// Each record is found by its type and the use that it serves; Use{} stands for all. Several
-// threads may look for and make records at the same time.
+// Each record is found by its type and the use that it serves; Use{} stands for all. Copies share
+// the records.
 class Derived {
  public:
-  Derived() = default;
-  Derived(Derived&& other) noexcept : first_(other.first_.exchange(nullptr)) {}
-  Derived& operator=(Derived&& other) noexcept {
-    if (this != &other) {
-      clear();
-      first_ = other.first_.exchange(nullptr);
-    }
-    return *this;
-  }
-  ~Derived() { clear(); }
-
   // The record, or null when nobody has made it.
   template <class Record>
   const Record* find(const Use& use = {}) const {
-    return find<Record>(use, first_.load(std::memory_order_acquire), nullptr);
+    const Node* const node = look<Record>(use).get();
+    return node ? &static_cast<const Kept<Record>*>(node)->record : nullptr;
+  }
+
+  // The same, or what make() returns for the length of a call, in own.
+  template <class Record, class Make>
+  const Record* find(const Use& use, std::optional<Record>& own, const Make& make) const {
+    if (const Record* const kept = find<Record>(use)) return kept;
+    own = make();
+    return own ? &*own : nullptr;
   }
 
   // The record, made where it is missing. make() returns std::optional<Record>: nothing without
-  // memory, and so does get(). It runs without a lock; of two that do, the first one done stays.
+  // memory, and so does get().
   template <class Record, class Make>
-  const Record* get(const Use& use, const Make& make) {
-    Node* seen = first_.load(std::memory_order_acquire);
-    if (const Record* kept = find<Record>(use, seen, nullptr)) return kept;
-    Kept<Record>* node = nullptr;
+  Record* get(const Use& use, const Make& make) {
+    Node* node = look<Record>(use).get();
     try {
-      if (std::optional<Record> made = make()) node = new Kept<Record>(use, std::move(*made));
-    } catch (const std::bad_alloc&) {
-    }
-    if (!node) return nullptr;
-    for (Node* checked = seen;; checked = seen) {
-      node->next = seen;
-      if (first_.compare_exchange_strong(seen, node, std::memory_order_acq_rel)) break;
-      if (const Record* earlier = find<Record>(use, seen, checked)) {
-        delete node;
-        return earlier;
+      if (!node) {
+        std::optional<Record> made = make();
+        if (!made) return nullptr;
+        nodes_.push_back(std::make_shared<Kept<Record>>(use, std::move(*made)));
+        node = nodes_.back().get();
       }
+    } catch (const std::bad_alloc&) {
+      return nullptr;
     }
-    return &node->record;
+    return &static_cast<Kept<Record>*>(node)->record;
   }
 
-  // For those who change the matrix; nobody else may use it meanwhile. Records of the types named
-  // stay: they hold nothing of it.
-  template <class... Kept>
-  void clear() {
-    for (Node* node = first_.exchange(nullptr); node;) {
-      Node* const next = node->next;
-      if (((node->type == &kType<Kept>) || ...)) {
-        node->next = first_;
-        first_ = node;
-      } else {
-        delete node;
-      }
-      node = next;
-    }
+  // Drops all records but those of the types named, unless they were made of the same values.
+  template <class... Lasting>
+  void follow(uint64_t values) {
+    if (values == std::exchange(values_, values)) return;
+    std::erase_if(nodes_,
+                  [](const auto& node) { return !((node->type == &kType<Lasting>) || ...); });
   }
 
  private:
@@ -91,7 +83,6 @@ class Derived {
   struct Node {
     const void* type;
     Use use;
-    Node* next = nullptr;
     Node(const void* type, const Use& use) : type(type), use(use) {}
     virtual ~Node() = default;
   };
@@ -102,16 +93,17 @@ class Derived {
   };
 
   template <class Record>
-  static const Record* find(const Use& use, const Node* node, const Node* end) {
-    for (; node != end; node = node->next) {
-      if (node->type == &kType<Record> && node->use == use) {
-        return &static_cast<const Kept<Record>*>(node)->record;
-      }
+  const std::shared_ptr<Node>& look(const Use& use) const {
+    for (const auto& node : nodes_) {
+      if (node->type == &kType<Record> && node->use == use) return node;
     }
-    return nullptr;
+    return none_;
   }
 
-  std::atomic<Node*> first_{nullptr};
+  inline static const std::shared_ptr<Node> none_;
+
+  std::vector<std::shared_ptr<Node>> nodes_;
+  uint64_t values_ = 0;  // tells those from others that the records were made of
 };
 
 }  // namespace dod::sparse

@@ -20,16 +20,14 @@ std::optional<FactoredDiagonal<T>> factor_diagonal(const Matrix<T, I>& a, const 
   const Terms terms(variant, size);
   FactoredDiagonal<T> made{allocate<T>(a.rows * elements), allocate<int64_t>(a.rows * size)};
   if (!made.lu || !made.pivots) return std::nullopt;
-  std::atomic<int64_t> missing = 0, singular = 0;
+  std::atomic<bool> is_regular = true;
   split(a.rows, threads_for_entries(double(blocks.entries() + a.rows * elements)), [&](Slice mine) {
-    int64_t without = 0, without_inverse = 0;
+    bool all = true;
     for (int64_t row = mine.start; row < mine.start + mine.length; ++row) {
       T* const sum = &made.lu[row * elements];
       std::fill_n(sum, elements, T{});
-      bool is_stored = false;
       for (int64_t entry = blocks.begin(row); entry < blocks.end(row); ++entry) {
         if (blocks.column(entry) != row) continue;
-        is_stored = true;
         const T* const block = stored.block(entry);
         for (int64_t j = 0; j < size; ++j) {
           for (int64_t i = 0; i < size; ++i) {
@@ -38,25 +36,19 @@ std::optional<FactoredDiagonal<T>> factor_diagonal(const Matrix<T, I>& a, const 
         }
       }
       for (int64_t i = 0; i < terms.unit_diagonal; ++i) sum[i * (size + 1)] = T(1);
-      const int64_t info = Lapack<T>::getrf(size, size, sum, size, &made.pivots[row * size]);
-      without += !is_stored;
-      without_inverse += is_stored && info != 0;
+      all &= Lapack<T>::getrf(size, size, sum, size, &made.pivots[row * size]) == 0;
     }
-    missing += without;
-    singular += without_inverse;
+    if (!all) is_regular.store(false, std::memory_order_relaxed);
   });
-  made.missing = missing;
-  made.singular = singular;
+  made.is_regular = is_regular;
   return made;
 }
 
 }  // namespace
 
 template <class T, class I>
-const FactoredDiagonal<T>* factored_diagonal_of(const Matrix<T, I>& a) {
-  constexpr Variant kWhole{'n', 'g', '_', '_'};
-  return a.derived.template get<FactoredDiagonal<T>>({},
-                                                     [&] { return factor_diagonal(a, kWhole); });
+std::optional<FactoredDiagonal<T>> factored_diagonal(const Matrix<T, I>& a) {
+  return factor_diagonal(a, {'n', 'g', '_', '_'});
 }
 
 template <class T, class I>
@@ -66,18 +58,16 @@ Buffer<T> inverse_diagonal(const Matrix<T, I>& a, const Use& use) {
   if (!made) return nullptr;
   const char operation = use.variant.operation;
   if (a.format != Format::kBsr) {
-    const StoredDiagonal<T>* const stored = diagonal_of(a);
-    if (!stored) return nullptr;
     const Conjugation<T> conj(operation == 'c' || operation == 's');
-    for (int64_t i = 0; i < order; ++i) made[i] = T(1) / conj(stored->values[i]);
+    read_diagonal(a, [&](int64_t i, T element) { made[i] = T(1) / conj(element); });
     return made;
   }
   // Where the triangle cuts through these blocks, they are whole ones with zeros.
-  std::optional<FactoredDiagonal<T>> cut;
-  if (!use.whole_diagonal) cut = factor_diagonal(a, use.variant);
-  const FactoredDiagonal<T>* const factored = use.whole_diagonal ? factored_diagonal_of(a)
-                                              : cut              ? &*cut
-                                                                 : nullptr;
+  std::optional<FactoredDiagonal<T>> own;
+  if (!use.whole_diagonal) own = factor_diagonal(a, use.variant);
+  const FactoredDiagonal<T>* const factored =
+      !use.whole_diagonal ? (own ? &*own : nullptr)
+                          : a.derived.find({}, own, [&] { return factored_diagonal(a); });
   if (!factored) return nullptr;
   const Dense<T> x{made.get(), size, true, order, size};
   for (int64_t i = 0; i < order; ++i) {
@@ -90,8 +80,8 @@ Buffer<T> inverse_diagonal(const Matrix<T, I>& a, const Use& use) {
   return has_memory ? std::move(made) : nullptr;
 }
 
-#define INSTANTIATE(w, I, p, T)                                                  \
-  template const FactoredDiagonal<T>* factored_diagonal_of(const Matrix<T, I>&); \
+#define INSTANTIATE(w, I, p, T)                                                       \
+  template std::optional<FactoredDiagonal<T>> factored_diagonal(const Matrix<T, I>&); \
   template Buffer<T> inverse_diagonal(const Matrix<T, I>&, const Use&);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/spblas/terms.hpp"
+#include "src/sparse/bsr_product.hpp"
 #include "src/sparse/convert.hpp"
 #include "src/sparse/transpose.hpp"
 
@@ -29,12 +30,13 @@ inline Use unconjugated(const Variant& v) {
   return {{turned ? 't' : 'n', v.type, v.triangle, v.diagonal}};
 }
 
-// What a CSR or CSC matrix stands for under an unconjugated use.
+// What a matrix stands for under an unconjugated use, in any format but COO.
 template <class T, class I>
 std::optional<Matrix<T, I>> written_out(const Matrix<T, I>& from, const Variant& variant) {
-  if (variant.operation == 't' && variant.type == 'g' && variant.diagonal != 'u') {
-    return transpose(from);
+  if (variant.type == 'g' && variant.diagonal != 'u') {
+    return variant.operation == 't' ? transpose(from) : copy_of_lines(from);
   }
+  if (from.format == Format::kBsr) return both_triangles(from, variant);
   const Csr<T, I> a = from.csr();
   const Terms terms(variant, a.diagonal_rows());
   const bool turned = variant.operation == 't', mirrored = !turned && scatters(variant);
@@ -62,8 +64,8 @@ std::optional<Matrix<T, I>> written_out(const Matrix<T, I>& from, const Variant&
   return owning(Format::kCsr, rows, columns, from.base, std::move(made));
 }
 
-// The rows for a use of a CSR or CSC matrix: itself where they are, else a matrix that was written
-// out before.
+// The rows for a use of a CSR or CSC matrix: itself where they are, else those that optimize has
+// written out.
 template <class T, class I>
 Rows<T, I> find_rows(const Matrix<T, I>& a, const Variant& v) {
   const bool conjugated =
@@ -72,14 +74,25 @@ Rows<T, I> find_rows(const Matrix<T, I>& a, const Variant& v) {
   return {a.derived.template find<Matrix<T, I>>(unconjugated(v)), conjugated};
 }
 
-// The same, but writes the matrix out where it is missing and worth while. Null without memory.
+// The same for those who prepare calls: where rows are missing, they are written out. Null without
+// memory.
 template <class T, class I>
-Rows<T, I> get_rows(const Matrix<T, I>& a, const Variant& v) {
+Matrix<T, I>* get_rows(Matrix<T, I>& a, const Variant& v) {
+  if (v.type == 'g' && !is_indirect(v)) return &a;
   const Use use = unconjugated(v);
-  if (is_indirect(v)) {
-    a.derived.template get<Matrix<T, I>>(use, [&] { return written_out(a, use.variant); });
-  }
-  return find_rows(a, v);
+  return a.derived.template get<Matrix<T, I>>(use, [&] { return written_out(a, use.variant); });
+}
+
+// A copy of the matrix in CSR. Of a COO matrix optimize makes one, which then does all the work.
+inline constexpr Use kCopy = {{'n', 'g', '_', '_'}};
+
+template <class T, class I>
+const Matrix<T, I>* csr_copy(const Matrix<T, I>& a) {
+  return a.derived.template find<Matrix<T, I>>(kCopy);
+}
+template <class T, class I>
+Matrix<T, I>* get_csr_copy(Matrix<T, I>& a) {
+  return a.derived.template get<Matrix<T, I>>(kCopy, [&] { return to_csr(a, 10); });
 }
 
 }  // namespace dod::sparse

@@ -7,46 +7,51 @@
 namespace dod::sparse {
 namespace {
 
+// op(A) as arrays that the handle keeps for the caller. Those that he has from an earlier call get
+// the values of now.
 template <class T, class I>
-struct Exported {
-  const Matrix<T, I>* matrix;  // whose lines are the rows
-  const T* values;
-};
-
-// What the handle has, or keeps from now on. Nothing without memory.
-template <class T, class I>
-std::optional<Exported<T, I>> borrowed(const Matrix<T, I>& a, int32_t operation) {
-  const bool turned = operation != 10;
-  const Matrix<T, I>* const matrix = turned == (a.format == Format::kCsc) ? &a : transposed(a);
-  if (!matrix) return std::nullopt;
-  const T* const values = operation == 12 ? conjugates(*matrix) : matrix->values;
-  if (matrix->values && !values) return std::nullopt;
-  return Exported<T, I>{matrix, values};
+const Matrix<T, I>* lent(Handle<T, I>& handle, int32_t operation) {
+  const Matrix<T, I>& a = handle.matrix;
+  const bool turns = (operation != 10) != (a.format == Format::kCsc), conjugates = operation == 12;
+  if (!turns && !(conjugates && kParts<T> == 2)) return &a;
+  std::optional<Matrix<T, I>> made = turns ? transpose(a, conjugates) : to_csr(a, operation);
+  if (!made) return nullptr;
+  Matrix<T, I>& kept = handle.exported[conjugates];
+  const int64_t entries = made->entries();
+  if (!kept.own.starts || kept.entries() != entries) {
+    kept = std::move(*made);
+  } else {
+    std::copy_n(made->starts, made->lines() + 1, kept.starts);
+    std::copy_n(made->indices, entries, kept.indices);
+    if (made->values) std::copy_n(made->values, entries, kept.values);
+  }
+  return &kept;
 }
 
 template <class T, class I>
-Status export_csr(Matrix<T, I>& a, int32_t operation, I& sorted, I& rows, I& columns, I*& starts,
-                  I*& indices, T*& values, I& is_borrowed) {
-  const auto hand_out = [&](const Matrix<T, I>& from, T* its_values) {
+Status export_csr(Handle<T, I>& handle, int32_t operation, I& sorted, I& rows, I& columns,
+                  I*& starts, I*& indices, T*& values, I& is_borrowed) {
+  Matrix<T, I>& a = handle.matrix;
+  const auto hand_out = [&](const Matrix<T, I>& from) {
     sorted = from.sorted;
     rows = I(from.lines());
     columns = I(from.line_length());
     starts = from.starts;
     indices = from.indices;
-    values = its_values;
+    values = from.values;
   };
   if (a.format == Format::kCsr || a.format == Format::kCsc) {
     if (const Status failure = close_up(a)) return failure;
-    const auto found = borrowed(a, operation);
+    const Matrix<T, I>* const found = lent(handle, operation);
     if (!found) return kNoMemory;
-    hand_out(*found->matrix, const_cast<T*>(found->values));
+    hand_out(*found);
     is_borrowed = 1;
     return kDone;
   }
   if (!a.has_values()) return kUnsupported;
   auto made = to_csr(a, operation);
   if (!made) return kNoMemory;
-  hand_out(*made, made->values);
+  hand_out(*made);
   made->own.starts.release();
   made->own.indices.release();
   made->own.values.release();
@@ -57,14 +62,17 @@ Status export_csr(Matrix<T, I>& a, int32_t operation, I& sorted, I& rows, I& col
 }  // namespace
 }  // namespace dod::sparse
 
-#define EXPORT(w, I, p, T)                                                                     \
-  int32_t dod_sparse_##p##_export_csr_data_##w(sparse_handle* a, int32_t operation, I* sorted, \
-                                               I* rows, I* columns, I** row_starts,            \
-                                               I** column_indices, T** values, I* borrowed) {  \
-    using namespace dod::sparse;                                                               \
-    return with_handle<T, I>(a, [&](auto& handle) {                                            \
-      return export_csr<T, I>(handle.matrix, operation, *sorted, *rows, *columns, *row_starts, \
-                              *column_indices, *values, *borrowed);                            \
-    });                                                                                        \
+#define EXPORT(w, I, p, T)                                                                        \
+  int32_t dod_sparse_##p##_export_csr_data_##w(sparse_handle* a, int32_t operation, I* sorted,    \
+                                               I* rows, I* columns, I** row_starts,               \
+                                               I** column_indices, T** values, I* borrowed) {     \
+    using namespace dod::sparse;                                                                  \
+    if (!sorted || !rows || !columns || !row_starts || !column_indices || !values || !borrowed) { \
+      return kMissing;                                                                            \
+    }                                                                                             \
+    return with_handle<T, I>(a, [&](auto& handle) {                                               \
+      return export_csr<T, I>(handle, operation, *sorted, *rows, *columns, *row_starts,           \
+                              *column_indices, *values, *borrowed);                               \
+    });                                                                                           \
   }
 DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT)

@@ -1,7 +1,5 @@
-// Sweeps of symmetric Gauss-Seidel for a handle. What the second step of a sweep subtracts,
-// L x1, is known from the first, so that it comes to
-//   x = (D + U)^-1 (U x0 + D x1),
-// with half a product and two solves, all of which run on all threads once the handle is analysed.
+// Sweeps of symmetric Gauss-Seidel for a handle: with rows that threads relax together, or else two
+// products with a triangle and two solves, all of which run on all threads once they are prepared.
 #include <dod/sparse_smooth.h>
 
 #include <array>
@@ -39,30 +37,34 @@ std::array<Triangle, 2> triangles_of(const sparse_descr& descr) {
 
 template <class T, class I>
 Status solve(const Matrix<T, I>& a, const Triangle& triangle, const T* b, T* x) {
-  return solve<T, I>(a, triangle.operation, triangle.descr, T(1), {b, 1, false, a.rows, 1},
-                     {x, 1, false, a.rows, 1});
+  return solve_regular<T, I>(a, triangle.operation, triangle.descr, T(1), {b, 1, false, a.rows, 1},
+                             {x, 1, false, a.rows, 1});
 }
 
-// The general matrix that a sweep goes through, if there is one.
+// to = b - alpha S x, S being a triangle without the diagonal.
 template <class T, class I>
-const Matrix<T, I>* rows_of_sweep(const Matrix<T, I>& a, const sparse_descr& descr) {
-  return find_rows(a, use_of<T>(a.format, 10, descr).variant).matrix;
+Status subtract(const Matrix<T, I>& a, const Triangle& triangle, const T* b, T alpha, const T* x,
+                T* to) {
+  split(a.rows, threads_for_entries(double(a.rows)),
+        [&](Slice mine) { std::copy_n(mine.of(b, 1), mine.length, mine.of(to, 1)); });
+  if (alpha == T{}) return kDone;  // whatever x holds
+  Use use = solve_use<T>(a.format, triangle.operation, triangle.descr);
+  use.variant.diagonal = '_';
+  return multiply<T, I>(a, use, -alpha, {x, 1, false, a.rows, 1}, T(1), {to, 1, false, a.rows, 1});
 }
 
 template <class T, class I>
 Status sweep(const Matrix<T, I>& a, const sparse_descr& descr, T alpha, const T* b, T* x) {
   if (descr.type > 22) {
     // What is solved with first or last is A itself, and x0 has no part in the result.
-    return solve(a, {10, {descr.type, descr.fill == 40 ? 40u : 41u, descr.diag}}, b, x);
+    return sparse::solve<T, I>(a, 10, {descr.type, descr.fill == 40 ? 40u : 41u, descr.diag}, T(1),
+                               {b, 1, false, a.rows, 1}, {x, 1, false, a.rows, 1});
   }
   const auto [lower, upper] = triangles_of(descr);
-  const T* diagonal = nullptr;  // ones
-  if (lower.descr.diag == 50) {
-    if (const Status status = check_diagonal(a, {})) return status;
-    diagonal = diagonal_of(a)->values.get();
-  }
-  const Matrix<T, I>* const rows = rows_of_sweep(a, descr);
+  const bool divides = lower.descr.diag == 50;
+  const Matrix<T, I>* const rows = find_rows(a, use_of<T>(a.format, 10, descr).variant).matrix;
   if (rows && relaxing_threads(*rows) > 0) {
+    if (const Status status = divides ? check_diagonal(a) : kDone) return status;
     const Dense<T> all{x, 1, false, a.rows, 1};
     split(a.rows, alpha == T(1) ? 1 : threads_for_entries(double(a.rows)),
           [&](Slice mine) { scale_rows(all, mine, alpha); });
@@ -72,36 +74,13 @@ Status sweep(const Matrix<T, I>& a, const sparse_descr& descr, T alpha, const T*
     return kDone;
   }
   const Panels<T> room(sweep_memory, 2 * a.rows);
-  T *const above = room.get(), *const x1 = above + a.rows;
-  if (!above) return kNoMemory;
-  // Everything beside the solves goes through the rows as the last one does.
-  Use use = solve_use<T>(a.format, upper.operation, upper.descr);
-  const Schedule<T, I>* schedule = nullptr;
-  int threads = threads_for_entries(double(a.rows));
-  const Dense<T> all{above, 1, false, a.rows, 1};
-  run_scheduled(a, use, all, [&](const Schedule<T, I>& kept, int several) {
-    schedule = &kept;
-    threads = several;
-  });
-  const auto for_rows = [&](const auto& work) {
-    if (schedule) return schedule->for_rows(threads, work);
-    split(a.rows, threads, [&](Slice mine) {
-      for (int64_t i = mine.start; i < mine.start + mine.length; ++i) work(i);
-    });
-  };
-  if (alpha == T{}) {
-    clear(all);
-  } else if (schedule) {
-    schedule->multiply(alpha, x, above, threads);
-  } else {
-    use.variant.diagonal = '_';
-    const Dense<const T> x0{x, 1, false, a.rows, 1};
-    if (const Status status = multiply<T, I>(a, use, alpha, x0, T(0), all)) return status;
-  }
-  for_rows([&](int64_t i) { x1[i] = b[i] - above[i]; });
-  if (const Status status = solve(a, lower, x1, x1)) return status;
-  for_rows([&](int64_t i) { x1[i] = above[i] + (diagonal ? times(diagonal[i], x1[i]) : x1[i]); });
-  return solve(a, upper, x1, x);
+  T *const x1 = room.get(), *const left = x1 + a.rows;
+  if (!x1) return kNoMemory;
+  Status status = subtract(a, upper, b, alpha, x, x1);
+  if (!status) status = solve(a, lower, x1, x1);
+  if (!status && divides && !is_finite(a.rows, x1)) status = check_diagonal(a);
+  if (!status) status = subtract(a, lower, b, T(1), x1, left);
+  return status ? status : solve(a, upper, left, x);
 }
 
 // Also sets y to A x unless it is null.
@@ -111,33 +90,47 @@ Status symgs(const Matrix<T, I>& a, const sparse_descr& descr, T alpha, const T*
   if (!is_valid(descr) || a.rows != a.columns) return kInvalid;
   if (!a.has_values()) return kUnsupported;
   if (a.rows == 0) return kDone;
-  if (const Status status = sweep(a, descr, alpha, b, x)) return status;
-  return y ? mv<T, I>(10, T(1), a, descr, x, T(0), y) : kDone;
+  const auto* const prepared = a.derived.template find<Sweeps<T, I>>(sweeps_of(descr));
+  const Matrix<T, I>& matrix = prepared ? prepared->matrix : a;
+  if (const Status status = sweep(matrix, descr, alpha, b, x)) return status;
+  return y ? mv<T, I>(10, T(1), matrix, descr, x, T(0), y) : kDone;
 }
 
 }  // namespace
 
 template <class T, class I>
-Status prepare_gauss_seidel(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
+Status prepare_gauss_seidel(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
   const sparse_descr& descr = hint.descr;
   if (a.format != Format::kCsr || descr.type != 21 || descr.diag != 50 || hint.operation != 10) {
     return kUnsupported;
   }
   if (!a.has_values()) return kUnsupported;
   if (const Status status = prepare_mv(a, hint, keeps_copies)) return status;
-  const Matrix<T, I>* const rows = keeps_copies ? rows_of_sweep(a, descr) : nullptr;
-  if (const Status status = rows ? prepare_relaxation(*rows) : kDone) return status;
+  if (keeps_copies) {
+    Matrix<T, I>* const rows = get_rows(a, use_of<T>(a.format, 10, descr).variant);
+    const Status status = rows ? prepare_relaxation(*rows) : kNoMemory;
+    if (status) return status;
+  }
   // For matrices whose rows don't serve, and for other solves, which may then name this one too.
   for (auto [operation, triangle] : triangles_of(descr)) {
     if (operation == 10) triangle.type = 21;
     const sparse_hint solve{operation, triangle, hint.hint_count, 102, 1};
     if (const Status status = prepare_solve(a, solve, keeps_copies)) return status;
   }
-  return kDone;
+  if (!keeps_copies) return kDone;
+  const auto* const kept = a.derived.template get<Sweeps<T, I>>(sweeps_of(descr), [&] {
+    std::optional<Sweeps<T, I>> made;
+    if (auto copy = copy_of_lines(a)) {
+      copy->derived = a.derived;
+      made.emplace(std::move(*copy));
+    }
+    return made;
+  });
+  return kept ? kDone : kNoMemory;
 }
 
 #define INSTANTIATE(w, I, p, T) \
-  template Status prepare_gauss_seidel<T, I>(const Matrix<T, I>&, const sparse_hint&, bool);
+  template Status prepare_gauss_seidel<T, I>(Matrix<T, I>&, const sparse_hint&, bool);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 
 }  // namespace dod::sparse

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "core/spblas/bsr.hpp"
+#include "core/spblas/coo.hpp"
 #include "src/sparse/derived.hpp"
 #include "src/spblas/by_rows.hpp"
 
@@ -41,16 +42,17 @@ struct Matrix {
   int64_t coo_entries = 0;         // only COO counts them; starts then holds the row of each
   bool sorted = false;             // whether the indices of each line are known to ascend
   Arrays<T, I> own = {};           // what the pointers lead to, unless it is the caller's
-  mutable Derived derived = {};
+  Derived derived = {};
 
   int64_t lines() const { return format == Format::kCsc ? columns : rows; }
   int64_t line_length() const { return format == Format::kCsc ? rows : columns; }
 
   int64_t entries() const {
     if (format == Format::kCoo) return coo_entries;
-    if (csr().contiguous()) return csr().entries();
+    const Csr<T, I> all = csr();
+    if (all.contiguous()) return all.entries();
     int64_t count = 0;
-    for (int64_t line = 0; line < lines(); ++line) count += ends[line] - starts[line];
+    for (int64_t line = 0; line < all.rows; ++line) count += all.length(line);
     return count;
   }
   // Else only the places of its entries are known.
@@ -58,7 +60,8 @@ struct Matrix {
   // Elements that each entry has in values.
   int64_t elements() const { return values ? block_size * block_size : 0; }
 
-  // What the kernels take: the lines as rows. For all formats but COO.
+  // What the kernels take: the entries of a COO matrix, and of the others the lines as rows.
+  Coo<T, I> coo() const { return {rows, columns, coo_entries, values, starts, indices, base}; }
   Csr<T, I> csr() const {
     return {lines(), line_length(), values, indices, starts, ends, base, base};
   }
@@ -118,6 +121,7 @@ constexpr int32_t kDataType = (sizeof(Real<T>) == sizeof(float)) + 2 * (kParts<T
 template <class T, class I>
 struct Handle final : sparse_handle {
   Matrix<T, I> matrix;
+  Matrix<T, I> exported[2];  // whose arrays the caller was given; the second is a conjugate
   std::shared_ptr<QrFactorization<T, I>> qr;  // of real matrices, once it has been planned
   explicit Handle(Matrix<T, I>&& made)
       : sparse_handle(kDataType<T>, sizeof(I)), matrix(std::move(made)) {}

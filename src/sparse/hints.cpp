@@ -1,11 +1,13 @@
 // The calls that a caller announces, and the preparation for them.
-#include <dod/sparse_smooth.h>
-#include <dod/sparse_solve.h>
+#include <dod/sparse.h>
 
 #include <algorithm>
 #include <tuple>
 
+#include "src/service/settings.hpp"
+#include "src/sparse/fingerprint.hpp"
 #include "src/sparse/prepare.hpp"
+#include "src/sparse/solve.hpp"
 #include "src/sparse/use.hpp"
 
 namespace dod::sparse {
@@ -36,9 +38,11 @@ Status announce(sparse_handle& handle, Hint::Call call, const sparse_hint& hint)
 // Makes the records that speed up the calls like the hint. kNoMemory when one could not be made;
 // the calls work without it.
 template <class T, class I>
-Status prepare(const Handle<T, I>& handle, const Hint& hint) {
+Status prepare(Handle<T, I>& handle, const Hint& hint) {
   const auto prepare_call = [&] {
     switch (hint.call) {
+      case Hint::kMm:
+        return prepare_mm<T, I>;
       case Hint::kSolve:
         return prepare_solve<T, I>;
       case Hint::kGaussSeidel:
@@ -48,14 +52,50 @@ Status prepare(const Handle<T, I>& handle, const Hint& hint) {
       case Hint::kLuSmoother:
         return prepare_lu_smoother<T, I>;
       default:
-        const bool by_mm = hint.call == Hint::kMm || handle.matrix.format == Format::kBsr;
-        return by_mm ? prepare_mm<T, I> : prepare_mv<T, I>;
+        return handle.matrix.format == Format::kBsr ? prepare_product<T, I> : prepare_mv<T, I>;
     }
   }();
   return prepare_call(handle.matrix, hint.said, handle.keeps_copies);
 }
 
+template <class T, class I>
+Status optimize(Handle<T, I>& handle) {
+  follow_values(handle.matrix);
+  Status status = kDone;
+  for (const Hint& hint : handle.hints) {
+    if (const Status failure = prepare(handle, hint)) status = failure;
+  }
+  return status;
+}
+
+// What optimize does for one hint; the hints of the handle stay as they are.
+template <class I>
+int32_t prepare_one(sparse_handle* a, Format format, Hint::Call call, const sparse_hint* hint) {
+  if (!hint) return kMissing;
+  return with_handle<I>(a, [&](auto& handle) {
+    if (handle.matrix.format != format) return kUnsupported;
+    const bool is_smoother = call >= Hint::kGaussSeidel;  // these refuse operations by themselves
+    if ((!is_smoother && !is_operation(hint->operation)) || !is_valid(hint->descr)) return kInvalid;
+    follow_values(handle.matrix);
+    return prepare(handle, {call, *hint});
+  });
+}
+
 }  // namespace
+
+template <class T, class I>
+void follow_values(Matrix<T, I>& a) {
+  a.derived.template follow<NamedTriangle, Sweeps<T, I>>(fingerprint(a));
+}
+
+int threads_to_serve() {
+  const int threads = dod_serv_domain_get_max_threads(DOD_DOMAIN_ALL);
+  return threads > 1 ? threads : int(read_settings().logical_processors);
+}
+
+#define INSTANTIATE(w, I, p, T) template void follow_values(Matrix<T, I>&);
+DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
+
 }  // namespace dod::sparse
 
 #define EXPORT(w, I)                                                                             \
@@ -125,30 +165,27 @@ Status prepare(const Handle<T, I>& handle, const Hint& hint) {
   }                                                                                              \
   int32_t dod_sparse_optimize_##w(sparse_handle* a) {                                            \
     using namespace dod::sparse;                                                                 \
-    return with_handle<I>(a, [&](auto& handle) {                                                 \
-      Status status = kDone;                                                                     \
-      for (const Hint& hint : handle.hints) {                                                    \
-        if (const Status failure = prepare(handle, hint)) status = failure;                      \
-      }                                                                                          \
-      return status;                                                                             \
-    });                                                                                          \
+    return with_handle<I>(a, [](auto& handle) { return optimize(handle); });                     \
   }
 DOD_FOR_EACH_INDEX(EXPORT)
 
-// What optimize does for one hint of a smoother; the hints of the handle stay as they are.
-#define EXPORT_HINT(w, I, name, call, stored)                                           \
-  int32_t dod_sparse_optimize_##name##_##w(sparse_handle* a, const sparse_hint* hint) { \
-    using namespace dod::sparse;                                                        \
-    if (!hint) return kMissing;                                                         \
-    return with_handle<I>(a, [&](auto& handle) {                                        \
-      if (handle.matrix.format != stored) return kUnsupported;                          \
-      if (!is_valid(hint->descr)) return kInvalid;                                      \
-      return prepare(handle, {call, *hint});                                            \
-    });                                                                                 \
+#define EXPORT_HINT(w, I, name, format, call, ...)                                \
+  int32_t dod_sparse_optimize_##name##_##w(sparse_handle* a,                      \
+                                           const sparse_hint* hint __VA_ARGS__) { \
+    using namespace dod::sparse;                                                  \
+    return prepare_one<I>(a, Format::format, Hint::call, hint);                   \
   }
-#define EXPORT_HINTS(w, I)                                            \
-  EXPORT_HINT(w, I, csr_symgs, Hint::kGaussSeidel, Format::kCsr)      \
-  EXPORT_HINT(w, I, csr_sorv, Hint::kSor, Format::kCsr)               \
-  EXPORT_HINT(w, I, csr_lu_smoother, Hint::kLuSmoother, Format::kCsr) \
-  EXPORT_HINT(w, I, bsr_lu_smoother, Hint::kLuSmoother, Format::kBsr)
+#define EXPORT_HINTS(w, I)                              \
+  EXPORT_HINT(w, I, csr_mv, kCsr, kMv)                  \
+  EXPORT_HINT(w, I, csr_dotmv, kCsr, kDotmv)            \
+  EXPORT_HINT(w, I, bsr_mv, kBsr, kMv)                  \
+  EXPORT_HINT(w, I, csr_mm, kCsr, kMm)                  \
+  EXPORT_HINT(w, I, bsr_mm, kBsr, kMm)                  \
+  EXPORT_HINT(w, I, csr_trsv, kCsr, kSolve, , void*)    \
+  EXPORT_HINT(w, I, bsr_trsv, kBsr, kSolve, , void*)    \
+  EXPORT_HINT(w, I, bsr_trsm, kBsr, kSolve)             \
+  EXPORT_HINT(w, I, csr_symgs, kCsr, kGaussSeidel)      \
+  EXPORT_HINT(w, I, csr_sorv, kCsr, kSor)               \
+  EXPORT_HINT(w, I, csr_lu_smoother, kCsr, kLuSmoother) \
+  EXPORT_HINT(w, I, bsr_lu_smoother, kBsr, kLuSmoother)
 DOD_FOR_EACH_INDEX(EXPORT_HINTS)

@@ -141,17 +141,15 @@ bool invert(int64_t n, const T* diagonal, T* inverses) {
 }  // namespace
 
 template <class T, class I>
-Status prepare_correction(const Matrix<T, I>& a, uint32_t fill, int64_t hint_count,
-                          bool keeps_copies) {
+Status prepare_correction(Matrix<T, I>& a, uint32_t fill, int64_t hint_count, bool keeps_copies) {
   if (a.rows != a.columns || !a.has_values() || !keeps_copies || hint_count <= kFewSolves) {
     return kDone;
   }
-  const sparse_hint solves{10, strict(fill), hint_count, 102, 1};
-  return prepare_schedule(a, solve_use<T>(a.format, 10, strict(fill)), solves);
+  return prepare_schedule(a, solve_use<T>(a.format, 10, strict(fill)));
 }
 
 template <class T, class I>
-Status prepare_lu_smoother(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
+Status prepare_lu_smoother(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
   const bool has_rows = a.format == Format::kCsr || a.format == Format::kBsr;
   if (!has_rows || hint.operation != 10 || hint.descr.type != 20) return kUnsupported;
   for (const uint32_t fill : {40, 41}) {
@@ -189,9 +187,9 @@ Status lu_smoother(const Matrix<T, I>& a, const T* diagonal, const T* inverses, 
 
 }  // namespace
 
-#define INSTANTIATE(w, I, p, T)                                                           \
-  template Status prepare_correction<T, I>(const Matrix<T, I>&, uint32_t, int64_t, bool); \
-  template Status prepare_lu_smoother<T, I>(const Matrix<T, I>&, const sparse_hint&, bool);
+#define INSTANTIATE(w, I, p, T)                                                     \
+  template Status prepare_correction<T, I>(Matrix<T, I>&, uint32_t, int64_t, bool); \
+  template Status prepare_lu_smoother<T, I>(Matrix<T, I>&, const sparse_hint&, bool);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 
 }  // namespace dod::sparse

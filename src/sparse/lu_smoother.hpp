@@ -37,7 +37,6 @@ bool solve_together(const Matrix<T, I>& a, uint32_t fill, const T* inverses, T* 
 // What optimize does for solves with one triangle, which fill names. Nothing speeds them up
 // for matrices that aren't square.
 template <class T, class I>
-Status prepare_correction(const Matrix<T, I>& a, uint32_t fill, int64_t hint_count,
-                          bool keeps_copies);
+Status prepare_correction(Matrix<T, I>& a, uint32_t fill, int64_t hint_count, bool keeps_copies);
 
 }  // namespace dod::sparse

@@ -10,6 +10,12 @@
 namespace dod::sparse {
 namespace {
 
+// Here a symmetric matrix is always read from a triangle.
+sparse_descr with_triangle(sparse_descr descr) {
+  if (descr.fill == 42) descr.fill = 41;
+  return descr;
+}
+
 template <class T, class I>
 Status mm(int32_t operation, T alpha, const Matrix<T, I>& a, const sparse_descr& descr,
           int32_t layout, const T* b, int64_t columns, int64_t ldb, T beta, T* c, int64_t ldc) {
@@ -17,7 +23,7 @@ Status mm(int32_t operation, T alpha, const Matrix<T, I>& a, const sparse_descr&
   if (operation != 10 && !is_symmetric(descr)) std::swap(rows, inner);
   // A vector lies the same either way; by columns is the faster kernel.
   const bool by_rows = layout == 101 && (columns > 1 || ldb > 1 || ldc > 1);
-  return multiply<T, I>(a, use_of<T>(a.format, operation, descr), alpha,
+  return multiply<T, I>(a, use_of<T>(a.format, operation, with_triangle(descr)), alpha,
                         {b, ldb, by_rows, inner, columns}, beta, {c, ldc, by_rows, rows, columns});
 }
 
@@ -25,28 +31,32 @@ Status mm(int32_t operation, T alpha, const Matrix<T, I>& a, const sparse_descr&
 
 // Rows gather faster than they scatter, so that what scatters is written out.
 template <class T, class I>
-Status prepare_mm(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
+Status prepare_product(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
   if (a.indices && !a.values) return kInvalid;
   if (a.format == Format::kCoo) {
-    const Matrix<T, I>* copy = csr_copy(a);
-    return copy ? prepare_mm(*copy, hint, keeps_copies) : kNoMemory;
+    Matrix<T, I>* const copy = get_csr_copy(a);
+    return copy ? prepare_product(*copy, hint, keeps_copies) : kNoMemory;
   }
   const Variant variant = use_of<T>(a.format, hint.operation, hint.descr).variant;
   const bool mirrors = variant.type == 's' || variant.type == 'h';
   if (mirrors && a.rows != a.columns) return kInvalid;
   if (!keeps_copies || !is_indirect(variant)) return kDone;
-  if (a.format != Format::kBsr) return get_rows(a, variant).matrix ? kDone : kNoMemory;
-  if (variant.diagonal == 'u') return kDone;
-  if (variant.type == 'g') return transposed(a) ? kDone : kNoMemory;
-  if (!mirrors) return kDone;
-  const Use use = unconjugated(variant);
-  return a.derived.template get<Matrix<T, I>>(use, [&] { return both_triangles(a, use.variant); })
-             ? kDone
-             : kNoMemory;
+  // Of blocks, triangles and unit diagonals are walked through as they stand.
+  const bool serves =
+      a.format != Format::kBsr || (variant.diagonal != 'u' && (mirrors || variant.type == 'g'));
+  return !serves || get_rows(a, variant) ? kDone : kNoMemory;
 }
 
-#define INSTANTIATE(w, I, p, T) \
-  template Status prepare_mm<T, I>(const Matrix<T, I>&, const sparse_hint&, bool);
+template <class T, class I>
+Status prepare_mm(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
+  sparse_hint read = hint;
+  read.descr = with_triangle(hint.descr);
+  return prepare_product(a, read, keeps_copies);
+}
+
+#define INSTANTIATE(w, I, p, T)                                                   \
+  template Status prepare_product<T, I>(Matrix<T, I>&, const sparse_hint&, bool); \
+  template Status prepare_mm<T, I>(Matrix<T, I>&, const sparse_hint&, bool);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 
 }  // namespace dod::sparse
@@ -65,20 +75,3 @@ DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
     });                                                                                          \
   }
 DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT)
-
-// What optimize does for one hint; the hints of the handle stay as they are.
-#define EXPORT_HINT(w, I, name, stored)                                                 \
-  int32_t dod_sparse_optimize_##name##_##w(sparse_handle* a, const sparse_hint* hint) { \
-    using namespace dod::sparse;                                                        \
-    if (!hint) return kMissing;                                                         \
-    return with_handle<I>(a, [&](auto& handle) {                                        \
-      if (handle.matrix.format != stored) return kUnsupported;                          \
-      if (!is_operation(hint->operation) || !is_valid(hint->descr)) return kInvalid;    \
-      return prepare_mm(handle.matrix, *hint, handle.keeps_copies);                     \
-    });                                                                                 \
-  }
-#define EXPORT_HINTS(w, I)                \
-  EXPORT_HINT(w, I, csr_mm, Format::kCsr) \
-  EXPORT_HINT(w, I, bsr_mm, Format::kBsr) \
-  EXPORT_HINT(w, I, bsr_mv, Format::kBsr)
-DOD_FOR_EACH_INDEX(EXPORT_HINTS)

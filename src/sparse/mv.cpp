@@ -31,9 +31,16 @@ bool run_kept(const Rows<T, I>& rows, int threads, T alpha, const T* x, T beta, 
     });
     return true;
   };
-  if (const auto* diagonals = kept.find<Sliced<T, I, true>>()) return run_slices(*diagonals);
-  if (const auto* slices = kept.find<Sliced<T, I, false>>()) return run_slices(*slices);
-  const auto* partition = kept.find<Partition>();
+  // Where none was chosen, a product takes what was made for other calls.
+  const ChosenSlicing* const chosen = kept.find<ChosenSlicing>();
+  const auto serves = [&](Slicing slicing) { return !chosen || chosen->slicing == slicing; };
+  if (serves(Slicing::kByDiagonals)) {
+    if (const auto* diagonals = kept.find<Sliced<T, I, true>>()) return run_slices(*diagonals);
+  }
+  if (serves(Slicing::kByRows)) {
+    if (const auto* slices = kept.find<Sliced<T, I, false>>()) return run_slices(*slices);
+  }
+  const auto* partition = serves(Slicing::kNone) ? kept.find<Partition>() : nullptr;
   if (!partition || !partition->is_even) return false;
   const Csr<T, I> a = rows.matrix->csr();
   const Variant variant = rows.variant();
@@ -51,7 +58,7 @@ template <class T, class I>
 Rows<T, I> prepared_rows(const Matrix<T, I>& a, const Variant& variant) {
   if (a.format == Format::kBsr) return {};
   if (a.format != Format::kCoo) return find_rows(a, variant);
-  const auto* copy = a.derived.template find<Matrix<T, I>>();
+  const Matrix<T, I>* const copy = csr_copy(a);
   return copy ? find_rows(*copy, variant) : Rows<T, I>{};
 }
 
@@ -115,7 +122,5 @@ DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
       return mv<T, I>(operation, alpha, handle.matrix, descr, x, beta, y, d);              \
     });                                                                                    \
   }                                                                                        \
-  void dod_sparse_##p##_dot_##w(I n, const T* x, const T* y, T* d) {                       \
-    *d = dod::dot(n, x, y);                                                                \
-  }
+  void dod_sparse_##p##_dot_##w(I n, const T* x, const T* y, T* d) { *d = dod::dot(n, x, y); }
 DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT)

@@ -3,20 +3,16 @@
 #include <dod/sparse_convert.h>
 
 #include "src/sparse/convert.hpp"
-#include "src/sparse/relax.hpp"
-#include "src/sparse/solve.hpp"
+#include "src/sparse/prepare.hpp"
 #include "src/spblas/result.hpp"
 
 namespace dod::sparse {
 namespace {
 
-// Drops what was prepared, which may know where entries stood, but not what has been announced.
-void forget_places(Derived& derived) { derived.clear<NamedTriangle, Relaxes, Repeats>(); }
-
 template <class T, class I>
 Status order(Matrix<T, I>& a) {
   if (a.format == Format::kCoo) return kUnsupported;
-  forget_places(a.derived);
+  follow_values(a);
   if (a.sorted) return kDone;
   const Csr<T, I> lines = a.csr();
   const double work = double(a.entries()) * double(a.elements() + 1);
@@ -30,10 +26,10 @@ Status order(Matrix<T, I>& a) {
 template <class T, class I>
 Status copy(Matrix<T, I>& a) {
   if (a.format == Format::kCoo) return kUnsupported;
+  follow_values(a);
   auto arrays = closed_up(a);
   if (!arrays) return kNoMemory;
   adopt(a, std::move(*arrays));
-  forget_places(a.derived);
   return kDone;
 }
 

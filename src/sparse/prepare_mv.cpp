@@ -12,9 +12,25 @@
 namespace dod::sparse {
 namespace {
 
-template <class Record, class T, class I, class Make>
-Status keep(const Matrix<T, I>& a, const Make& make) {
-  return a.derived.template get<Record>({}, make) ? kDone : kNoMemory;
+template <class T, class I>
+Status make_storage(Matrix<T, I>& rows, Slicing slicing) {
+  const Csr<T, I> csr = rows.csr();
+  const auto keep = [&]<class Record>(std::optional<Record> (*make)(const Csr<T, I>&)) {
+    return rows.derived.template get<Record>({}, [&] { return make(csr); }) ? kDone : kNoMemory;
+  };
+  switch (slicing) {
+    case Slicing::kByRows:
+      return keep(sliced<T, I, false>);
+    case Slicing::kByDiagonals:
+      return keep(sliced<T, I, true>);
+    case Slicing::kNone:
+      return keep(+[](const Csr<T, I>& csr) {
+        // Later products may have more threads than there are now.
+        const int processors = read_settings().logical_processors;
+        const int parts = parts_of(csr, std::max(dod_serv_get_max_threads(), processors));
+        return partition_of(csr.rows, parts, [&](int64_t i) { return csr.length(i); });
+      });
+  }
 }
 
 // Some numbers of expected calls stand for a storage.
@@ -33,11 +49,11 @@ std::optional<Slicing> named_slicing(int64_t hint_count) {
 }  // namespace
 
 template <class T, class I>
-Status prepare_mv(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
+Status prepare_mv(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
   if (a.indices && !a.values) return kInvalid;
   if (a.format == Format::kBsr) return kDone;
   if (a.format == Format::kCoo) {
-    const Matrix<T, I>* copy = csr_copy(a);
+    Matrix<T, I>* const copy = get_csr_copy(a);
     return copy ? prepare_mv(*copy, hint, keeps_copies) : kNoMemory;
   }
   const Variant variant = use_of<T>(a.format, hint.operation, hint.descr).variant;
@@ -48,50 +64,30 @@ Status prepare_mv(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_cop
   } else if (variant.type != 'g') {
     return kDone;  // a triangle or a diagonal is walked through as it stands
   }
-  const Matrix<T, I>* rows = get_rows(a, variant).matrix;
+  Matrix<T, I>* const rows = get_rows(a, variant);
   if (!rows) return kNoMemory;
 
+  // A hint that is given again may name another storage, or none any more.
+  const auto named = keeps_copies ? named_slicing(hint.hint_count) : Slicing::kNone;
+  const ChosenSlicing* const before = rows->derived.template find<ChosenSlicing>();
+  if (before && (named ? before->slicing == *named : !before->is_named)) return kDone;
+  const Csr<T, I> csr = rows->csr();
   // A product with fewer entries is done before a kept storage pays: with 350 it takes 0.18 us, and
   // 0.25 us from slices.
   constexpr int64_t kFewEntries = 600;
-  const auto named = named_slicing(hint.hint_count);
-  if (!named && rows->entries() < kFewEntries) return kDone;
-  const Derived& kept = rows->derived;
-  const bool is_prepared =
-      kept.find<Sliced<T, I, true>>() || kept.find<Sliced<T, I, false>>() || kept.find<Partition>();
-  if (!named && is_prepared) return kDone;
-  const Csr<T, I> csr = rows->csr();
-  switch (!keeps_copies ? Slicing::kNone : named ? *named : best_slicing(csr)) {
-    case Slicing::kByRows:
-      return keep<Sliced<T, I, false>>(*rows, [&] { return sliced<T, I, false>(csr); });
-    case Slicing::kByDiagonals:
-      return keep<Sliced<T, I, true>>(*rows, [&] { return sliced<T, I, true>(csr); });
-    case Slicing::kNone:
-      // Later products may have more threads than there are now.
-      const int processors = read_settings().logical_processors;
-      const int parts = parts_of(csr, std::max(dod_serv_get_max_threads(), processors));
-      return keep<Partition>(*rows, [&] {
-        return partition_of(csr.rows, parts, [&](int64_t i) { return csr.end(i) - csr.begin(i); });
-      });
-  }
+  if (!named_slicing(hint.hint_count) && !before && csr.entries() < kFewEntries) return kDone;
+  const ChosenSlicing choice{named ? *named : best_slicing(csr), named.has_value()};
+  const Status status = make_storage(*rows, choice.slicing);
+  if (status) return status;
+  ChosenSlicing* const kept =
+      rows->derived.template get<ChosenSlicing>({}, [&] { return std::optional(choice); });
+  if (!kept) return kNoMemory;
+  *kept = choice;
+  return kDone;
 }
 
 #define INSTANTIATE(w, I, p, T) \
-  template Status prepare_mv<T, I>(const Matrix<T, I>&, const sparse_hint&, bool);
+  template Status prepare_mv<T, I>(Matrix<T, I>&, const sparse_hint&, bool);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 
 }  // namespace dod::sparse
-
-// What optimize does for one hint. CSR only; the hints of the handle stay as they are.
-#define EXPORT_CALL(w, I, call)                                                             \
-  int32_t dod_sparse_optimize_csr_##call##_##w(sparse_handle* a, const sparse_hint* hint) { \
-    using namespace dod::sparse;                                                            \
-    if (!hint) return kMissing;                                                             \
-    return with_handle<I>(a, [&](auto& handle) {                                            \
-      if (handle.matrix.format != Format::kCsr) return kUnsupported;                        \
-      if (!is_operation(hint->operation) || !is_valid(hint->descr)) return kInvalid;        \
-      return prepare_mv(handle.matrix, *hint, handle.keeps_copies);                         \
-    });                                                                                     \
-  }
-#define EXPORT(w, I) EXPORT_CALL(w, I, mv) EXPORT_CALL(w, I, dotmv)
-DOD_FOR_EACH_INDEX(EXPORT)

@@ -4,6 +4,7 @@
 
 #include "src/sparse/entries.hpp"
 #include "src/spblas/bsr_product.hpp"
+#include "src/spblas/coo.hpp"
 #include "src/spblas/csr_product.hpp"
 
 namespace dod::sparse {
@@ -41,22 +42,24 @@ Status multiply(const Matrix<T, I>& a, const Use& use, T alpha, const Dense<cons
   // The mirrored entries of a triangle would lie outside the matrix.
   if ((variant.type == 's' || variant.type == 'h') && a.rows != a.columns) return kInvalid;
   if (a.format == Format::kCoo) {
-    const Matrix<T, I>* copy = csr_copy(a);
-    return copy ? multiply(*copy, use, alpha, b, beta, c) : kNoMemory;
+    if (const Matrix<T, I>* const copy = csr_copy(a))
+      return multiply(*copy, use, alpha, b, beta, c);
+    multiply_stored(a, variant, alpha, b, beta, c, [](const auto& from) { return from.coo(); });
+    return kDone;
   }
   if (a.format != Format::kBsr) {
     multiply_stored(a, variant, alpha, b, beta, c, [](const auto& from) { return from.csr(); });
     return kDone;
   }
-  if (use.whole_diagonal && (variant.operation == 't' || variant.operation == 'c') &&
-      variant.type == 'd') {
-    const Matrix<T, I>* const turned = transposed(a);
-    const char operation = variant.operation == 'c' ? 's' : 'n';
-    return turned ? multiply(*turned, {{operation, 'd', '_', 'n'}, true}, alpha, b, beta, c)
-                  : kNoMemory;
-  }
-  multiply_stored(a, variant, alpha, b, beta, c, [&](const auto& from) {
+  // Blocks on the diagonal are transposed where they stand, by reading their elements the other
+  // way.
+  const bool turns = use.whole_diagonal && variant.type == 'd' &&
+                     (variant.operation == 't' || variant.operation == 'c');
+  Variant read = variant;
+  if (turns) read.operation = variant.operation == 'c' ? 's' : 'n';
+  multiply_stored(a, read, alpha, b, beta, c, [&](const auto& from) {
     Bsr<T, I> blocks = from.bsr();
+    blocks.by_rows = blocks.by_rows != turns;
     blocks.whole_diagonal = use.whole_diagonal;
     return blocks;
   });

@@ -9,15 +9,18 @@ namespace dod::sparse {
 // op(A) and its transpose, or its conjugate transpose. The operations 11 and 12 mean the same.
 template <class T, class I>
 struct Factors {
+  LinesOf<T, I> turned;
   Bsr<T, I> left, right;
 };
 
 // Nothing without memory.
 template <class T, class I>
 std::optional<Factors<T, I>> factors_of(const Matrix<T, I>& a, int32_t operation, bool conjugated) {
-  const auto turned = lines_of(a, conjugated ? 12 : 11);
+  auto turned = lines_of(a, conjugated ? 12 : 11);
   if (!turned) return std::nullopt;
-  return operation == 10 ? Factors<T, I>{a.bsr(), *turned} : Factors<T, I>{*turned, a.bsr()};
+  Bsr<T, I> left = a.bsr(), right = turned->lines;
+  if (operation != 10) std::swap(left, right);
+  return Factors<T, I>{std::move(*turned), left, right};
 }
 
 // Whether the columns of each row ascend.
@@ -27,7 +30,8 @@ bool ascends(const Csr<T, I>& a) {
   run_team(threads_for_entries(double(a.entries() + a.rows)), [&](Member member) {
     const Range mine = rows_of(a, member);
     for (int64_t row = mine.start; row < mine.end(); ++row) {
-      if (std::is_sorted(a.indx + a.begin(row), a.indx + a.end(row))) continue;
+      const I* const columns = a.indx + a.begin(row);
+      if (std::is_sorted(columns, columns + a.length(row))) continue;
       return yes.store(false, std::memory_order_relaxed);
     }
   });

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "src/service/settings.hpp"
+#include "src/sparse/prepare.hpp"
 #include "src/sparse/sliced.hpp"
 #include "src/sparse/steps.hpp"
 #include "src/spblas/threads.hpp"
@@ -234,7 +234,7 @@ std::optional<Relaxable> best_strips(const Slices<T, I>& a, int shares) {
 }
 
 template <class T, class I>
-std::optional<Relaxable> relaxable(const Matrix<T, I>& rows) {
+std::optional<Relaxable> relaxable(Matrix<T, I>& rows) {
   using Diagonals = Sliced<T, I, true>;
   const Csr<T, I> csr = rows.csr();
   const auto none = [] { return Relaxable{Strips(0), nullptr, 0}; };
@@ -244,23 +244,15 @@ std::optional<Relaxable> relaxable(const Matrix<T, I>& rows) {
       rows.derived.template get<Diagonals>({}, [&] { return sliced<T, I, true>(csr); });
   if (!kept) return std::nullopt;
   if (!are_loose(kept->slices())) return none();
-  // Analysed on one thread, it may be used on more.
-  const int threads = dod_serv_domain_get_max_threads(DOD_DOMAIN_ALL);
-  const int processors = read_settings().logical_processors;
-  return best_strips(kept->slices(), threads > 1 ? threads : processors);
+  return best_strips(kept->slices(), threads_to_serve());
 }
 
 }  // namespace
 
 template <class T, class I>
 int relaxing_threads(const Matrix<T, I>& rows) {
-  if constexpr (kParts<T> == 1) {
-    if (!rows.derived.template find<Relaxes>()) return 0;
-    const auto* const kept =
-        rows.derived.template get<Relaxable>({}, [&] { return relaxable(rows); });
-    if (kept && kept->speed > 0) return kept->strips.shares();
-  }
-  return 0;
+  const auto* const kept = rows.derived.template find<Relaxable>();
+  return kept && kept->speed > 0 ? kept->strips.shares() : 0;
 }
 
 template <class T, class I>
@@ -283,19 +275,18 @@ void relax(const Matrix<T, I>& rows, const Relaxation<T>& task) {
 }
 
 template <class T, class I>
-Status prepare_relaxation(const Matrix<T, I>& rows) {
-  if (kParts<T> == 2) return kDone;
-  const auto* const marked =
-      rows.derived.template get<Relaxes>({}, [] { return std::optional(Relaxes{}); });
-  if (!marked) return kNoMemory;
-  relaxing_threads(rows);
-  return rows.derived.template find<Relaxable>() ? kDone : kNoMemory;
+Status prepare_relaxation(Matrix<T, I>& rows) {
+  if constexpr (kParts<T> == 1) {
+    const auto make = [&] { return relaxable(rows); };
+    if (!rows.derived.template get<Relaxable>({}, make)) return kNoMemory;
+  }
+  return kDone;
 }
 
 #define INSTANTIATE(w, I, p, T)                                         \
   template int relaxing_threads<T, I>(const Matrix<T, I>&);             \
   template void relax<T, I>(const Matrix<T, I>&, const Relaxation<T>&); \
-  template Status prepare_relaxation<T, I>(const Matrix<T, I>&);
+  template Status prepare_relaxation<T, I>(Matrix<T, I>&);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 
 }  // namespace dod::sparse

@@ -7,11 +7,7 @@
 
 namespace dod::sparse {
 
-// Says that rows are relaxed so often that they deserve what prepare_relaxation makes.
-struct Relaxes {};
-
-// How many threads the rows of a CSR matrix are prepared for; 0 for none. Makes again what has been
-// lost.
+// How many threads the rows of a CSR matrix are prepared for; 0 for none.
 template <class T, class I>
 int relaxing_threads(const Matrix<T, I>& rows);
 
@@ -21,6 +17,6 @@ void relax(const Matrix<T, I>& rows, const Relaxation<T>& task);
 
 // Keeps with a CSR matrix what that needs, where it serves. kNoMemory when it could not be made.
 template <class T, class I>
-Status prepare_relaxation(const Matrix<T, I>& rows);
+Status prepare_relaxation(Matrix<T, I>& rows);
 
 }  // namespace dod::sparse

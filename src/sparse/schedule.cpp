@@ -1,16 +1,13 @@
 // The analysis for repeated solves.
 #include "src/sparse/schedule.hpp"
 
-#include <dod/sparse_solve.h>
-
 #include <cmath>
 
-#include "src/sparse/convert.hpp"
 #include "src/sparse/diagonal.hpp"
+#include "src/sparse/entries.hpp"
 #include "src/sparse/prepare.hpp"
 #include "src/sparse/relax.hpp"
 #include "src/sparse/solve.hpp"
-#include "src/sparse/transpose.hpp"
 
 namespace dod::sparse {
 namespace {
@@ -39,22 +36,23 @@ std::optional<Schedule<T, I>> schedule_for(const Matrix<T, I>& lines, const Use&
 }  // namespace
 
 template <class T, class I>
-const Schedule<T, I>* schedule_of(const Matrix<T, I>& lines, const Use& use) {
-  return lines.derived.template get<Schedule<T, I>>(use, [&] {
-    return schedule_for(lines, use, dod_serv_domain_get_max_threads(DOD_DOMAIN_ALL));
-  });
+Status prepare_schedule(Matrix<T, I>& lines, const Use& use) {
+  const int threads = threads_to_serve();
+  if (threads <= kFewThreads) return kDone;
+  const auto make = [&] { return schedule_for(lines, use, threads); };
+  return lines.derived.template get<Schedule<T, I>>(use, make) ? kDone : kNoMemory;
 }
 
 template <class T, class I>
-Status prepare_solve(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
+Status prepare_solve(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
   const sparse_descr& descr = hint.descr;
   if (descr.type == 20 || descr.fill == 42 || !a.has_values()) return kUnsupported;
   if (a.rows != a.columns) return kInvalid;
-  const Matrix<T, I>* const lines = a.format == Format::kCoo ? csr_copy(a) : &a;
+  Matrix<T, I>* const lines = a.format == Format::kCoo ? get_csr_copy(a) : &a;
   if (!lines) return kNoMemory;
   const Use use = solve_use<T>(lines->format, hint.operation, descr);
   if (descr.diag == 50) {
-    if (const Status status = check_diagonal(*lines, use)) return status;
+    if (const Status status = keep_diagonal(*lines, use)) return status;
   }
   if (is_symmetric(descr)) {
     const Use named = named_triangle(hint.operation, descr);
@@ -68,41 +66,12 @@ Status prepare_solve(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_
     if (const Status status = prepare_relaxation(*lines)) return status;
     if (relaxing_threads(*lines) > 1) return kDone;
   }
-  return prepare_schedule(*lines, use, hint);
+  return prepare_schedule(*lines, use);
 }
 
-template <class T, class I>
-Status prepare_schedule(const Matrix<T, I>& lines, const Use& use, const sparse_hint& hint) {
-  if (!lines.derived.template get<Repeats>(use, [] { return std::optional(Repeats{}); })) {
-    return kNoMemory;
-  }
-  const int threads = dod_serv_domain_get_max_threads(DOD_DOMAIN_ALL);
-  const Dense<T> y{nullptr, 1, hint.layout == 101 && hint.columns > 1, 0, hint.columns};
-  return !shares_rows(threads, y) || schedule_of(lines, use) ? kDone : kNoMemory;
-}
-
-#define INSTANTIATE(w, I, p, T)                                                       \
-  template const Schedule<T, I>* schedule_of(const Matrix<T, I>&, const Use&);        \
-  template Status prepare_solve<T, I>(const Matrix<T, I>&, const sparse_hint&, bool); \
-  template Status prepare_schedule<T, I>(const Matrix<T, I>&, const Use&, const sparse_hint&);
+#define INSTANTIATE(w, I, p, T)                                                 \
+  template Status prepare_solve<T, I>(Matrix<T, I>&, const sparse_hint&, bool); \
+  template Status prepare_schedule<T, I>(Matrix<T, I>&, const Use&);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 
 }  // namespace dod::sparse
-
-// What optimize does for one hint; the hints of the handle stay as they are.
-#define EXPORT_HINT(w, I, name, stored, ...)                                         \
-  int32_t dod_sparse_optimize_##name##_##w(sparse_handle* a,                         \
-                                           const sparse_hint* hint __VA_ARGS__) {    \
-    using namespace dod::sparse;                                                     \
-    if (!hint) return kMissing;                                                      \
-    return with_handle<I>(a, [&](auto& handle) {                                     \
-      if (handle.matrix.format != stored) return kUnsupported;                       \
-      if (!is_operation(hint->operation) || !is_valid(hint->descr)) return kInvalid; \
-      return prepare_solve(handle.matrix, *hint, handle.keeps_copies);               \
-    });                                                                              \
-  }
-#define EXPORT_HINTS(w, I)                           \
-  EXPORT_HINT(w, I, csr_trsv, Format::kCsr, , void*) \
-  EXPORT_HINT(w, I, bsr_trsv, Format::kBsr, , void*) \
-  EXPORT_HINT(w, I, bsr_trsm, Format::kBsr)
-DOD_FOR_EACH_INDEX(EXPORT_HINTS)

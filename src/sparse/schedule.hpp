@@ -119,35 +119,6 @@ class Schedule {
   // Else natural order on one thread is as good, and nothing is kept here.
   bool is_worthwhile() const { return steps_ > 0; }
 
-  // Calls work(row) for all rows. Each thread takes those that it solves, of which its cache has
-  // the elements.
-  template <class Work>
-  void for_rows(int threads, const Work& work) const {
-    run_parts(shares_, threads, [&](int64_t share) {
-      const I* const rows = rows_.data();
-      const int64_t end = part_end_[(share + 1) * steps_];
-      for (int64_t place = part_end_[share * steps_]; place < end; ++place) work(rows[place]);
-    });
-  }
-
-  // y = alpha (M - D) x for a vector and blocks of one element: what M has beside its diagonal.
-  void multiply(T alpha, const T* x, T* y, int threads) const {
-    run_parts(shares_, threads, [&](int64_t share) {
-      // What is written to y could be these members, for all the compiler knows.
-      const I *const rows = rows_.data(), *const ends = entry_end_.data(),
-                     *const columns = columns_.data();
-      const T* const values = values_.data();
-      const int64_t end = part_end_[(share + 1) * steps_];
-      for (int64_t place = part_end_[share * steps_]; place < end; ++place) {
-        T sum{};
-        for (int64_t entry = ends[place]; entry < ends[place + 1]; ++entry) {
-          sum -= times(values[entry], x[columns[entry]]);
-        }
-        y[rows[place]] = times(alpha, sum);
-      }
-    });
-  }
-
   // Y = alpha M^-1 X for a few columns, on any number of threads. Both lie alike, and X may be Y.
   // A call may bring inverses of its own, in the order of the rows. Throws without memory, before
   // it writes to Y.

@@ -8,6 +8,13 @@ namespace dod::sparse {
 
 enum class Slicing { kNone, kByRows, kByDiagonals };
 
+// The storage that optimize has chosen for the products of a matrix with vectors, and whether the
+// caller has named it.
+struct ChosenSlicing {
+  Slicing slicing;
+  bool is_named;
+};
+
 // Where the entries of each slice lie on few diagonals, kByDiagonals spares their columns.
 template <class T, class I, bool kByDiagonals>
 struct Sliced {

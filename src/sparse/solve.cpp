@@ -8,6 +8,7 @@
 #include "src/sparse/entries.hpp"
 #include "src/sparse/relax.hpp"
 #include "src/spblas/bsr_solve.hpp"
+#include "src/spblas/coo.hpp"
 #include "src/spblas/csr_solve.hpp"
 #include "src/spblas/solve_columns.hpp"
 
@@ -24,6 +25,9 @@ const Matrix<T, I>* relaxable_rows(const Matrix<T, I>& a, int32_t operation,
   return rows && relaxing_threads(*rows) > 0 ? rows : nullptr;
 }
 
+// What a solution takes the place of, until it is known to be one.
+constinit PanelMemory old_memory(1, 256 << 20);
+
 }  // namespace
 
 template <class T, class I>
@@ -36,16 +40,40 @@ Status solve(const Matrix<T, I>& a, int32_t operation, const sparse_descr& descr
     return kUnsupported;
   }
   if (a.rows == 0) return kDone;
-  const Use use = solve_use<T>(a.format, operation, descr);
   const bool has_rows = a.format == Format::kCsr || a.format == Format::kBsr;
-  const bool divides = has_rows && use.variant.diagonal == 'n';
-  if (const Status status = divides ? check_diagonal(a, use) : kDone) return status;
-  const Matrix<T, I>* const lines = a.format == Format::kCoo ? csr_copy(a) : &a;
-  if (!lines) return kNoMemory;
+  if (!has_rows || descr.diag == 51) return solve_regular(a, operation, descr, alpha, x, y);
+  if (!solve_use<T>(a.format, operation, descr).whole_diagonal) {
+    const auto run = [&] { return solve_regular(a, operation, descr, alpha, x, y); };
+    // A zero on the diagonal shows in a solution, which is much sooner looked through than the
+    // matrix.
+    const bool shows = y.columns == 1 && !y.by_rows && alpha != T{};
+    const Panels<T> before(old_memory, shows && !is_known_regular(a) ? y.rows : 0);
+    if (!before.get()) {
+      const Status status = check_diagonal(a);
+      return status ? status : run();
+    }
+    std::copy_n(y.at, y.rows, before.get());
+    Status status = run();
+    if (!status && !is_finite(y.rows, y.at)) status = check_diagonal(a);
+    if (status == kInvalid) std::copy_n(before.get(), y.rows, y.at);
+    return status;
+  }
+  std::optional<FactoredDiagonal<T>> own;
+  const auto* const blocks = a.derived.find({}, own, [&] { return factored_diagonal(a); });
+  if (!blocks) return kNoMemory;
+  if (!blocks->is_regular) return kInvalid;
+  return solve_regular(a, operation, descr, alpha, x, y, blocks->factors());
+}
 
+template <class T, class I>
+Status solve_regular(const Matrix<T, I>& a, int32_t operation, const sparse_descr& descr, T alpha,
+                     const Dense<const T>& x, const Dense<T>& y, const BlockFactors<T>& factors) {
   if (alpha == T{}) return clear(y), kDone;
+  const Matrix<T, I>* const copy = a.format == Format::kCoo ? csr_copy(a) : nullptr;
+  const Matrix<T, I>& lines = copy ? *copy : a;
+  const Use use = solve_use<T>(lines.format, operation, descr);
   const bool is_vector = y.columns == 1 && !y.by_rows && use.variant.type == 't';
-  const auto* const rows = is_vector ? relaxable_rows(*lines, operation, descr) : nullptr;
+  const auto* const rows = is_vector ? relaxable_rows(lines, operation, descr) : nullptr;
   const auto solve_by_rows = [&] {
     if (alpha != T(1)) {
       split(a.rows, threads_for_entries(double(a.rows)),
@@ -62,22 +90,27 @@ Status solve(const Matrix<T, I>& a, int32_t operation, const sparse_descr& descr
   const auto solve_together = [&](const Schedule<T, I>& schedule, int threads) {
     schedule.solve(alpha, x, y, threads);
   };
-  if (run_scheduled(*lines, use, y, solve_together)) return kDone;
+  if (run_scheduled(lines, use, y, solve_together)) return kDone;
   if (rows) return solve_by_rows();
-  if (a.format != Format::kBsr) {
-    dod::solve<T, I>(use.variant, lines->csr(), alpha, x, y);
-    return kDone;
+  switch (lines.format) {
+    case Format::kCoo:
+      return dod::solve<T, I>(use.variant, lines.coo(), alpha, x, y) ? kDone : kNoMemory;
+    case Format::kBsr: {
+      Bsr<T, I> blocks = lines.bsr();
+      blocks.whole_diagonal = use.whole_diagonal;
+      return dod::solve<T, I>(use.variant, blocks, alpha, x, y, factors) ? kDone : kNoMemory;
+    }
+    default:
+      dod::solve<T, I>(use.variant, lines.csr(), alpha, x, y);
+      return kDone;
   }
-  Bsr<T, I> blocks = a.bsr();
-  blocks.whole_diagonal = use.whole_diagonal;
-  const auto factors =
-      divides && use.whole_diagonal ? factored_diagonal_of(a)->factors() : BlockFactors<T>{};
-  return dod::solve<T, I>(use.variant, blocks, alpha, x, y, factors) ? kDone : kNoMemory;
 }
 
-#define INSTANTIATE(w, I, p, T)                                               \
-  template Status solve(const Matrix<T, I>&, int32_t, const sparse_descr&, T, \
-                        const Dense<const T>&, const Dense<T>&);
+#define INSTANTIATE(w, I, p, T)                                                       \
+  template Status solve(const Matrix<T, I>&, int32_t, const sparse_descr&, T,         \
+                        const Dense<const T>&, const Dense<T>&);                      \
+  template Status solve_regular(const Matrix<T, I>&, int32_t, const sparse_descr&, T, \
+                                const Dense<const T>&, const Dense<T>&, const BlockFactors<T>&);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 
 }  // namespace dod::sparse

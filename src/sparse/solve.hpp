@@ -19,51 +19,64 @@ template <class T, class I>
 Status solve(const Matrix<T, I>& a, int32_t operation, const sparse_descr& descr, T alpha,
              const Dense<const T>& x, const Dense<T>& y);
 
+// The same where it is known that the diagonal can be divided by. A solve with whole blocks is
+// faster with their factors.
+template <class T, class I>
+Status solve_regular(const Matrix<T, I>& a, int32_t operation, const sparse_descr& descr, T alpha,
+                     const Dense<const T>& x, const Dense<T>& y,
+                     const BlockFactors<T>& factors = {});
+
+// Rows lie scattered in a schedule, which pays with more threads only.
+constexpr int kFewThreads = 2;
+
 // Whether threads that go through the rows together are faster with Y than some with columns of
 // their own.
 template <class T>
 bool shares_rows(int threads, const Dense<T>& y) {
-  // Rows lie scattered in the schedule, which only pays with several threads.
-  constexpr int kFewThreads = 2;
   const int64_t blocks = (y.columns + column_block(y) - 1) / column_block(y);
   return threads > kFewThreads && 2 * blocks <= threads;
 }
 
-// Says that solves of a use repeat, so that they deserve a schedule as soon as several threads take
-// part.
-struct Repeats {};
-
-// The schedule for a use, made where it is missing; null without memory.
-template <class T, class I>
-const Schedule<T, I>* schedule_of(const Matrix<T, I>& lines, const Use& use);
-
 // The analysis takes as long as it saves in so many solves.
 constexpr int64_t kFewSolves = 30;
 
-// Makes that for solves like the hint, for which it is worthwhile. kNoMemory where it could not.
+// Keeps a schedule for a use, if there are threads for it. kNoMemory when it could not be made.
 template <class T, class I>
-Status prepare_schedule(const Matrix<T, I>& lines, const Use& use, const sparse_hint& hint);
+Status prepare_schedule(Matrix<T, I>& lines, const Use& use);
 
 // Calls run(schedule, threads) if there is a schedule for solves of this use that pays for Y.
 template <class T, class I, class Run>
 bool run_scheduled(const Matrix<T, I>& lines, const Use& use, const Dense<T>& y, const Run& run) {
-  if (!lines.derived.template find<Repeats>(use)) return false;
+  const auto* const schedule = lines.derived.template find<Schedule<T, I>>(use);
+  if (!schedule || !schedule->is_worthwhile()) return false;
   const double work = double(lines.entries()) * double(lines.elements()) + double(y.rows);
   const int threads = threads_for_entries(work * double(y.columns));
   if (!shares_rows(threads, y)) return false;
-  const Schedule<T, I>* const schedule = schedule_of(lines, use);
-  if (!schedule || !schedule->is_worthwhile()) return false;
   run(*schedule, threads);
   return true;
 }
 
-// Says that a symmetric matrix was analysed for solves with the triangle that its descriptor names.
+// Says that a symmetric matrix was prepared for solves with the triangle that a descriptor names.
 struct NamedTriangle {};
 
 // Where that is kept.
 inline Use named_triangle(int32_t operation, const sparse_descr& descr) {
   return {{"ntc"[operation - 10], descr.type == 21 ? 's' : 'h', descr.fill == 40 ? 'l' : 'u',
            descr.diag == 50 ? 'n' : 'u'}};
+}
+
+// What prepared sweeps of Gauss-Seidel go on with: the matrix as it was at first, with all that was
+// made of it.
+template <class T, class I>
+struct Sweeps {
+  Matrix<T, I> matrix;
+};
+
+// Where that is kept.
+inline Use sweeps_of(const sparse_descr& descr) {
+  constexpr char kFills[] = {'l', 'u', '_'};
+  if (descr.type != 21 || descr.diag != 50) return {};
+  return {{'n', 's', kFills[descr.fill - 40], 'n'}};
 }
 
 // What a solve makes of the stored lines of a matrix; of a symmetric one it takes a triangle. Only

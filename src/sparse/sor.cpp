@@ -18,35 +18,39 @@ bool has_unit_diagonal(const sparse_descr& descr) {
   return descr.type == 21 && descr.fill == 42 && descr.diag == 51;
 }
 
-// One sweep in place, in which D is what a diagonal gives and x has been scaled.
+// One sweep in place, for an x that has been scaled.
 template <class T, class I>
 struct Sweep {
   Csr<T, I> a;
-  const T* diagonal;  // null: ones
+  bool has_ones;  // on the diagonal, whatever is stored
   T omega;
   const T* b;
   T* x;
 
-  T own(int64_t row) const { return diagonal ? diagonal[row] : T(1); }
   // What stays of an element; where that is nothing, it may be NaN.
   T kept(int64_t row, T factor) const { return omega == T(1) ? T{} : times(factor, x[row]); }
 
-  void in_natural_order() const {
+  // False where the diagonal has a zero.
+  bool in_natural_order() const {
+    bool is_regular = true;
     for (int64_t row = 0; row < a.rows; ++row) {
-      const Divisor<T> pivot(own(row));
       const T old = kept(row, T(1) - omega);
       // Only the sum of what has just been made waits for it.
-      T above = b[row], below{};
+      T above = b[row], below{}, own(has_ones);
       for (int64_t entry = a.begin(row); entry < a.end(row); ++entry) {
         const int64_t column = a.column(entry);
         if (column > row) {
           above -= times(a.val[entry], x[column]);
         } else if (column < row) {
           below += times(a.val[entry], x[column]);
+        } else if (!has_ones) {
+          own += a.val[entry];
         }
       }
-      x[row] = old + times(omega, pivot(above - below));
+      x[row] = old + times(omega, Divisor<T>(own)(above - below));
+      is_regular &= own != T{};
     }
+    return is_regular;
   }
 
   // The same as (D / omega + L) x = b - U x0 + (1 / omega - 1) D x0, on all threads. False where
@@ -55,14 +59,15 @@ struct Sweep {
     T *const made = room, *const inverses = room + a.rows;
     std::atomic<bool> is_finite = omega != T{};
     const auto start = [&](int64_t row) {
-      inverses[row] = omega / own(row);
-      if (!std::isfinite(std::abs(inverses[row]))) is_finite = false;
-      T sum = b[row] + times(own(row), kept(row, T(1) / omega - T(1)));
+      T sum = b[row], own(has_ones);
       for (int64_t entry = a.begin(row); entry < a.end(row); ++entry) {
         const int64_t column = a.column(entry);
         if (column > row) sum -= times(a.val[entry], x[column]);
+        if (column == row && !has_ones) own += a.val[entry];
       }
-      made[row] = sum;
+      made[row] = sum + times(own, kept(row, T(1) / omega - T(1)));
+      inverses[row] = omega / own;
+      if (!std::isfinite(std::abs(inverses[row]))) is_finite = false;
     };
     if (!solve_together(matrix, 40, inverses, made, start) || !is_finite) return false;
     split(a.rows, threads_for_entries(double(a.rows)),
@@ -79,32 +84,38 @@ Status sorv(const Matrix<T, I>& a, const sparse_descr& descr, T omega, T alpha, 
   if (a.columns < a.rows) return kInvalid;
   if (a.rows == 0) return kDone;
 
-  const T* diagonal = nullptr;
-  if (descr.type == 20) {
-    if (const Status status = check_diagonal(a, {})) return status;
-    diagonal = diagonal_of(a)->values.get();
+  const bool has_ones = descr.type != 20, is_prepared = relaxing_threads(a) > 0;
+  const Panels<T> room(correction_memory, is_prepared ? 0 : 2 * a.rows + a.columns);
+  if (is_prepared || !room.get()) {
+    if (const Status status = has_ones ? kDone : check_diagonal(a)) return status;
+  } else {
+    std::copy_n(x, a.columns, room.get());
   }
-  const bool is_prepared = relaxing_threads(a) > 0;
-  const Panels<T> room(correction_memory, is_prepared ? 0 : 2 * a.rows);
   split(a.columns, threads_for_entries(double(a.columns)), [&](Slice mine) {
     scale_rows<T>({x, 1, false, a.columns, 1}, mine, alpha);
   });
   if (is_prepared) {
-    const bool has_ones = !diagonal;
     relax<T, I>(a, {.b = b, .x = x, .unit_diagonal = has_ones, .omega = omega});
     return kDone;
   }
-  const Sweep<T, I> sweep{a.csr(), diagonal, omega, b, x};
-  if (!room.get() || !sweep.together(a, room.get())) sweep.in_natural_order();
-  return kDone;
+  const Sweep<T, I> sweep{a.csr(), has_ones, omega, b, x};
+  if (room.get() && sweep.together(a, room.get() + a.columns)) return kDone;
+  if (sweep.in_natural_order()) return kDone;
+  std::copy_n(room.get(), a.columns, x);
+  return kInvalid;
 }
 
 }  // namespace
 
 template <class T, class I>
-Status prepare_sor(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
+Status prepare_sor(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
   if (a.format != Format::kCsr || kParts<T> == 2 || hint.operation != kForward) return kUnsupported;
   if (hint.descr.type != 20 && !has_unit_diagonal(hint.descr)) return kDone;
+  if (hint.descr.type == 20) {
+    // Where that can't be, the sweeps say so.
+    const Status status = a.has_values() ? keep_diagonal(a, {}) : kDone;
+    if (status == kNoMemory) return status;
+  }
   if (keeps_copies && hint.hint_count > kFewSolves) {
     if (const Status status = prepare_relaxation(a)) return status;
     if (relaxing_threads(a) > 0) return kDone;
@@ -113,7 +124,7 @@ Status prepare_sor(const Matrix<T, I>& a, const sparse_hint& hint, bool keeps_co
 }
 
 #define INSTANTIATE(w, I, p, T) \
-  template Status prepare_sor<T, I>(const Matrix<T, I>&, const sparse_hint&, bool);
+  template Status prepare_sor<T, I>(Matrix<T, I>&, const sparse_hint&, bool);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 
 }  // namespace dod::sparse

@@ -34,7 +34,7 @@ Status multiply(int32_t operation, const Matrix<T, I>& a, const Matrix<T, I>& b,
   if (!op) return kNoMemory;
   // The columns of a product are the rows of its transpose, B^T op(A)^T.
   const bool by_columns = a.format == Format::kCsc;
-  const Bsr<T, I> left = by_columns ? b.bsr() : *op, right = by_columns ? *op : b.bsr();
+  const Bsr<T, I> left = by_columns ? b.bsr() : op->lines, right = by_columns ? op->lines : b.bsr();
   return hand_over_product(a, b, rows, b.columns, handle, [&](auto& c, auto& own) {
     return multiply(Wanted::kValues, left, right, by_columns ? rows : b.columns, c, own);
   });

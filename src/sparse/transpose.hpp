@@ -1,39 +1,53 @@
-// The transpose of a matrix and the conjugates of its values.
+// The transpose of a matrix.
 #pragma once
 
 #include "src/sparse/handle.hpp"
 
 namespace dod::sparse {
 
-// The lines of the transpose: of a CSR matrix by rows, of a CSC one by columns, of a BSR one by
-// rows of blocks. As a matrix they are CSR or BSR. Their indices ascend. Not for COO. Nothing
-// without memory, or when I can't count the entries.
+// The lines of the transpose, or of the conjugate transpose: of a CSR matrix by rows, of a CSC one
+// by columns, of a BSR one by rows of blocks. As a matrix they are CSR or BSR. Their indices
+// ascend. Not for COO. Nothing without memory, or when I can't count the entries.
 template <class T, class I>
-std::optional<Matrix<T, I>> transpose(const Matrix<T, I>& a);
+std::optional<Matrix<T, I>> transpose(const Matrix<T, I>& a, bool conjugated = false);
 
-// The same, made once and kept with the matrix; null without memory.
-template <class T, class I>
-const Matrix<T, I>* transposed(const Matrix<T, I>& a);
+// What optimize and transposeMatrix keep it as.
+template <class T>
+constexpr Use turned(int32_t operation) {
+  return {{kParts<T> == 2 && operation == 12 ? 'c' : 't', 'g', '_', '_'}};
+}
 
-// The conjugates of the values, kept with the matrix. Those of real values are themselves. Null
-// without memory.
+// The lines of a matrix that stands for A in a call.
 template <class T, class I>
-const T* conjugates(const Matrix<T, I>& a);
+struct LinesOf {
+  Bsr<T, I> lines;
+  // What has them, unless it is A or kept with it.
+  std::optional<Matrix<T, I>> own = {};
+  std::optional<ByRows<T, I>> own_rows = {};
+};
 
-// Conjugates the values of a matrix with arrays of its own.
-template <class T, class I>
-void conjugate(Matrix<T, I>& a);
-
-// The lines of A, of its transpose (operation 11) or of its conjugate transpose (12), from what is
-// kept with the matrix. Nothing without memory.
-template <class T, class I>
-std::optional<Bsr<T, I>> lines_of(const Matrix<T, I>& a, int32_t operation) {
-  const Matrix<T, I>* const matrix = operation == 10 ? &a : transposed(a);
+// Those of what is kept for a use, or of what make() returns. Nothing without memory.
+template <class T, class I, class Make>
+std::optional<LinesOf<T, I>> lines_for(const Matrix<T, I>& a, const Use& use, const Make& make) {
+  std::optional<Matrix<T, I>> own;
+  const Matrix<T, I>* const matrix = a.derived.find(use, own, make);
   if (!matrix) return std::nullopt;
-  Bsr<T, I> lines = matrix->bsr();
-  if (operation == 12) lines.blocks.val = conjugates(*matrix);
-  if (matrix->values && !lines.blocks.val) return std::nullopt;
-  return lines;
+  const Bsr<T, I> lines = matrix->bsr();
+  return LinesOf<T, I>{lines, std::move(own)};
+}
+
+// Those of op(A).
+template <class T, class I>
+std::optional<LinesOf<T, I>> lines_of(const Matrix<T, I>& a, int32_t operation) {
+  if (operation == 10) return LinesOf<T, I>{a.bsr()};
+  if (a.format != Format::kBsr && !a.derived.template find<Matrix<T, I>>(turned<T>(operation))) {
+    // In memory that stays at hand for the next call.
+    auto rows = transpose_of(a.csr(), operation == 12, threads_for_entries(double(a.entries())));
+    if (!rows.made()) return std::nullopt;
+    const Bsr<T, I> lines{rows.matrix(), 1, true, false};
+    return LinesOf<T, I>{lines, std::nullopt, std::move(rows)};
+  }
+  return lines_for(a, turned<T>(operation), [&] { return transpose(a, operation == 12); });
 }
 
 }  // namespace dod::sparse

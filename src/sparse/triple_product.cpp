@@ -1,7 +1,6 @@
 // A B A^T for a symmetric or Hermitian B: the upper triangle, sparse or dense.
 #include <dod/sparse_products.h>
 
-#include "src/sparse/bsr_product.hpp"
 #include "src/sparse/entries.hpp"
 #include "src/sparse/rank_k.hpp"
 #include "src/sparse/stages.hpp"
@@ -69,17 +68,12 @@ Status check(const Matrix<T, I>& b, const sparse_descr& descr, int64_t block_siz
   return descr.fill == 42 ? kFailed : kDone;  // there is no triangle to mirror
 }
 
-// B with both triangles, kept with it. Nothing without memory.
+// B with both triangles. Nothing without memory.
 template <class T, class I>
-std::optional<Bsr<T, I>> both_triangles_of(const Matrix<T, I>& b, sparse_descr descr) {
+std::optional<LinesOf<T, I>> both_triangles_of(const Matrix<T, I>& b, sparse_descr descr) {
   descr.type = is_hermitian(descr) ? 22 : 21;
-  const Use use = use_of<T>(b.format, 10, descr);
-  const Matrix<T, I>* const general = b.format == Format::kBsr
-                                          ? b.derived.template get<Matrix<T, I>>(
-                                                use, [&] { return both_triangles(b, use.variant); })
-                                          : get_rows(b, use.variant).matrix;
-  if (!general) return std::nullopt;
-  return general->bsr();
+  const Use use = unconjugated(use_of<T>(b.format, 10, descr).variant);
+  return lines_for(b, use, [&] { return written_out(b, use.variant); });
 }
 
 // ---- Handles
@@ -95,7 +89,7 @@ Status sypr(int32_t operation, const Matrix<T, I>& a, const Matrix<T, I>& b,
   const auto middle = both_triangles_of(b, descr);
   if (!factors || !middle) return kNoMemory;
   return hand_over_product(a, b, order, order, handle, [&](auto& c, auto& own) {
-    return multiply(Wanted::kValues, factors->left, *middle, factors->right, c, own);
+    return multiply(Wanted::kValues, factors->left, middle->lines, factors->right, c, own);
   });
 }
 
@@ -112,7 +106,7 @@ Status sypr_arrays(int32_t code, const Bsr<T, I>& a, const Matrix<T, I>& b,
   const bool has_stage = code >= 90 && code <= 94;
   return make_arrays(has_stage ? kStages[code - 90] : Stage{false, Wanted::kAll}, base, val, indx,
                      pntr, [&](Wanted wanted, CsrResult<T, I>& c, Arrays<T, I>& own) {
-                       return multiply(wanted, a, *middle, turned, c, own);
+                       return multiply(wanted, a, middle->lines, turned, c, own);
                      });
 }
 
@@ -125,7 +119,7 @@ Status syprd(int32_t operation, const Matrix<T, I>& a, const T* b, int64_t ldb, 
   if (a.format != Format::kCsr || !a.has_values()) return kUnsupported;
   const auto lines = lines_of(a, operation == 10 ? 10 : 12);
   if (!lines) return kNoMemory;
-  const Csr<T, I>& left = lines->blocks;
+  const Csr<T, I>& left = lines->lines.blocks;
   const int64_t order = left.rows, inner = left.columns;
   const double work =
       double(a.entries()) * (double(inner) + double(order) / 2) + double(order) * double(order) / 2;

@@ -70,7 +70,7 @@ int64_t add(char trans, int64_t request, int64_t m, int64_t n, const T* a_val, c
   }
   return make(
       request, a, ColumnTable<I>::kAny, threads, nzmax, c,
-      [&](int64_t row) { return a.end(row) - a.begin(row) + b.end(row) - b.begin(row); },
+      [&](int64_t row) { return a.length(row) + b.length(row); },
       [&](Range rows, Pass pass, const CsrResult<T, I>& c, const ColumnTable<I>& table) {
         core::bsr_add(of_elements(a), beta, of_elements(b), rows, pass, c, table);
       });

@@ -1,5 +1,5 @@
 // Products and solves with sparse matrices stored entry by entry.
-#include "core/spblas/coo.hpp"
+#include "src/spblas/coo.hpp"
 
 #include <dod/spblas.h>
 
@@ -17,52 +17,27 @@
 namespace dod {
 namespace {
 
-// The caller's matrix, and op(A) as a variant that does not transpose: where it would, the index
-// arrays are exchanged instead.
-template <class T, class I>
-struct Oriented {
-  Coo<T, I> a;
-  Resolved given;
+// The variant for the transpose of a general, triangular or diagonal matrix.
+Variant turned(Variant v) {
+  constexpr std::string_view kOperations = "ntsc", kTurned = "tncs";
+  if (v.type == 'd') return v;
+  v.operation = kTurned[kOperations.find(v.operation)];
+  if (v.type == 't') v.triangle = v.triangle == 'l' ? 'u' : 'l';
+  return v;
+}
 
-  Oriented(const Description& description, const Coo<T, I>& stored)
-      : a(stored), given(resolve<T>(description)) {
-    if (gathers(given.variant)) return;
-    given = resolve<T>(description, Storage::kColumns);
-    std::swap(a.rows, a.columns);
-    std::swap(a.rowind, a.colind);
-  }
-};
+template <class T, class I>
+Coo<T, I> turned(Coo<T, I> a) {
+  std::swap(a.rows, a.columns);
+  std::swap(a.rowind, a.colind);
+  return a;
+}
 
 // Whether entries near each other seldom have neighbouring rows.
 template <class T, class I>
 bool is_scattered(const Coo<T, I>& a) {
   const I positions[] = {0, I(a.entries)};
   return is_scattered(Csr<T, I>{1, a.rows, a.val, a.rowind, positions, positions + 1, a.base, 0});
-}
-
-// C = alpha op(A) B + beta C with n columns. A vector is a matrix of one column with leading
-// dimension 1.
-template <class T, class I>
-void multiply_coo(const Description& given, const Coo<T, I>& stored, int64_t n, T alpha, const T* b,
-                  int64_t ldb, T beta, T* c, int64_t ldc) {
-  const Oriented<T, I> op(given, stored);
-  const Coo<T, I>& a = op.a;
-  const Variant& variant = op.given.variant;
-  if (op.given.negative) alpha = -alpha;
-  const bool plain = given.operation == Operation::kPlain;
-  const bool by_rows = given.zero_based && (ldb != 1 || ldc != 1);
-  const int64_t rows = plain ? stored.rows : stored.columns;
-  const int64_t inner = plain ? stored.columns : stored.rows;
-  const Dense<T> result{c, ldc, by_rows, rows, n};
-  const int64_t ones = variant.diagonal == 'u' ? a.diagonal_rows() : 0;
-  scatter_product({a.entries, n > 1 && is_scattered(a)}, Dense<const T>{b, ldb, by_rows, inner, n},
-                  beta, result,
-                  [&](Worker worker, const Dense<const T>& b, const Dense<T>& sum, Range& reach) {
-                    core::coo_scatter(a, variant, worker.share(a.entries), alpha, b, sum, reach);
-                    const Range diagonal = worker.share(ones);
-                    reach = extended(reach, diagonal, sum);
-                    add_rows(alpha, b, diagonal, sum);
-                  });
 }
 
 // Finds where each row begins, for a matrix whose entries are in the order of their rows; false if
@@ -108,43 +83,88 @@ auto counted_entries(const Variant& variant, const Coo<T, I>& matrix) {
   };
 }
 
-// C = alpha op(A)^-1 B with n columns.
+}  // namespace
+
 template <class T, class I>
-void solve_coo(const Description& given, const Coo<T, I>& stored, int64_t n, T alpha, const T* b,
-               int64_t ldb, T* c, int64_t ldc) {
-  const Oriented<T, I> op(given, stored);
-  const Coo<T, I>& a = op.a;
-  const Variant& variant = op.given.variant;
-  const bool by_rows = given.zero_based && (ldb != 1 || ldc != 1);
-  const Dense<const T> right{b, ldb, by_rows, a.rows, n};
-  const Dense<T> result{c, ldc, by_rows, a.rows, n};
-  if (a.rows <= 0 || n <= 0) return;
+void multiply(const Variant& variant, const Coo<T, I>& a, T alpha, const Dense<const T>& b, T beta,
+              const Dense<T>& c) {
+  // The kernel doesn't transpose: the index arrays are exchanged instead.
+  if (!gathers(variant)) return multiply(turned(variant), turned(a), alpha, b, beta, c);
+  const int64_t ones = variant.diagonal == 'u' ? a.diagonal_rows() : 0;
+  scatter_product({a.entries, c.columns > 1 && is_scattered(a)}, b, beta, c,
+                  [&](Worker worker, const Dense<const T>& b, const Dense<T>& sum, Range& reach) {
+                    core::coo_scatter(a, variant, worker.share(a.entries), alpha, b, sum, reach);
+                    const Range diagonal = worker.share(ones);
+                    reach = extended(reach, diagonal, sum);
+                    add_rows(alpha, b, diagonal, sum);
+                  });
+}
+
+template <class T, class I>
+bool solve(const Variant& variant, const Coo<T, I>& a, T alpha, const Dense<const T>& b,
+           const Dense<T>& c) {
+  if (c.rows <= 0 || c.columns <= 0) return true;
   if (alpha == T{} || (variant.type == 'd' && variant.diagonal == 'u')) {
     // The matrix is not needed, and the caller need not have it.
-    return solve<T, I>({'n', 'd', '_', 'u'}, {}, alpha, right, result);
+    solve<T, I>({'n', 'd', '_', 'u'}, Csr<T, I>{}, alpha, b, c);
+    return true;
   }
-  for (const Storage storage : {Storage::kRows, Storage::kColumns}) {
-    Coo<T, I> lines = stored;
-    if (storage == Storage::kColumns) std::swap(lines.rowind, lines.colind);
+  for (const bool by_columns : {false, true}) {
+    const Coo<T, I> lines = by_columns ? turned(a) : a;
     const Panels<I> starts(counter_memory, lines.rows + 1);
     if (starts.get() && find_rows(lines, starts.get())) {
-      return solve<T, I>(resolve<T>(given, storage).variant,
-                         {lines.rows, lines.columns, lines.val, lines.colind, starts.get(),
-                          starts.get() + 1, lines.base, 0},
-                         alpha, right, result);
+      solve<T, I>(by_columns ? turned(variant) : variant,
+                  Csr<T, I>{lines.rows, lines.columns, lines.val, lines.colind, starts.get(),
+                            starts.get() + 1, lines.base, 0},
+                  alpha, b, c);
+      return true;
     }
   }
   // Finding an entry's place takes a few times as long as multiplying it. Those that don't count
   // are left out on all threads: the one that solves could not foresee them in a shuffled row.
-  const Terms terms(variant, a.diagonal_rows());
+  const Variant by_rows = gathers(variant) ? variant : turned(variant);
   const int threads = threads_for_entries(4 * double(a.entries) + double(a.rows));
-  const ByRows<T, I> ordered(a.rows, a.columns, a.entries, threads, counted_entries(variant, a));
+  const ByRows<T, I> ordered(a.rows, a.columns, a.entries, threads,
+                             counted_entries(by_rows, gathers(variant) ? a : turned(a)));
   if (!ordered.made()) {
-    return result.for_runs({0, a.rows}, [&](int64_t row, int64_t column, int64_t length) {
-      std::fill_n(&result(row, column), length, T(NAN));
+    c.for_runs({0, a.rows}, [&](int64_t row, int64_t column, int64_t length) {
+      std::fill_n(&c(row, column), length, T(NAN));
     });
+    return false;
   }
-  solve<T, I>(variant, ordered.matrix(), alpha, right, result);
+  solve<T, I>(by_rows, ordered.matrix(), alpha, b, c);
+  return true;
+}
+
+#define INSTANTIATE(w, I, p, T)                                                               \
+  template void multiply<T, I>(const Variant&, const Coo<T, I>&, T, const Dense<const T>&, T, \
+                               const Dense<T>&);                                              \
+  template bool solve<T, I>(const Variant&, const Coo<T, I>&, T, const Dense<const T>&,       \
+                            const Dense<T>&);
+DOD_FOR_EACH_TYPE_AND_WIDTH(INSTANTIATE)
+
+namespace {
+
+// C = alpha op(A) B + beta C with n columns. A vector is a matrix of one column with leading
+// dimension 1.
+template <class T, class I>
+void multiply_described(const Description& given, const Coo<T, I>& a, int64_t n, T alpha,
+                        const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+  const auto [variant, negative] = resolve<T>(given);
+  const bool plain = given.operation == Operation::kPlain;
+  const bool by_rows = given.zero_based && (ldb != 1 || ldc != 1);
+  const int64_t rows = plain ? a.rows : a.columns, inner = plain ? a.columns : a.rows;
+  multiply<T, I>(variant, a, negative ? -alpha : alpha, {b, ldb, by_rows, inner, n}, beta,
+                 {c, ldc, by_rows, rows, n});
+}
+
+// C = alpha op(A)^-1 B with n columns.
+template <class T, class I>
+void solve_described(const Description& given, const Coo<T, I>& a, int64_t n, T alpha, const T* b,
+                     int64_t ldb, T* c, int64_t ldc) {
+  const bool by_rows = given.zero_based && (ldb != 1 || ldc != 1);
+  solve<T, I>(resolve<T>(given).variant, a, alpha, {b, ldb, by_rows, a.rows, n},
+              {c, ldc, by_rows, a.rows, n});
 }
 
 // The caller's arguments as a value. Sizes below 0 count as 0.
@@ -158,40 +178,41 @@ Coo<T, I> matrix(const Description& given, int64_t rows, int64_t columns, const 
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(w, I, p, T)                                                                         \
-  void dod_spblas_##w##dod_##p##coomv(const char* transa, const I* m, const I* k, const T* alpha,  \
-                                      const char* matdescra, const T* val, const I* rowind,        \
-                                      const I* colind, const I* nnz, const T* x, const T* beta,    \
-                                      T* y) {                                                      \
-    /* With an unknown type the matrix is 0: a general one without entries. */                     \
-    const auto known = dod::describe(*transa, matdescra, dod::kProduct);                           \
-    const auto given = known ? *known : *dod::describe(*transa, "GUUF", dod::kProduct);            \
-    dod::multiply_coo(given, dod::matrix(given, *m, *k, val, rowind, colind, known ? *nnz : 0), 1, \
-                      *alpha, x, 1, *beta, y, 1);                                                  \
-  }                                                                                                \
-  void dod_spblas_##w##dod_##p##coomm(const char* transa, const I* m, const I* n, const I* k,      \
-                                      const T* alpha, const char* matdescra, const T* val,         \
-                                      const I* rowind, const I* colind, const I* nnz, const T* b,  \
-                                      const I* ldb, const T* beta, T* c, const I* ldc) {           \
-    const auto given = dod::describe(*transa, matdescra, dod::kProduct);                           \
-    if (!given) return;                                                                            \
-    dod::multiply_coo(*given, dod::matrix(*given, *m, *k, val, rowind, colind, *nnz), *n, *alpha,  \
-                      b, *ldb, *beta, c, *ldc);                                                    \
-  }                                                                                                \
-  void dod_spblas_##w##dod_##p##coosv(const char* transa, const I* m, const T* alpha,              \
-                                      const char* matdescra, const T* val, const I* rowind,        \
-                                      const I* colind, const I* nnz, const T* x, T* y) {           \
-    const auto given = dod::describe(*transa, matdescra, dod::kSolve);                             \
-    dod::solve_coo(*given, dod::matrix(*given, *m, *m, val, rowind, colind, *nnz), 1, *alpha, x,   \
-                   1, y, 1);                                                                       \
-  }                                                                                                \
-  void dod_spblas_##w##dod_##p##coosm(const char* transa, const I* m, const I* n, const T* alpha,  \
-                                      const char* matdescra, const T* val, const I* rowind,        \
-                                      const I* colind, const I* nnz, const T* b, const I* ldb,     \
-                                      T* c, const I* ldc) {                                        \
-    const auto given = dod::describe(*transa, matdescra, dod::kSolve);                             \
-    dod::solve_coo(*given, dod::matrix(*given, *m, *m, val, rowind, colind, *nnz), *n, *alpha, b,  \
-                   *ldb, c, *ldc);                                                                 \
+#define EXPORT(w, I, p, T)                                                                        \
+  void dod_spblas_##w##dod_##p##coomv(const char* transa, const I* m, const I* k, const T* alpha, \
+                                      const char* matdescra, const T* val, const I* rowind,       \
+                                      const I* colind, const I* nnz, const T* x, const T* beta,   \
+                                      T* y) {                                                     \
+    /* With an unknown type the matrix is 0: a general one without entries. */                    \
+    const auto known = dod::describe(*transa, matdescra, dod::kProduct);                          \
+    const auto given = known ? *known : *dod::describe(*transa, "GUUF", dod::kProduct);           \
+    dod::multiply_described(given,                                                                \
+                            dod::matrix(given, *m, *k, val, rowind, colind, known ? *nnz : 0), 1, \
+                            *alpha, x, 1, *beta, y, 1);                                           \
+  }                                                                                               \
+  void dod_spblas_##w##dod_##p##coomm(const char* transa, const I* m, const I* n, const I* k,     \
+                                      const T* alpha, const char* matdescra, const T* val,        \
+                                      const I* rowind, const I* colind, const I* nnz, const T* b, \
+                                      const I* ldb, const T* beta, T* c, const I* ldc) {          \
+    const auto given = dod::describe(*transa, matdescra, dod::kProduct);                          \
+    if (!given) return;                                                                           \
+    dod::multiply_described(*given, dod::matrix(*given, *m, *k, val, rowind, colind, *nnz), *n,   \
+                            *alpha, b, *ldb, *beta, c, *ldc);                                     \
+  }                                                                                               \
+  void dod_spblas_##w##dod_##p##coosv(const char* transa, const I* m, const T* alpha,             \
+                                      const char* matdescra, const T* val, const I* rowind,       \
+                                      const I* colind, const I* nnz, const T* x, T* y) {          \
+    const auto given = dod::describe(*transa, matdescra, dod::kSolve);                            \
+    dod::solve_described(*given, dod::matrix(*given, *m, *m, val, rowind, colind, *nnz), 1,       \
+                         *alpha, x, 1, y, 1);                                                     \
+  }                                                                                               \
+  void dod_spblas_##w##dod_##p##coosm(const char* transa, const I* m, const I* n, const T* alpha, \
+                                      const char* matdescra, const T* val, const I* rowind,       \
+                                      const I* colind, const I* nnz, const T* b, const I* ldb,    \
+                                      T* c, const I* ldc) {                                       \
+    const auto given = dod::describe(*transa, matdescra, dod::kSolve);                            \
+    dod::solve_described(*given, dod::matrix(*given, *m, *m, val, rowind, colind, *nnz), *n,      \
+                         *alpha, b, *ldb, c, *ldc);                                               \
   }
 DOD_FOR_EACH_TYPE_AND_WIDTH(EXPORT)
 

@@ -1,30 +1,22 @@
 // Handles in other formats, against the entries that they were made of.
 #include <dlfcn.h>
 #include <dod/serv.h>
-#include <unistd.h>
 
 #include <map>
-#include <mutex>
-#include <set>
 
 #include "core/spblas/algebra.hpp"
+#include "tests/kit/meeting.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
 #include "tests/sparse/places.hpp"
 
-// The program defines the kernel itself, to see who calls it, and forwards.
-namespace {
-std::mutex calls_lock;
-std::set<pid_t> sorting_threads;
-}  // namespace
+static test::Meeting meeting;
+
 void dod::dod_spblas_dcsr_sort(const Csr<double, int64_t>& a, const Range& rows, int64_t* indx,
                                double* val, const int64_t& elements) {
   static const auto real =
       reinterpret_cast<decltype(&dod_spblas_dcsr_sort)>(dlsym(RTLD_NEXT, "dod_spblas_dcsr_sort"));
-  {
-    std::lock_guard guard(calls_lock);
-    sorting_threads.insert(gettid());
-  }
+  meeting.attend();
   real(a, rows, indx, val, elements);
 }
 
@@ -307,6 +299,28 @@ TYPED_TEST(SparseConvertTest, ConvertsMatricesWithoutEntries) {
   EXPECT_EQ(exported.starts[5], 1);
 }
 
+// One of them, the others share entries.
+TYPED_TEST(SparseConvertTest, TakesReversedRowsForEmptyOnes) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using To = Convert<T, I>;
+  I starts[] = {0, 5, 2}, ends[] = {3, 1, 6}, columns[] = {0, 1, 2, 0, 1, 2};
+  T values[] = {1, 2, 3, 4, 5, 6};
+  const Triplets<T> stored{
+      3, 3, {{0, 0, 1}, {0, 1, 2}, {0, 2, 3}, {2, 2, 3}, {2, 0, 4}, {2, 1, 5}, {2, 2, 6}}};
+  for (const auto change : {To::copy, To::close_up}) {
+    for (const int32_t operation : {10, 11}) {
+      sparse_handle* handle = nullptr;
+      ASSERT_EQ((Create<T, I>::csr(&handle, 0, 3, 3, starts, ends, columns, values)), 0);
+      const OwnedHandle<I> a(handle);
+      Exported<T, I>(made<I, int32_t>(To::csr, handle, operation).get(), 10)
+          .expect(places_of(stored, operation), 0);
+      ASSERT_EQ(change(handle), 0);
+      Exported<T, I>(handle, operation).expect(places_of(stored, operation), 0);
+    }
+  }
+}
+
 TYPED_TEST(SparseConvertTest, RefusesWhatItCannotConvert) {
   using T = typename TypeParam::T;
   using I = typename TypeParam::I;
@@ -330,6 +344,15 @@ TYPED_TEST(SparseConvertTest, RefusesWhatItCannotConvert) {
   EXPECT_EQ(To::order(nullptr), 1);
   EXPECT_EQ(To::copy(nullptr), 5);
   EXPECT_EQ(To::transpose(coo, 11), 6);
+  I number, *indices;
+  T* values;
+  for (int missing = 0; missing < 7; ++missing) {
+    const auto unless = [&](int which, auto* place) { return which == missing ? nullptr : place; };
+    EXPECT_EQ((Export<T, I>::csr(csr, 10, unless(0, &number), unless(1, &number),
+                                 unless(2, &number), unless(3, &indices), unless(4, &indices),
+                                 unless(5, &values), unless(6, &number))),
+              1);
+  }
   // Entries outside a matrix of 3 rows and 4 columns, whose conversion would write there.
   for (const auto& [base, row, column] :
        {std::tuple{0, 3, 0}, {0, 0, 4}, {0, -1, 0}, {1, 0, 1}, {1, 1, 0}, {1, 4, 1}, {1, 1, 5}}) {
@@ -375,8 +398,7 @@ TEST(SparseOrderTest, SharesTheRows) {
   dod_serv_set_dynamic(0);
   dod_serv_set_num_threads(4);
   const Stored<double, int64_t> a(random_triplets<double>(5000, 5000), 'r', 0);
-  ASSERT_EQ(dod_sparse_order_i8(a), 0);
-  EXPECT_GT(sorting_threads.size(), 1);
+  EXPECT_TRUE(meeting.takes_place([&] { EXPECT_EQ(dod_sparse_order_i8(a), 0); }));
 }
 
 }  // namespace

@@ -29,6 +29,7 @@ std::vector<sparse_descr> all_descriptors() {
       for (uint32_t diag : {50, 51}) all.push_back({type, fill, diag});
     }
   }
+  all.push_back({21, 42, 50});  // the upper triangle, too
   return all;
 }
 
@@ -78,7 +79,7 @@ TYPED_TEST(SparseMmTest, MultipliesForEveryFormatOperationAndDescriptor) {
                   max_difference(result, laid_out(wanted, op.rows, n, rowwise, ldc, untouched)),
                   tolerance<T>(96));
             }
-            if (n > 1) continue;
+            if (n > 1 || descr.fill == 42) continue;
             auto y = c;
             ASSERT_EQ((Routines<T, I>::mv(operation, alpha, a, descr, b.data(), beta, y.data())),
                       0);

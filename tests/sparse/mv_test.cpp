@@ -2,10 +2,8 @@
 // triplets.
 #include <dlfcn.h>
 #include <dod/serv.h>
-#include <unistd.h>
 
-#include <mutex>
-#include <set>
+#include <atomic>
 #include <thread>
 
 #include "core/sparse/sliced.hpp"
@@ -14,9 +12,8 @@
 
 // The program defines the kernel itself, to see how a matrix is stored, and forwards.
 namespace {
-std::mutex calls_lock;
-std::set<pid_t> slicing_threads;
-bool by_diagonals;
+std::atomic<int> parts;  // into which the slices were cut
+std::atomic<bool> by_diagonals;
 }  // namespace
 #define NOTED(w, I, p, T)                                                                 \
   void dod::dod_sparse_##p##_sliced_mv_##w(const Slices<T, I>& a, const Range& slices,    \
@@ -24,11 +21,8 @@ bool by_diagonals;
                                            const T& beta, T* y) {                         \
     static const auto real = reinterpret_cast<decltype(&dod_sparse_##p##_sliced_mv_##w)>( \
         dlsym(RTLD_NEXT, "dod_sparse_" #p "_sliced_mv_" #w));                             \
-    {                                                                                     \
-      std::lock_guard guard(calls_lock);                                                  \
-      slicing_threads.insert(gettid());                                                   \
-      by_diagonals = a.by_diagonals;                                                      \
-    }                                                                                     \
+    ++parts;                                                                              \
+    by_diagonals = a.by_diagonals;                                                        \
     real(a, slices, conjugated, alpha, x, beta, y);                                       \
   }
 DOD_FOR_EACH_TYPE_AND_INDEX(NOTED)
@@ -49,7 +43,6 @@ class SparseMvTest : public testing::Test {
   SparseMvTest() {
     dod_serv_set_dynamic(0);
     dod_serv_set_num_threads(8);
-    slicing_threads.clear();
   }
 };
 TYPED_TEST_SUITE(SparseMvTest, Kinds);
@@ -133,7 +126,8 @@ Triplets<T> banded(int64_t rows, int64_t columns) {
   return made;
 }
 
-// Also on other numbers of threads than at the analysis, and with a dot product.
+// Also on other numbers of threads than at the analysis, with a dot product, and when other calls
+// were announced before.
 TYPED_TEST(SparseMvTest, StoresTheMatrixAsItIsReadFastest) {
   using T = typename TypeParam::T;
   using I = typename TypeParam::I;
@@ -143,16 +137,22 @@ TYPED_TEST(SparseMvTest, StoresTheMatrixAsItIsReadFastest) {
   for (int64_t i = 0; i < 5 * even.rows; ++i) {
     even.entries.push_back({i / 5, (i * 7919) % even.columns, T(1) / T(1 + i % 9)});
   }
-  for (const auto& [stored, calls, policy, slicing] : {std::tuple{band, 1000, 81, kByDiagonals},
-                                                       {band, 1000, 80, kNot},
-                                                       {band, 199, 81, kByRows},
-                                                       {scattered, 1000, 81, kNot},
-                                                       {scattered, 299, 81, kByDiagonals},
-                                                       {even, 1000, 81, kByRows},
-                                                       {even, 399, 81, kNot}}) {
-    SCOPED_TRACE(testing::Message() << stored.entries.size() << ' ' << calls << ' ' << policy);
+  const Triplets<T>* const matrices[] = {&band, &scattered, &even};
+  const Stored<T, I> handles[] = {{band, 'r', 1}, {scattered, 'r', 1}, {even, 'r', 1}};
+  for (const auto& [matrix, calls, policy, slicing] : {std::tuple{0, 1000, 81, kByDiagonals},
+                                                       {0, 1000, 80, kNot},
+                                                       {0, 199, 81, kByRows},
+                                                       {0, 1000, 81, kByDiagonals},
+                                                       {1, 1000, 81, kNot},
+                                                       {1, 299, 81, kByDiagonals},
+                                                       {1, 199, 81, kByRows},
+                                                       {1, 399, 81, kNot},
+                                                       {2, 1000, 81, kByRows},
+                                                       {2, 399, 81, kNot}}) {
+    SCOPED_TRACE(testing::Message() << matrix << ' ' << calls << ' ' << policy);
     const sparse_descr descr{20, 0, 0};
-    const Stored<T, I> a(stored, 'r', 1);
+    const auto& stored = *matrices[matrix];
+    sparse_handle* const a = handles[matrix];
     dod_serv_set_num_threads(calls == 199 ? 1 : 8);
     ASSERT_EQ(ForAll<I>::set_memory(a, policy), 0);
     ASSERT_EQ(ForAll<I>::set_dotmv(a, 10, descr, calls), 0);
@@ -165,14 +165,14 @@ TYPED_TEST(SparseMvTest, StoresTheMatrixAsItIsReadFastest) {
       expected_dot += conj_if(true, widen(x[i])) * widen(expected[i]);
     for (int threads : {8, 3, 1}) {
       dod_serv_set_num_threads(threads);
-      slicing_threads.clear();
+      parts = 0;
       auto result = y;
       T dot{};
       ASSERT_EQ((Routines<T, I>::dotmv(10, T(2), a, descr, x.data(), T(3), result.data(), &dot)),
                 0);
       EXPECT_LT(max_difference(result, expected), 10 * tolerance<T>(op.columns));
       EXPECT_LT(double(std::abs(widen(dot) - expected_dot)), 10 * tolerance<T>(op.rows * 20));
-      EXPECT_EQ(slicing_threads.size(), slicing == kNot ? 0 : threads);
+      EXPECT_EQ(parts, slicing == kNot ? 0 : threads);
       if (slicing != kNot) EXPECT_EQ(by_diagonals, slicing == kByDiagonals);
     }
   }

@@ -179,6 +179,22 @@ TYPED_TEST(SmootherTest, SweepsWithGaussSeidel) {
   }
 }
 
+// Without a lower triangle the start has no part in the result, however large it is.
+TYPED_TEST(SmootherTest, ForgetsTheStart) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  auto stored = layered<T>(600);
+  std::erase_if(stored.entries, [](const auto& e) { return e.column < e.row; });
+  const auto b = random_vector<T>(600, 2);
+  const auto expected = plain_sweep(operand(stored, 10, {20, 0, 0}), T(1), b, Vector<T>(600, T(0)));
+  const Stored<T, I> a(stored, 'r', 0);
+  for (const double start : {1e12, double(INFINITY)}) {
+    Vector<T> x(600, T(start));
+    ASSERT_EQ((Routines<T, I>::symgs(10, a, {20, 0, 0}, T(1), b.data(), x.data())), 0);
+    EXPECT_LT(max_difference(x, expected), 10 * tolerance<T>(5)) << start;
+  }
+}
+
 // Solves of symmetric types take the triangle that they name.
 TYPED_TEST(SmootherTest, SweepsSolvesAndMultipliesInWhicheverOrderPrepared) {
   using T = typename TypeParam::T;

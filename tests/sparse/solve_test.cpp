@@ -35,7 +35,6 @@ struct Analysis {
   static constexpr auto set_sv = DOD_HANDLE_ROUTINE(I, set_sv_hint);
   static constexpr auto one = DOD_HANDLE_ROUTINE(I, optimize_csr_trsv);
   static constexpr auto to_blocks = DOD_HANDLE_ROUTINE(I, convert_bsr);
-  static constexpr auto order = DOD_HANDLE_ROUTINE(I, order);
 };
 
 template <class K>
@@ -173,7 +172,7 @@ TEST(SparseScheduleTest, ServesWhereThreadsCanShareTheWork) {
   }
 }
 
-// After order the caller's new values count, and threads share the rows as before.
+// Prepared again, the caller's new values count, and threads share the rows as before.
 TEST(SparseScheduleTest, FollowsChangedValues) {
   dod_serv_set_dynamic(0);
   dod_serv_set_num_threads(8);
@@ -187,7 +186,7 @@ TEST(SparseScheduleTest, FollowsChangedValues) {
   };
   ASSERT_EQ(solve(before), 0);
   for (double& value : a.arrays.val) value *= 4;
-  ASSERT_EQ(Analysis<int32_t>::order(a), 0);
+  ASSERT_EQ(ForAll<int32_t>::optimize(a), 0);
   relaxed_parts = 0;
   ASSERT_EQ(solve(after), 0);
   EXPECT_GT(relaxed_parts, 1);

@@ -1,0 +1,46 @@
+// A number that tells the values of a matrix from those that it had before.
+#pragma once
+
+#include <atomic>
+#include <bit>
+
+#include "src/sparse/handle.hpp"
+#include "src/spblas/threads.hpp"
+
+namespace dod::sparse {
+
+// What a value adds to the number, by its place. When one value has changed, the sum differs for
+// certain, and when several have, but for one case in 2^64.
+inline uint64_t mixed(uint64_t value, uint64_t place) {
+  value = (value ^ (place * 0x9e3779b97f4a7c15)) * 0xbf58476d1ce4e5b9;
+  return (value ^ (value >> 32)) * 0x94d049bb133111eb;
+}
+
+template <class T, class I>
+uint64_t fingerprint(const Matrix<T, I>& a) {
+  if (!a.values) return 0;
+  using Word = std::conditional_t<sizeof(Real<T>) == 4, uint32_t, uint64_t>;
+  const auto* const reals = reinterpret_cast<const Real<T>*>(a.values);
+  const int64_t in_entry = a.elements() * kParts<T>, entries = a.entries();
+  std::atomic<uint64_t> all = 0;
+  run_team(threads_for_entries(double(entries) * double(a.elements())), [&](Member me) {
+    uint64_t sum = 0;
+    const auto add = [&](int64_t first, int64_t count) {
+      for (int64_t i = first * in_entry; i < (first + count) * in_entry; ++i) {
+        sum += mixed(std::bit_cast<Word>(reals[i]), uint64_t(i));
+      }
+    };
+    if (a.format == Format::kCoo) {
+      const Range mine = me.share(entries);
+      add(mine.start, mine.length);
+    } else {
+      const Csr<T, I> lines = a.csr();
+      const Range mine = rows_of(lines, me);
+      for (int64_t i = mine.start; i < mine.end(); ++i) add(lines.begin(i), lines.length(i));
+    }
+    all.fetch_add(sum, std::memory_order_relaxed);
+  });
+  return all;
+}
+
+}  // namespace dod::sparse

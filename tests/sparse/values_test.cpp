@@ -1,0 +1,347 @@
+// Whoever solves step by step changes the values in his arrays. Every call with a handle has to
+// follow them: at once where nothing was prepared, else after optimize.
+#include <dod/sparse.h>
+
+#include "tests/kit/threaded.hpp"
+#include "tests/sparse/blocks.hpp"
+
+namespace {
+
+using namespace test;
+
+template <class T>
+class ChangedValuesTest : public TeamTest<8> {};
+using Elements = testing::Types<double, dod_complex_double>;
+TYPED_TEST_SUITE(ChangedValuesTest, Elements);
+
+constexpr int64_t kBlock = 3;
+constexpr sparse_descr kGeneral{20, 0, 50}, kLower{23, 40, 50}, kUpper{23, 41, 50},
+    kDiagonal{24, 40, 50}, kSymmetric{21, 41, 50}, kHermitian{22, 41, 50}, kFull{21, 42, 50},
+    kBlocks{25, 41, 50};
+
+// Neighbours on a grid of so many lines. The diagonal is about `size`; one row may have only zeros.
+template <class T>
+Triplets<T> grid(int64_t lines, int size, int64_t singular = -1) {
+  constexpr int64_t kLine = 600;  // so long that threads share the rows of a solve
+  std::mt19937_64 random(size);
+  Triplets<T> made{lines * kLine, lines * kLine, {}};
+  for (int64_t row = 0; row < made.rows; ++row) {
+    for (const int64_t column : {row - kLine, row - 1, row, row + 1, row + kLine}) {
+      if (column < 0 || column >= made.rows) continue;
+      const T value = random_value<T>(random);
+      made.entries.push_back({row, column, row == column ? Real<T>(size) + value : value});
+      if (row == singular) made.entries.back().value = T(0);
+    }
+  }
+  return made;
+}
+
+// A handle in any format, b for BSR, whose arrays take other values.
+template <class T>
+class Changing {
+ public:
+  Changing(const Triplets<T>& a, char format) : format_(format) {
+    if (format == 'b') {
+      blocks_.emplace(a, kBlock, 0, true);
+      handle_ = with_blocks(*blocks_, 0, true);
+    } else {
+      lines_.emplace(a, format, 1);
+    }
+  }
+  operator sparse_handle*() const { return blocks_ ? handle_.get() : lines_->handle.get(); }
+  void change(const Triplets<T>& a) {
+    if (blocks_) {
+      std::ranges::copy(Blocks<T, int32_t>(a, kBlock, 0, true).val, blocks_->val.begin());
+    } else {
+      std::ranges::copy(Compressed<T, int32_t>(a, format_ == 'c', 1).val,
+                        lines_->arrays.val.begin());
+    }
+  }
+
+ private:
+  char format_;
+  std::optional<Stored<T, int32_t>> lines_;
+  std::optional<Blocks<T, int32_t>> blocks_;
+  OwnedHandle<int32_t> handle_;
+};
+
+// What a call has to give for a matrix, by plain products: solves are told the right-hand side for
+// a solution that is known.
+template <class T>
+struct Reference {
+  using Vector = test::Vector<T>;
+  Triplets<T> a;
+  Vector x = random_vector<T>(a.rows, 3), start = random_vector<T>(a.rows, 4);
+
+  Vector times(const sparse_descr& descr, const Vector& v, int32_t operation = 10) const {
+    return plain_product(operand(a, operation, descr), 1, T(1), v, T(), v);
+  }
+  static Vector sum(Vector left, const Vector& right, T factor = 1) {
+    for (size_t i = 0; i < left.size(); ++i) left[i] += factor * right[i];
+    return left;
+  }
+  Vector divided(Vector v) const {
+    for (const auto& e : a.entries) {
+      if (e.row == e.column) v[e.row] /= e.value;
+    }
+    return v;
+  }
+  Vector diagonal() const { return times(kDiagonal, Vector(a.rows, T(1))); }
+  Vector above(const Vector& v) const { return sum(times(kUpper, v), times(kDiagonal, v), T(-1)); }
+
+  // For which one sweep takes `start` to x.
+  Vector sor() const { return sum(times(kLower, x), above(start)); }
+  Vector gauss_seidel() const {
+    const Vector between = divided(sum(times(kUpper, x), above(start), T(-1)));
+    return sum(times(kLower, between), above(start));
+  }
+  Vector lu_smoother() const {
+    const Vector change = sum(x, start, T(-1));
+    return sum(times(kLower, divided(times(kUpper, change))), times(kGeneral, start));
+  }
+};
+
+// A call with a handle, the formats that it takes, and how it is announced. run() makes y, which
+// has to be `expected`.
+template <class T>
+struct Call {
+  using Vector = test::Vector<T>;
+  const char *name, *formats;
+  int32_t (*announce)(sparse_handle* a);
+  int32_t (*run)(const sparse_handle* a, const Reference<T>& wanted, Vector& y);
+  Vector (*expected)(const Reference<T>& wanted);
+  bool divides = false, is_dense = false, keeps_values = false;
+};
+
+template <class T>
+struct Routines {
+#define DOD_ROUTINE_OF(name) static constexpr auto name = DOD_SPARSE_ROUTINE(T, int32_t, name);
+  DOD_ROUTINE_OF(mv)
+  DOD_ROUTINE_OF(dotmv)
+  DOD_ROUTINE_OF(mm)
+  DOD_ROUTINE_OF(trsv)
+  DOD_ROUTINE_OF(trsm)
+  DOD_ROUTINE_OF(symgs)
+  DOD_ROUTINE_OF(symgs_mv)
+  DOD_ROUTINE_OF(sorv)
+  DOD_ROUTINE_OF(lu_smoother)
+  DOD_ROUTINE_OF(add)
+  DOD_ROUTINE_OF(sp2md)
+  DOD_ROUTINE_OF(syrkd)
+  DOD_ROUTINE_OF(syprd)
+#undef DOD_ROUTINE_OF
+};
+
+// y = C x for a product C that a routine has handed over.
+template <class T>
+int32_t times_product(int32_t status, sparse_handle* c, const sparse_descr& descr,
+                      const Reference<T>& wanted, test::Vector<T>& y) {
+  const OwnedHandle<int32_t> owned(c);
+  return status ? status : Routines<T>::mv(10, T(1), c, descr, wanted.x.data(), T(), y.data());
+}
+
+// The same for a dense one by rows, of which the lower triangle may follow from the upper one.
+template <class T>
+int32_t times_product(int32_t status, const test::Vector<T>& c, bool is_hermitian,
+                      const Reference<T>& wanted, test::Vector<T>& y) {
+  const int64_t n = wanted.a.rows;
+  for (int64_t i = 0; i < n; ++i) {
+    y[i] = 0;
+    for (int64_t j = 0; j < n; ++j) {
+      const bool turned = is_hermitian && j < i;
+      y[i] += conj_if(turned, c[turned ? j * n + i : i * n + j]) * wanted.x[j];
+    }
+  }
+  return status;
+}
+
+template <class T>
+std::vector<Call<T>> all_calls() {
+  using R = Routines<T>;
+  using V = test::Vector<T>;
+  using Handle = const sparse_handle*;
+  using Wanted = const Reference<T>&;
+  const auto nothing = [](sparse_handle*) { return 0; };
+  const auto x = [](Wanted w) { return w.x; };
+  const auto a_x = [](Wanted w) { return w.times(kGeneral, w.x); };
+  const auto a_at_x = [](Wanted w) { return w.times(kGeneral, w.times(kGeneral, w.x, 12)); };
+  const auto turn = [](sparse_handle* a) { return dod_sparse_transposeMatrix_i4(a, 12); };
+  return {
+      {"mv", "rcob", [](sparse_handle* a) { return dod_sparse_set_mv_hint_i4(a, 10, kGeneral, 9); },
+       [](Handle a, Wanted w, V& y) {
+         return R::mv(10, T(1), a, kGeneral, w.x.data(), T(), y.data());
+       },
+       a_x},
+      {"mv with a triangle", "rcob",
+       [](sparse_handle* a) { return dod_sparse_set_mv_hint_i4(a, 10, kSymmetric, 9); },
+       [](Handle a, Wanted w, V& y) {
+         return R::mv(10, T(1), a, kSymmetric, w.x.data(), T(), y.data());
+       },
+       [](Wanted w) { return w.times(kSymmetric, w.x); }},
+      {"dotmv", "rcob",
+       [](sparse_handle* a) { return dod_sparse_set_dotmv_hint_i4(a, 11, kGeneral, 9); },
+       [](Handle a, Wanted w, V& y) {
+         T dot;
+         return R::dotmv(11, T(1), a, kGeneral, w.x.data(), T(), y.data(), &dot);
+       },
+       [](Wanted w) { return w.times(kGeneral, w.x, 11); }},
+      {"mm", "rcob",
+       [](sparse_handle* a) { return dod_sparse_set_mm_hint_i4(a, 11, kGeneral, 101, 1, 9); },
+       [](Handle a, Wanted w, V& y) {
+         return R::mm(11, T(1), a, kGeneral, 101, w.x.data(), 1, 1, T(), y.data(), 1);
+       },
+       [](Wanted w) { return w.times(kGeneral, w.x, 11); }},
+      {"trsv", "rcob",
+       [](sparse_handle* a) { return dod_sparse_set_sv_hint_i4(a, 10, kLower, 99); },
+       [](Handle a, Wanted w, V& y) {
+         const V b = w.times(kLower, w.x);
+         return R::trsv(10, T(1), a, kLower, b.data(), y.data());
+       },
+       x, true},
+      {"trsm", "rcob",
+       [](sparse_handle* a) { return dod_sparse_set_sm_hint_i4(a, 12, kUpper, 102, 1, 99); },
+       [](Handle a, Wanted w, V& y) {
+         const V b = w.times(kUpper, w.x, 12);
+         return R::trsm(12, T(1), a, kUpper, 102, b.data(), 1, b.size(), y.data(), b.size());
+       },
+       x, true},
+      {"trsv with blocks", "b",
+       [](sparse_handle* a) { return dod_sparse_set_sv_hint_i4(a, 10, kBlocks, 99); },
+       [](Handle a, Wanted w, V& y) {
+         const auto product =
+             plain_product(block_operand(w.a, kBlock, 10, kBlocks), 1, T(1), w.x, T(), w.x);
+         return R::trsv(10, T(1), a, kBlocks, product.data(), y.data());
+       },
+       x, true},
+      {"symgs", "r", nothing,
+       [](Handle a, Wanted w, V& y) {
+         y = w.start;
+         return R::symgs(10, a, kGeneral, T(1), w.gauss_seidel().data(), y.data());
+       },
+       x, true},
+      {"prepared symgs", "r",
+       [](sparse_handle* a) { return dod_sparse_set_symgs_hint_i4(a, 10, kFull, 99); },
+       [](Handle a, Wanted w, V& y) {
+         y = w.start;
+         return R::symgs(10, a, kFull, T(1), w.gauss_seidel().data(), y.data());
+       },
+       x, true, false, true},
+      {"symgs_mv", "r",
+       [](sparse_handle* a) { return dod_sparse_set_symgs_hint_i4(a, 10, kFull, 99); },
+       [](Handle a, Wanted w, V& y) {
+         V from = w.start;
+         return R::symgs_mv(10, a, kFull, T(1), w.gauss_seidel().data(), from.data(), y.data());
+       },
+       a_x, true, false, true},
+      {"sorv", "r",
+       [](sparse_handle* a) {
+         return is_complex<T> ? 0 : dod_sparse_set_sorv_hint_i4(a, 110, kGeneral, 99);
+       },
+       [](Handle a, Wanted w, V& y) {
+         y = w.start;
+         return R::sorv(110, kGeneral, a, T(1), T(1), y.data(), w.sor().data());
+       },
+       x, true},
+      {"lu_smoother", "r",
+       [](sparse_handle* a) { return dod_sparse_set_lu_smoother_hint_i4(a, 10, kGeneral, 99); },
+       [](Handle a, Wanted w, V& y) {
+         y = w.start;
+         const V diagonal = w.diagonal();
+         return R::lu_smoother(10, a, kGeneral, diagonal.data(), nullptr, y.data(),
+                               w.lu_smoother().data());
+       },
+       x, true},
+      {"add", "rb", turn,
+       [](Handle a, Wanted w, V& y) {
+         sparse_handle* c = nullptr;
+         const int32_t status = R::add(12, a, T(2), a, &c);
+         return times_product(status, c, kGeneral, w, y);
+       },
+       [](Wanted w) { return w.sum(w.times(kGeneral, w.x), w.times(kGeneral, w.x, 12), T(2)); }},
+      {"spmm", "rcb", turn,
+       [](Handle a, Wanted w, V& y) {
+         sparse_handle* c = nullptr;
+         const int32_t status = dod_sparse_spmm_i4(12, a, a, &c);
+         return times_product(status, c, kGeneral, w, y);
+       },
+       [](Wanted w) { return w.times(kGeneral, w.times(kGeneral, w.x), 12); }},
+      {"syrk", "rb", turn,
+       [](Handle a, Wanted w, V& y) {
+         sparse_handle* c = nullptr;
+         const int32_t status = dod_sparse_syrk_i4(10, a, &c);
+         return times_product(status, c, kHermitian, w, y);
+       },
+       a_at_x},
+      {"sypr", "rb", turn,
+       [](Handle a, Wanted w, V& y) {
+         sparse_handle* c = nullptr;
+         const int32_t status = dod_sparse_sypr_i4(10, a, a, kSymmetric, &c);
+         return times_product(status, c, kSymmetric, w, y);
+       },
+       [](Wanted w) { return w.times(kGeneral, w.times(kSymmetric, w.times(kGeneral, w.x, 11))); }},
+      {"sp2md", "rcb", turn,
+       [](Handle a, Wanted w, V& y) {
+         V c(y.size() * y.size());
+         const int32_t status =
+             R::sp2md(10, kGeneral, a, 12, kGeneral, a, T(1), T(), c.data(), 101, y.size());
+         return times_product(status, c, false, w, y);
+       },
+       a_at_x, false, true},
+      {"syrkd", "r", turn,
+       [](Handle a, Wanted w, V& y) {
+         V c(y.size() * y.size());
+         const int32_t status = R::syrkd(10, a, T(1), T(), c.data(), 101, y.size());
+         return times_product(status, c, true, w, y);
+       },
+       a_at_x, false, true},
+      {"syprd", "r", turn,
+       [](Handle a, Wanted w, V& y) {
+         const int64_t n = y.size();
+         V identity(n * n), c(n * n);
+         for (int64_t i = 0; i < n; ++i) identity[i * (n + 1)] = 1;
+         const int32_t status =
+             R::syprd(11, a, identity.data(), 101, n, T(1), T(), c.data(), 101, n);
+         return times_product(status, c, true, w, y);
+       },
+       [](Wanted w) { return w.times(kGeneral, w.times(kGeneral, w.x), 12); }, false, true},
+  };
+}
+
+TYPED_TEST(ChangedValuesTest, CountInEveryCall) {
+  using T = TypeParam;
+  for (const Call<T>& call : all_calls<T>()) {
+    const int64_t lines = call.is_dense ? 1 : 10;
+    const Reference<T> first{grid<T>(lines, 8)}, with_zero{grid<T>(lines, 9, 300)},
+        last{grid<T>(lines, 20)};
+    for (const char* format = call.formats; *format; ++format) {
+      for (const bool prepared : {false, true}) {
+        SCOPED_TRACE(testing::Message() << call.name << ' ' << *format << ' ' << prepared);
+        Changing<T> a(first.a, *format);
+        const auto expect = [&](const Reference<T>& now, int32_t refusal) {
+          a.change(now.a);
+          if (prepared) {
+            EXPECT_EQ(call.announce(a), 0);
+            const int32_t status = dod_sparse_optimize_i4(a);
+            EXPECT_TRUE(status == 0 || status == refusal) << status;
+          }
+          // Prepared sweeps go on with the values that they were first prepared with.
+          const bool keeps = prepared && call.keeps_values;
+          const Reference<T>& wanted = keeps ? first : now;
+          test::Vector<T> y(wanted.a.rows);
+          ASSERT_EQ(call.run(a, wanted, y), keeps ? 0 : refusal);
+          if (refusal && !keeps) return;
+          const auto expected = call.expected(wanted);
+          double largest = 1;
+          for (const T& element : expected) largest = std::max(largest, double(std::abs(element)));
+          EXPECT_LT(max_difference(y, expected), 100 * tolerance<T>(10) * largest);
+        };
+        expect(first, 0);
+        const bool is_checked = *format == 'r' || *format == 'b';
+        if (is_checked || !call.divides) expect(with_zero, call.divides ? 3 : 0);
+        expect(last, 0);
+      }
+    }
+  }
+}
+
+}  // namespace
