@@ -61,7 +61,7 @@ Status sweep(const Matrix<T, I>& a, const sparse_descr& descr, T alpha, const T*
                                {b, 1, false, a.rows, 1}, {x, 1, false, a.rows, 1});
   }
   const auto [lower, upper] = triangles_of(descr);
-  const bool divides = lower.descr.diag == 50;
+  const bool divides = lower.descr.diag == 50 && !is_known_regular(a);
   const Matrix<T, I>* const rows = find_rows(a, use_of<T>(a.format, 10, descr).variant).matrix;
   if (rows && relaxing_threads(*rows) > 0) {
     if (const Status status = divides ? check_diagonal(a) : kDone) return status;

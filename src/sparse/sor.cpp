@@ -86,10 +86,12 @@ Status sorv(const Matrix<T, I>& a, const sparse_descr& descr, T omega, T alpha, 
 
   const bool has_ones = descr.type != 20, is_prepared = relaxing_threads(a) > 0;
   const Panels<T> room(correction_memory, is_prepared ? 0 : 2 * a.rows + a.columns);
-  if (is_prepared || !room.get()) {
-    if (const Status status = has_ones ? kDone : check_diagonal(a)) return status;
-  } else {
+  // Where nothing is known of the diagonal, the sweep finds out, and x may have to come back.
+  const bool looks = !is_prepared && room.get() && !has_ones && !is_known_regular(a);
+  if (looks) {
     std::copy_n(x, a.columns, room.get());
+  } else if (const Status status = has_ones ? kDone : check_diagonal(a)) {
+    return status;
   }
   split(a.columns, threads_for_entries(double(a.columns)), [&](Slice mine) {
     scale_rows<T>({x, 1, false, a.columns, 1}, mine, alpha);
@@ -100,7 +102,7 @@ Status sorv(const Matrix<T, I>& a, const sparse_descr& descr, T omega, T alpha, 
   }
   const Sweep<T, I> sweep{a.csr(), has_ones, omega, b, x};
   if (room.get() && sweep.together(a, room.get() + a.columns)) return kDone;
-  if (sweep.in_natural_order()) return kDone;
+  if (sweep.in_natural_order() || !looks) return kDone;
   std::copy_n(room.get(), a.columns, x);
   return kInvalid;
 }
