@@ -14,8 +14,8 @@ struct Csrmv : demo::Problem {
 
   void run() override {
     const double one = 1, zero = 0;
-    dod_spblas_dod_dcsrmv("N", &m, &m, &one, "GLNC", a.val.data(), a.indx.data(), a.pntr.data(), a.pntr.data() + 1,
-                          x.data(), &zero, y.data());
+    dod_spblas_dod_dcsrmv("N", &m, &m, &one, "GLNC", a.val.data(), a.indx.data(), a.pntr.data(),
+                          a.pntr.data() + 1, x.data(), &zero, y.data());
   }
 
   double difference() override {

@@ -38,19 +38,19 @@ constexpr int kVectorBytes = 16, kVectors = 2, kColumns = 4;
 }  // namespace
 
 template <class T>
-const GemmKernel<T> &kernel_for(int32_t code_path) {
+const GemmKernel<T>& kernel_for(int32_t code_path) {
   return code_path >= kAvx512 ? avx512::kernel<T>
          : code_path >= kAvx2 ? avx2::kernel<T>
                               : sse2::kernel<T>;
 }
 
-#define INSTANCE(p, T) template const GemmKernel<T> &kernel_for<T>(int32_t);
+#define INSTANCE(p, T) template const GemmKernel<T>& kernel_for<T>(int32_t);
 DOD_FOR_EACH_TYPE(INSTANCE)
 
 }  // namespace dod::core
 
 #define EXPORT(p, T)                                                                            \
-  void dod_blas_##p##gemm_initialize_kernel_info(int32_t code_path, dod::GemmKernel<T> *info) { \
+  void dod_blas_##p##gemm_initialize_kernel_info(int32_t code_path, dod::GemmKernel<T>* info) { \
     *info = dod::core::kernel_for<T>(code_path);                                                \
   }
 DOD_FOR_EACH_TYPE(EXPORT)

@@ -39,8 +39,8 @@ PlanPointer plan_lines(int64_t length) {
 }
 
 // A long contiguous line that several threads share. Each does some parts of the first half; once
-// all are done, each does some of the second, which may write over the input. Each part of the first
-// half fills an equal piece of the work memory, in their order.
+// all are done, each does some of the second, which may write over the input. Each part of the
+// first half fills an equal piece of the work memory, in their order.
 struct SharedLine : Plan {
   int64_t parts[2];       // of each half
   int64_t work_bytes;     // what the halves hand over, aligned to 64 bytes

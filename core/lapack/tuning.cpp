@@ -14,15 +14,9 @@ struct Tuning {
 };
 
 constexpr Tuning kTuning[] = {
-    {"GETRF", 16, 160, 192},
-    {"GBTRF", 32, 32, 32},
-    {"GEQRF", 16, 64, 128},
-    {"POTRF", 48, 256, 256},
-    {"ORG", 48, 48, 48},
-    {"ORM", 48, 48, 48},
-    {"UNG", 48, 48, 48},
-    {"UNM", 48, 48, 48},
-    {"GEMTSQR", 48, 48, 48},
+    {"GETRF", 16, 160, 192}, {"GBTRF", 32, 32, 32}, {"GEQRF", 16, 64, 128},
+    {"POTRF", 48, 256, 256}, {"ORG", 48, 48, 48},   {"ORM", 48, 48, 48},
+    {"UNG", 48, 48, 48},     {"UNM", 48, 48, 48},   {"GEMTSQR", 48, 48, 48},
 };
 // What a routine without a line of its own gets.
 constexpr Tuning kOther = {"", 32, 32, 128};

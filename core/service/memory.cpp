@@ -12,9 +12,9 @@ namespace {
 // A cache line, so that two threads' blocks never share one; also what AVX-512 loads like best.
 constexpr size_t kLeastAlignment = 64;
 
-// Large blocks ask for large pages: most work arrays live for one call, and the first touch of small
-// pages can cost more than the call's own work on them, most of all when several threads meet there.
-// They take whole pages, because the system would cut a rest into hundreds of small ones.
+// Large blocks ask for large pages: most work arrays live for one call, and the first touch of
+// small pages can cost more than the call's own work on them, most of all when several threads meet
+// there. They take whole pages, because the system would cut a rest into hundreds of small ones.
 constexpr size_t kLargePage = 2 << 20, kLargeBlock = 2 * kLargePage;
 
 void* aligned_block(uint64_t bytes, int32_t alignment) {
@@ -52,7 +52,9 @@ void* dod_serv_realloc(void* block, uint64_t bytes, int32_t alignment) {
 
 void dod_serv_free(void* block) { std::free(block); }
 
-void* dod_serv_allocate(uint64_t bytes, int32_t alignment) { return aligned_block(bytes, alignment); }
+void* dod_serv_allocate(uint64_t bytes, int32_t alignment) {
+  return aligned_block(bytes, alignment);
+}
 
 void dod_serv_deallocate(void* block) { dod_serv_free(block); }
 

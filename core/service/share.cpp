@@ -11,7 +11,8 @@ template <class Real>
 Real ceil_to_real(int64_t count) {
   const Real nearest = static_cast<Real>(count);
   // 2^63 itself has no int64_t, and is not below any.
-  if (nearest >= Real(9223372036854775808.0) || static_cast<int64_t>(nearest) >= count) return nearest;
+  if (nearest >= Real(9223372036854775808.0) || static_cast<int64_t>(nearest) >= count)
+    return nearest;
   return std::nextafter(nearest, Real(INFINITY));
 }
 

@@ -49,7 +49,7 @@ struct BlockFactors {
 #define DOD_BSR_KERNEL(w, I, p, T, kernel)                \
   namespace core {                                        \
   auto bsr_##kernel(const Bsr<T, I>& a, auto&&... rest) { \
-    return dod_spblas_##w##p##bsr_##kernel(a, rest...);          \
+    return dod_spblas_##w##p##bsr_##kernel(a, rest...);   \
   }                                                       \
   }
 DOD_FOR_EACH_TYPE_AND_WIDTH(DOD_DECLARE)

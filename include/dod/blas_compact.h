@@ -1,18 +1,19 @@
-/* Products and solves of many small matrices of one shape, one in each lane of a vector. All arguments
-   but complex factors go by value.
+/* Products and solves of many small matrices of one shape, one in each lane of a vector. All
+   arguments but complex factors go by value.
 
-   A compact array has blocks of as many matrices as lanes. In a block the same element of all its matrices
-   lies side by side; of complex ones first the real parts, then the imaginary ones. The blocks are whole: nm
-   matrices that take ld x columns (or, by rows, ld x rows) elements each need room for nm of them, rounded
-   up to a multiple of the lanes. Arrays that begin at a multiple of 64 bytes, as those of dod_serv_malloc can,
-   are up to 1.5 times as fast as others.
+   A compact array has blocks of as many matrices as lanes. In a block the same element of all its
+   matrices lies side by side; of complex ones first the real parts, then the imaginary ones. The
+   blocks are whole: nm matrices that take ld x columns (or, by rows, ld x rows) elements each need
+   room for nm of them, rounded up to a multiple of the lanes. Arrays that begin at a multiple of 64
+   bytes, as those of dod_serv_malloc can, are up to 1.5 times as fast as others.
 
    format        181  182  183  any other
    lanes, s c      4    8   16  1
    lanes, d z      2    4    8  1
 
-   layout: 102 the matrices lie by columns, otherwise by rows. trans: 111 as they are, 112 transposed, 113
-   conjugated too. side: 141 left, 142 right. uplo: 121 upper, 122 lower. diag: 131 stored, 132 ones. */
+   layout: 102 the matrices lie by columns, otherwise by rows. trans: 111 as they are, 112
+   transposed, 113 conjugated too. side: 141 left, 142 right. uplo: 121 upper, 122 lower. diag: 131
+   stored, 132 ones. */
 #ifndef DOD_BLAS_COMPACT_H
 #define DOD_BLAS_COMPACT_H
 
@@ -25,27 +26,28 @@ DOD_END_C
 
 DOD_BEGIN_ROUTINES
 
-/* gepack copies the m x n matrices to which a points into the compact array ap, and fills the last block with
-   copies of the last matrix. geunpack copies them back. */
-#define DOD_DECLARE(p, T)                                                                              \
-  DOD_EXPORT void dod_blas_##p##gepack_compact(int32_t layout, int64_t m, int64_t n,                   \
-                                               const T* const* a, int64_t lda, T* ap, int64_t ldap,    \
-                                               int32_t format, int64_t nm);                            \
-  DOD_EXPORT void dod_blas_##p##geunpack_compact(int32_t layout, int64_t m, int64_t n, T* const* a,    \
-                                                 int64_t lda, const T* ap, int64_t ldap,               \
-                                                 int32_t format, int64_t nm);
+/* gepack copies the m x n matrices to which a points into the compact array ap, and fills the last
+   block with copies of the last matrix. geunpack copies them back. */
+#define DOD_DECLARE(p, T)                                                                 \
+  DOD_EXPORT void dod_blas_##p##gepack_compact(int32_t layout, int64_t m, int64_t n,      \
+                                               const T* const* a, int64_t lda, T* ap,     \
+                                               int64_t ldap, int32_t format, int64_t nm); \
+  DOD_EXPORT void dod_blas_##p##geunpack_compact(int32_t layout, int64_t m, int64_t n,    \
+                                                 T* const* a, int64_t lda, const T* ap,   \
+                                                 int64_t ldap, int32_t format, int64_t nm);
 DOD_FOR_EACH_TYPE(DOD_DECLARE)
 #undef DOD_DECLARE
 
 /* C = alpha op(A) op(B) + beta C; op(A) X = alpha B or X op(A) = alpha B, where X replaces B. */
-#define DOD_DECLARE(p, T, Factor)                                                                      \
-  DOD_EXPORT void dod_blas_##p##gemm_compact(                                                          \
-      int32_t layout, int32_t transa, int32_t transb, int64_t m, int64_t n, int64_t k, Factor alpha,   \
-      const T* a, int64_t lda, const T* b, int64_t ldb, Factor beta, T* c, int64_t ldc,                \
-      int32_t format, int64_t nm);                                                                     \
-  DOD_EXPORT void dod_blas_##p##trsm_compact(                                                          \
-      int32_t layout, int32_t side, int32_t uplo, int32_t transa, int32_t diag, int64_t m, int64_t n,  \
-      Factor alpha, const T* a, int64_t lda, T* b, int64_t ldb, int32_t format, int64_t nm);
+#define DOD_DECLARE(p, T, Factor)                                                                \
+  DOD_EXPORT void dod_blas_##p##gemm_compact(                                                    \
+      int32_t layout, int32_t transa, int32_t transb, int64_t m, int64_t n, int64_t k,           \
+      Factor alpha, const T* a, int64_t lda, const T* b, int64_t ldb, Factor beta, T* c,         \
+      int64_t ldc, int32_t format, int64_t nm);                                                  \
+  DOD_EXPORT void dod_blas_##p##trsm_compact(int32_t layout, int32_t side, int32_t uplo,         \
+                                             int32_t transa, int32_t diag, int64_t m, int64_t n, \
+                                             Factor alpha, const T* a, int64_t lda, T* b,        \
+                                             int64_t ldb, int32_t format, int64_t nm);
 DOD_DECLARE(s, float, float)
 DOD_DECLARE(d, double, double)
 DOD_DECLARE(c, dod_complex_float, const dod_complex_float*)

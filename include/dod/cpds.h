@@ -105,8 +105,8 @@ DOD_ROZ_FOR_EACH(DOD_DECLARE)
 #undef DOD_DECLARE
 
 /* The steps of a solve with the current factor. The caller puts nrhs right-hand sides into b and
-   room for the solution into x, both where vazav[39] wants them, and room for all of their rows into
-   rhs on every process. solve_part names the step that is meant, or 0 for a whole solve. */
+   room for the solution into x, both where vazav[39] wants them, and room for all of their rows
+   into rhs on every process. solve_part names the step that is meant, or 0 for a whole solve. */
 #define DOD_DECLARE(p, I, Context, kind, T, R)                                                     \
   /* Takes the right-hand sides to the order of the factor, in rhs, and the solution back. With    \
      vazav[30], only marked rows are taken. */                                                     \

@@ -23,8 +23,8 @@ DOD_BEGIN_ROUTINES
 DOD_EXPORT void dod_lapack_omp_parallel_enter(void);
 DOD_EXPORT void dod_lapack_omp_parallel_exit(void);
 
-/* The largest usual group of threads, from 32 to 1, that divides the number of threads and the sizes
-   of all their teams. */
+/* The largest usual group of threads, from 32 to 1, that divides the number of threads and the
+   sizes of all their teams. */
 DOD_EXPORT int64_t dod_lapack_common_block_factor(int64_t threads, int64_t least_panel,
                                                   int64_t least_update, int64_t panel,
                                                   int64_t update);
@@ -51,7 +51,7 @@ DOD_FOR_EACH_TYPE(DOD_DECLARE)
                                         int64_t* ipiv, int64_t* info);                          \
   DOD_EXPORT void dod_lapack_##p##gbtrs(const char* trans, const int64_t* n, const int64_t* kl, \
                                         const int64_t* ku, const int64_t* nrhs, const T* ab,    \
-                                        const int64_t* ldab, const int64_t ipiv[], T* b,         \
+                                        const int64_t* ldab, const int64_t ipiv[], T* b,        \
                                         const int64_t* ldb, int64_t* info);
 DOD_FOR_EACH_TYPE(DOD_DECLARE)
 #undef DOD_DECLARE
@@ -61,7 +61,7 @@ DOD_FOR_EACH_TYPE(DOD_DECLARE)
 #define DOD_DECLARE(p, T)                                                                          \
   DOD_EXPORT void dod_lapack_##p##gttrs(                                                           \
       const char* trans, const int64_t* n, const int64_t* nrhs, const T* dl, const T* d,           \
-      const T* du, const T* du2, const int64_t ipiv[], T* b, const int64_t* ldb, int64_t* info);    \
+      const T* du, const T* du2, const int64_t ipiv[], T* b, const int64_t* ldb, int64_t* info);   \
   DOD_EXPORT void dod_lapack_##p##dttrsb(const char* trans, const int64_t* n, const int64_t* nrhs, \
                                          const T* dl, const T* d, const T* du, T* b,               \
                                          const int64_t* ldb, int64_t* info);
@@ -84,8 +84,8 @@ DOD_FOR_EACH_COMPLEX_AND_REAL(DOD_DECLARE)
    alpha and the diagonal to beta. */
 #define DOD_DECLARE(p, T)                                                                          \
   DOD_EXPORT void dod_lapack_##p##laswp(const int64_t* n, T* a, const int64_t* lda,                \
-                                        const int64_t* k1, const int64_t* k2, const int64_t ipiv[], \
-                                        const int64_t* incx);                                      \
+                                        const int64_t* k1, const int64_t* k2,                      \
+                                        const int64_t ipiv[], const int64_t* incx);                \
   DOD_EXPORT void dod_lapack_##p##lacpy(const char* uplo, const int64_t* m, const int64_t* n,      \
                                         const T* a, const int64_t* lda, T* b, const int64_t* ldb); \
   DOD_EXPORT void dod_lapack_##p##laset(const char* uplo, const int64_t* m, const int64_t* n,      \

@@ -17,13 +17,13 @@ DOD_BEGIN_ROUTINES
    touched. It takes lwork >= n, or >= kd for 'N'; brdbn one of kd for every thread. lwork -1 asks
    for the length that serves best, which work[0] returns in any case. brdbn doesn't report wrong
    arguments, only returns them in info. */
-#define DOD_DECLARE(p, T, R, sy)                                                                 \
-  DOD_EXPORT void dod_lapack_##p##sy##rdbm(const char* vect, const char* uplo, const int64_t* n, \
-                                           const int64_t* kd, T* ab, const int64_t* ldab, R* d,  \
-                                           R* e, T* q, const int64_t* ldq, T* work,              \
-                                           const int64_t* lwork, int64_t* info);                 \
+#define DOD_DECLARE(p, T, R, sy)                                                                  \
+  DOD_EXPORT void dod_lapack_##p##sy##rdbm(const char* vect, const char* uplo, const int64_t* n,  \
+                                           const int64_t* kd, T* ab, const int64_t* ldab, R* d,   \
+                                           R* e, T* q, const int64_t* ldq, T* work,               \
+                                           const int64_t* lwork, int64_t* info);                  \
   DOD_EXPORT void dod_lapack_##p##sy##rdbn(const char* uplo, const int64_t* n, const int64_t* kd, \
-                                           T* ab, const int64_t* ldab, R* d, R* e, T* work,      \
+                                           T* ab, const int64_t* ldab, R* d, R* e, T* work,       \
                                            const int64_t* lwork, int64_t* info);
 DOD_DECLARE(s, float, float, sb)
 DOD_DECLARE(d, double, double, sb)
@@ -35,11 +35,10 @@ DOD_DECLARE(z, dod_complex_double, double, hb)
    2 nb + 1; the diagonal of an upper triangle is in row 2 nb + 1, and its sweeps begin at the last
    column. Step s of sweep j leaves its vector in column j + s nb of v and its factor in tau. work
    has nb elements; lwork -1 asks for its length. */
-#define DOD_DECLARE(name, T)                                                                     \
-  DOD_EXPORT void dod_lapack_##name##_block_rfg(const char* uplo, const int64_t* n,              \
-                                                const int64_t* nb, T* a, const int64_t* lda,     \
-                                                T* v, const int64_t* ldv, T* tau, T* work,       \
-                                                const int64_t* lwork);
+#define DOD_DECLARE(name, T)                                                                 \
+  DOD_EXPORT void dod_lapack_##name##_block_rfg(                                             \
+      const char* uplo, const int64_t* n, const int64_t* nb, T* a, const int64_t* lda, T* v, \
+      const int64_t* ldv, T* tau, T* work, const int64_t* lwork);
 DOD_DECLARE(dsytrd_sb2st, double)
 DOD_DECLARE(zhetrd_hb2st, dod_complex_double)
 #undef DOD_DECLARE
@@ -53,11 +52,11 @@ DOD_DECLARE(zhetrd_hb2st, dod_complex_double)
    P^H pt; otherwise q becomes Q^H q and pt becomes pt P. q is m x m and pt n x n. c, an m x ncc
    matrix, becomes Q^H c where ldc >= m; otherwise it is not touched. lwork >= 2 (kl + ku +
    max(m, n)), for which -1 asks. */
-#define DOD_DECLARE(p, T)                                                                         \
-  DOD_EXPORT void dod_lapack_##p##gbbrdm(                                                         \
-      const char* vect, const int64_t* orient, const int64_t* m, const int64_t* n,                \
-      const int64_t* ncc, const int64_t* kl, const int64_t* ku, T* a, const int64_t* lda, T* q,   \
-      const int64_t* ldq, T* pt, const int64_t* ldpt, T* c, const int64_t* ldc, T* work,          \
+#define DOD_DECLARE(p, T)                                                                       \
+  DOD_EXPORT void dod_lapack_##p##gbbrdm(                                                       \
+      const char* vect, const int64_t* orient, const int64_t* m, const int64_t* n,              \
+      const int64_t* ncc, const int64_t* kl, const int64_t* ku, T* a, const int64_t* lda, T* q, \
+      const int64_t* ldq, T* pt, const int64_t* ldpt, T* c, const int64_t* ldc, T* work,        \
       const int64_t* lwork, int64_t* info);
 DOD_FOR_EACH_TYPE(DOD_DECLARE)
 #undef DOD_DECLARE
@@ -82,11 +81,11 @@ DOD_FOR_EACH_TYPE(DOD_DECLARE)
    others   B = Q^T B     B = B Q
 
    n is the size of B that Q meets, m the other one. f and w are work arrays of the caller. */
-#define DOD_DECLARE(p, T)                                                                          \
-  DOD_EXPORT void dod_lapack_##p##lasinc(                                                          \
-      const char* side, const int64_t* orient, const int64_t* n, const int64_t* k,                 \
-      const int64_t* nb1, const int64_t* nbk, const T* v, const int64_t* ldv, const T* s,          \
-      const int64_t* m, T* b, const int64_t* ldb, const int64_t* slot, T* f, const int64_t* ldf,   \
+#define DOD_DECLARE(p, T)                                                                        \
+  DOD_EXPORT void dod_lapack_##p##lasinc(                                                        \
+      const char* side, const int64_t* orient, const int64_t* n, const int64_t* k,               \
+      const int64_t* nb1, const int64_t* nbk, const T* v, const int64_t* ldv, const T* s,        \
+      const int64_t* m, T* b, const int64_t* ldb, const int64_t* slot, T* f, const int64_t* ldf, \
       T* w, const int64_t* ldw);
 DOD_FOR_EACH_REAL(DOD_DECLARE)
 #undef DOD_DECLARE

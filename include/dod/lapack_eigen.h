@@ -7,8 +7,8 @@
 
 DOD_BEGIN_ROUTINES
 /* Eigenvectors of given eigenvalues by inverse iteration. */
-#define DOD_DECLARE(p, T, R)                                                                      \
-  DOD_EXPORT void dod_lapack_##p##stein(const int64_t* n, const R* d, const R* e,                 \
+#define DOD_DECLARE(p, T, R)                                                                       \
+  DOD_EXPORT void dod_lapack_##p##stein(const int64_t* n, const R* d, const R* e,                  \
                                         const int64_t* m, const R* w, const int64_t iblock[],      \
                                         const int64_t isplit[], T* z, const int64_t* ldz, R* work, \
                                         int64_t* iwork, int64_t* ifail, int64_t* info);
@@ -31,7 +31,7 @@ DOD_FOR_EACH_TYPE_AND_REAL(DOD_DECLARE)
                                         int64_t* indxp, int64_t* coltyp, int64_t* info);           \
   DOD_EXPORT void dod_lapack_##p##laed3(const int64_t* k, const int64_t* n, const int64_t* n1,     \
                                         T* d, T* q, const int64_t* ldq, const T* rho, T* dlamda,   \
-                                        T* q2, const int64_t indx[], const int64_t ctot[], T* w,     \
+                                        T* q2, const int64_t indx[], const int64_t ctot[], T* w,   \
                                         T* s, int64_t* info);
 DOD_FOR_EACH_REAL(DOD_DECLARE)
 #undef DOD_DECLARE

@@ -23,10 +23,10 @@ DOD_BEGIN_ROUTINES
   DOD_EXPORT void dod_lapack_##p##sp##trf(const char* uplo, const int64_t* n, T* ap,               \
                                           int64_t* ipiv, int64_t* info);                           \
   DOD_EXPORT void dod_lapack_##p##sy##trs(const char* uplo, const int64_t* n, const int64_t* nrhs, \
-                                          const T* a, const int64_t* lda, const int64_t ipiv[],     \
+                                          const T* a, const int64_t* lda, const int64_t ipiv[],    \
                                           T* b, const int64_t* ldb, int64_t* info);                \
   DOD_EXPORT void dod_lapack_##p##sp##trs(const char* uplo, const int64_t* n, const int64_t* nrhs, \
-                                          const T* ap, const int64_t ipiv[], T* b,                  \
+                                          const T* ap, const int64_t ipiv[], T* b,                 \
                                           const int64_t* ldb, int64_t* info);                      \
   DOD_EXPORT void dod_lapack_##p##la##sy##f(const char* uplo, const int64_t* n, const int64_t* nb, \
                                             int64_t* kb, T* a, const int64_t* lda, int64_t* ipiv,  \

@@ -57,7 +57,7 @@
     I *row_mark, *row_block, *scalar_xadj_copy, *scalar_full_ia, *full_ja;             \
     I *parent, *col_count;                                                             \
     I *row_dist, *nmod; /* for dod/cpds.h */                                           \
-    void* solver; /* the library's own: the rest of what it keeps */                   \
+    void* solver;       /* the library's own: the rest of what it keeps */             \
   }
 typedef struct DOD_ZAZIVE_OMP_CTX(int64_t) zazive_omp_ctx;
 typedef struct DOD_ZAZIVE_OMP_CTX(int32_t) zazive_omp_ctx_lp64;

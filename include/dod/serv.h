@@ -15,13 +15,13 @@ enum {
 };
 
 /* These services have two names that behave alike. */
-#define DOD_DECLARE_THREAD_SERVICES(prefix)                                            \
-  DOD_EXPORT int32_t prefix##domain_get_max_threads(int32_t domain);                   \
-  DOD_EXPORT int32_t prefix##get_max_threads(void);                                    \
-  DOD_EXPORT void prefix##set_num_threads(int32_t count);                              \
-  DOD_EXPORT int32_t prefix##domain_set_num_threads(int32_t count, int32_t domain);    \
-  DOD_EXPORT int32_t prefix##set_num_threads_local(int32_t count);                     \
-  DOD_EXPORT int32_t prefix##get_dynamic(void);                                        \
+#define DOD_DECLARE_THREAD_SERVICES(prefix)                                         \
+  DOD_EXPORT int32_t prefix##domain_get_max_threads(int32_t domain);                \
+  DOD_EXPORT int32_t prefix##get_max_threads(void);                                 \
+  DOD_EXPORT void prefix##set_num_threads(int32_t count);                           \
+  DOD_EXPORT int32_t prefix##domain_set_num_threads(int32_t count, int32_t domain); \
+  DOD_EXPORT int32_t prefix##set_num_threads_local(int32_t count);                  \
+  DOD_EXPORT int32_t prefix##get_dynamic(void);                                     \
   DOD_EXPORT void prefix##set_dynamic(int32_t flag);
 
 DOD_BEGIN_C
@@ -50,11 +50,11 @@ DOD_EXPORT int32_t dod_serv_cbwr_set(const char* branch);
 DOD_EXPORT int32_t dod_serv_cbwr_get(int32_t selector);
 DOD_EXPORT int32_t dod_serv_cbwr_get_auto_branch(void);
 
-/* With DOD_VERBOSE=1 in its environment the library prints a line for every call of a routine of BLAS or
-   LAPACK: letters and whole numbers by value, the rest by address, with the time that the call took and the
-   settings it met. DOD_VERBOSE_OUTPUT_FILE names a file that takes the lines in place of standard output.
-   These two print the banner that comes first, and a line of one's own: how wide integers are (1 for 32
-   bits, 2 for 64), a text and a time. */
+/* With DOD_VERBOSE=1 in its environment the library prints a line for every call of a routine of
+   BLAS or LAPACK: letters and whole numbers by value, the rest by address, with the time that the
+   call took and the settings it met. DOD_VERBOSE_OUTPUT_FILE names a file that takes the lines in
+   place of standard output. These two print the banner that comes first, and a line of one's own:
+   how wide integers are (1 for 32 bits, 2 for 64), a text and a time. */
 DOD_EXPORT void dod_serv_print_verbose_header(int32_t interface_code);
 DOD_EXPORT void dod_serv_print_verbose_info(int32_t interface_code, const char* description,
                                             double seconds);

@@ -7,22 +7,25 @@
 DOD_BEGIN_C
 
 /* mv: y = alpha op(A) x + beta y. With beta 0 the old y is not read.
-   dotmv also sets d to the dot product of x and the new y, over the length of y; x must be as long. For
-   complex numbers x is conjugated, and so it is in dot, which does that for two vectors of n. */
-#define DOD_DECLARE(w, I, p, T)                                                                       \
-  DOD_EXPORT int32_t dod_sparse_##p##_mv_##w(int32_t operation, T alpha, const sparse_handle* a,      \
-                                             sparse_descr descr, const T* x, T beta, T* y);           \
-  DOD_EXPORT int32_t dod_sparse_##p##_dotmv_##w(int32_t operation, T alpha, const sparse_handle* a,   \
-                                                sparse_descr descr, const T* x, T beta, T* y, T* d);  \
+   dotmv also sets d to the dot product of x and the new y, over the length of y; x must be as long.
+   For complex numbers x is conjugated, and so it is in dot, which does that for two vectors of n.
+ */
+#define DOD_DECLARE(w, I, p, T)                                                                  \
+  DOD_EXPORT int32_t dod_sparse_##p##_mv_##w(int32_t operation, T alpha, const sparse_handle* a, \
+                                             sparse_descr descr, const T* x, T beta, T* y);      \
+  DOD_EXPORT int32_t dod_sparse_##p##_dotmv_##w(int32_t operation, T alpha,                      \
+                                                const sparse_handle* a, sparse_descr descr,      \
+                                                const T* x, T beta, T* y, T* d);                 \
   DOD_EXPORT void dod_sparse_##p##_dot_##w(I n, const T* x, const T* y, T* d);
 DOD_FOR_EACH_TYPE_AND_INDEX(DOD_DECLARE)
 #undef DOD_DECLARE
 
-/* What optimize does for one hint that the handle need not have, for a CSR matrix. Of the hint_count three
-   values choose how the matrix is stored once more: 199 in slices of eight rows, 299 the same by
-   diagonals, 399 not at all. With any other number it is what lets a product read the least. */
-#define DOD_DECLARE(w, I)                                                                             \
-  DOD_EXPORT int32_t dod_sparse_optimize_csr_mv_##w(sparse_handle* a, const sparse_hint* hint);       \
+/* What optimize does for one hint that the handle need not have, for a CSR matrix. Of the
+   hint_count three values choose how the matrix is stored once more: 199 in slices of eight rows,
+   299 the same by diagonals, 399 not at all. With any other number it is what lets a product read
+   the least. */
+#define DOD_DECLARE(w, I)                                                                       \
+  DOD_EXPORT int32_t dod_sparse_optimize_csr_mv_##w(sparse_handle* a, const sparse_hint* hint); \
   DOD_EXPORT int32_t dod_sparse_optimize_csr_dotmv_##w(sparse_handle* a, const sparse_hint* hint);
 DOD_FOR_EACH_INDEX(DOD_DECLARE)
 #undef DOD_DECLARE

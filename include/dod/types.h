@@ -1,5 +1,5 @@
-/* What all headers share: the export mark, the complex types and the lists from which the families of
-   exports are stamped. */
+/* What all headers share: the export mark, the complex types and the lists from which the families
+   of exports are stamped. */
 #ifndef DOD_TYPES_H
 #define DOD_TYPES_H
 
@@ -20,8 +20,8 @@ typedef double _Complex dod_complex_double;
 #define DOD_END_C
 #endif
 
-/* What stands between these is a routine of BLAS or LAPACK, of whose calls DOD_VERBOSE prints a line.
-   The library itself gives it a C++ name: the C name is that of a door before it, which
+/* What stands between these is a routine of BLAS or LAPACK, of whose calls DOD_VERBOSE prints a
+   line. The library itself gives it a C++ name: the C name is that of a door before it, which
    src/service/routines.cpp makes for every such routine. */
 #ifdef dod_corvane_thread_EXPORTS
 #define DOD_BEGIN_ROUTINES
@@ -43,21 +43,25 @@ typedef double _Complex dod_complex_double;
 #define DOD_FOR_EACH_TYPE_AND_REAL(M) \
   M(s, float, float) M(d, double, double) DOD_FOR_EACH_COMPLEX_AND_REAL(M)
 
-/* Every type with the integer type and what a routine's name carries for it: nothing for 64 bits, lp64_
-   for 32 bits. */
-#define DOD_FOR_EACH_TYPE_AND_WIDTH(M)                                        \
-  M(, int64_t, s, float) M(, int64_t, d, double)                              \
-  M(, int64_t, c, dod_complex_float) M(, int64_t, z, dod_complex_double)      \
-  M(lp64_, int32_t, s, float) M(lp64_, int32_t, d, double)                    \
+/* Every type with the integer type and what a routine's name carries for it: nothing for 64 bits,
+   lp64_ for 32 bits. */
+/* clang-format off */
+#define DOD_FOR_EACH_TYPE_AND_WIDTH(M)                                             \
+  M(, int64_t, s, float) M(, int64_t, d, double)                                   \
+  M(, int64_t, c, dod_complex_float) M(, int64_t, z, dod_complex_double)           \
+  M(lp64_, int32_t, s, float) M(lp64_, int32_t, d, double)                         \
   M(lp64_, int32_t, c, dod_complex_float) M(lp64_, int32_t, z, dod_complex_double)
+/* clang-format on */
 
-/* The same for the routines on sparse handles, whose names end in i4 for 32 bits and in i8 for 64; the
-   first list is for those that serve every element type. */
+/* The same for the routines on sparse handles, whose names end in i4 for 32 bits and in i8 for 64;
+   the first list is for those that serve every element type. */
 #define DOD_FOR_EACH_INDEX(M) M(i4, int32_t) M(i8, int64_t)
-#define DOD_FOR_EACH_TYPE_AND_INDEX(M)                                        \
-  M(i4, int32_t, s, float) M(i4, int32_t, d, double)                          \
-  M(i4, int32_t, c, dod_complex_float) M(i4, int32_t, z, dod_complex_double)  \
-  M(i8, int64_t, s, float) M(i8, int64_t, d, double)                          \
+/* clang-format off */
+#define DOD_FOR_EACH_TYPE_AND_INDEX(M)                                       \
+  M(i4, int32_t, s, float) M(i4, int32_t, d, double)                         \
+  M(i4, int32_t, c, dod_complex_float) M(i4, int32_t, z, dod_complex_double) \
+  M(i8, int64_t, s, float) M(i8, int64_t, d, double)                         \
   M(i8, int64_t, c, dod_complex_float) M(i8, int64_t, z, dod_complex_double)
+/* clang-format on */
 
 #endif

@@ -20,21 +20,21 @@ R dot(const char* routine, int64_t n, const T* x, int64_t incx, const T* y, int6
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(R, routine, parameters, arguments)                                       \
-  R dod_blas_##routine parameters {                                                     \
-    return dod::dot<R>(__func__, *n, x, *incx, y, *incy, dod_blas_x##routine);          \
+#define EXPORT(R, routine, parameters, arguments)                              \
+  R dod_blas_##routine parameters {                                            \
+    return dod::dot<R>(__func__, *n, x, *incx, y, *incy, dod_blas_x##routine); \
   }
 DOD_DOTS(EXPORT)
 #undef EXPORT
 
-#define EXPORT(R, routine, parameters, arguments)                                       \
-  void dod_blas_##routine parameters {                                                  \
-    using T = std::remove_pointer_t<decltype(result)>;                                  \
-    *result = dod::dot<T>(__func__, *n, x, *incx, y, *incy, [](auto... given) {         \
-      T product;                                                                        \
-      dod_blas_x##routine(&product, given...);                                          \
-      return product;                                                                   \
-    });                                                                                 \
+#define EXPORT(R, routine, parameters, arguments)                               \
+  void dod_blas_##routine parameters {                                          \
+    using T = std::remove_pointer_t<decltype(result)>;                          \
+    *result = dod::dot<T>(__func__, *n, x, *incx, y, *incy, [](auto... given) { \
+      T product;                                                                \
+      dod_blas_x##routine(&product, given...);                                  \
+      return product;                                                           \
+    });                                                                         \
   }
 DOD_COMPLEX_DOTS(EXPORT)
 

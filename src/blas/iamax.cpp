@@ -15,11 +15,9 @@ int64_t find(const char* routine, int64_t n, const T* x, int64_t incx, Kernel ke
   const auto value = [=](int64_t i) { return magnitude(x[i * incx]); };
   if (n <= kShort) return choose<Extreme>(n, value) + 1;
   const auto part = [=](Slice s) { return s.start + kernel(&s.length, s.of(x, incx), &incx); };
-  return reduce(
-      routine, n, threads_for<T>(n, 0.5), part,
-      [=](const int64_t* positions, int count) {
-        return positions[choose<Extreme>(count, [=](int i) { return value(positions[i] - 1); })];
-      });
+  return reduce(routine, n, threads_for<T>(n, 0.5), part, [=](const int64_t* positions, int count) {
+    return positions[choose<Extreme>(count, [=](int i) { return value(positions[i] - 1); })];
+  });
 }
 
 }  // namespace

@@ -7,7 +7,8 @@ namespace dod {
 namespace {
 
 template <class T, class Kernel, class Combine>
-auto norm(const char* routine, int64_t n, const T* x, int64_t incx, Kernel kernel, Combine combine) {
+auto norm(const char* routine, int64_t n, const T* x, int64_t incx, Kernel kernel,
+          Combine combine) {
   const auto part = [=](Slice s) { return kernel(&s.length, s.of(x, incx), &incx); };
   if (n <= 0) return decltype(part(Slice{})){};
   const int threads = incx ? threads_for<T>(n, 0.5) : 1;
@@ -28,15 +29,15 @@ struct Norm {
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(R, routine, parameters, arguments)                                  \
-  R dod_blas_##routine parameters {                                                \
-    return dod::norm(__func__, *n, x, *incx, dod_blas_x##routine, dod::Sum{});     \
+#define EXPORT(R, routine, parameters, arguments)                              \
+  R dod_blas_##routine parameters {                                            \
+    return dod::norm(__func__, *n, x, *incx, dod_blas_x##routine, dod::Sum{}); \
   }
 DOD_SUMS(EXPORT)
 #undef EXPORT
 
-#define EXPORT(R, routine, parameters, arguments)                                  \
-  R dod_blas_##routine parameters {                                                \
-    return dod::norm(__func__, *n, x, *incx, dod_blas_x##routine, dod::Norm{});    \
+#define EXPORT(R, routine, parameters, arguments)                               \
+  R dod_blas_##routine parameters {                                             \
+    return dod::norm(__func__, *n, x, *incx, dod_blas_x##routine, dod::Norm{}); \
   }
 DOD_NORMS(EXPORT)

@@ -66,8 +66,8 @@ bool wants_part(const I* vazav) {
   return vazav[kPartial] >= 1 && vazav[kPartial] <= 3;
 }
 
-// Whether a solve looks at its solutions, or refines them as the caller wants. The marked rows alone
-// are solved for faster, if the factor can be trusted fully.
+// Whether a solve looks at its solutions, or refines them as the caller wants. The marked rows
+// alone are solved for faster, if the factor can be trusted fully.
 template <class I>
 bool looks_at_solutions(const I* vazav, Trust trust) {
   return !wants_part(vazav) || trust != Trust::kFull || vazav[kRefinement] != 0 ||

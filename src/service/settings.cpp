@@ -41,7 +41,8 @@ void fill(ThreadSettings::Word& field, int32_t value, int32_t least) {
   }
 }
 
-// "DOD_DOMAIN_BLAS=2, DOD_DOMAIN_FFT=4": pairs of a key and a count with nearly any mark between them.
+// "DOD_DOMAIN_BLAS=2, DOD_DOMAIN_FFT=4": pairs of a key and a count with nearly any mark between
+// them.
 void read_domain_counts(std::string_view text) {
   constexpr std::string_view kKeys[] = {"DOD_DOMAIN_ALL", "DOD_DOMAIN_BLAS", "DOD_DOMAIN_FFT",
                                         "DOD_DOMAIN_ELW", "DOD_DOMAIN_ZAZIVE"};

@@ -25,7 +25,8 @@ struct ThreadSettings {
 
 extern ThreadSettings thread_settings;
 
-// The settings with every field filled; the first call reads the environment and probes the machine.
+// The settings with every field filled; the first call reads the environment and probes the
+// machine.
 const ThreadSettings& read_settings();
 
 // The threads for a routine of this domain whose threads never call MPI: the processes that MPI has

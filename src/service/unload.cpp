@@ -22,8 +22,9 @@ struct UnloadRegistry {
 
 constinit UnloadRegistry unload_registry;
 
-// A process that exits runs its exit handlers first and the libraries' destructors after them; dlclose runs
-// a library's destructors first. So a handler of ours that has run tells that the process exits.
+// A process that exits runs its exit handlers first and the libraries' destructors after them;
+// dlclose runs a library's destructors first. So a handler of ours that has run tells that the
+// process exits.
 constinit bool process_exits = false;
 
 __attribute__((destructor)) void run_unload_callbacks() {

@@ -10,8 +10,8 @@
 #include <string>
 
 #include "core/service/spin.hpp"
-#include "src/service/team.hpp"
 #include "src/service/system.hpp"
+#include "src/service/team.hpp"
 
 namespace dod {
 namespace {
@@ -30,9 +30,8 @@ constexpr int kHooks = sizeof(KernelHooks) / sizeof(void*);
 
 // Their names in the same order, after dod_elw_kernel_ in the module and after _elw in messages.
 constexpr const char* kHookNames[kHooks] = {
-    "GetErrorCallBack", "SetErrorCallBack",           "GetMode",
-    "SetMode",          "SetInterfInputVectorPointer", "GetErrStatus",
-    "SetErrStatus"};
+    "GetErrorCallBack", "SetErrorCallBack", "GetMode", "SetMode", "SetInterfInputVectorPointer",
+    "GetErrStatus",     "SetErrStatus"};
 
 struct {
   void* functions[kHooks];
@@ -78,8 +77,8 @@ KernelHooks kernel_hooks(void* module) {
   return std::bit_cast<KernelHooks>(found);
 }
 
-// The threads that a unit of work deserves. Another processor adds the less, the more it shares with the
-// caller's; the weights are highest for one of the same core.
+// The threads that a unit of work deserves. Another processor adds the less, the more it shares
+// with the caller's; the weights are highest for one of the same core.
 float threads_per_work() {
   const int logical = dod_serv_get_nlogicalcores();
   if (logical <= 1) return 0;
@@ -132,11 +131,11 @@ void thread_kernel(int32_t n, float cost, void* module, const void* input, Work 
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(name, parameters, share)                                                                \
-  void dod_elw_serv_threader_##name(void (*kernel)(int32_t n, DOD_LIST parameters), int32_t n,         \
-                                    DOD_LIST parameters, float cost, void* module) {                   \
-    dod::thread_kernel(n, cost, module, a,                                                             \
-                       [=](int32_t count, int64_t start) { kernel(count, DOD_LIST share); });          \
+#define EXPORT(name, parameters, share)                                                        \
+  void dod_elw_serv_threader_##name(void (*kernel)(int32_t n, DOD_LIST parameters), int32_t n, \
+                                    DOD_LIST parameters, float cost, void* module) {           \
+    dod::thread_kernel(n, cost, module, a,                                                     \
+                       [=](int32_t count, int64_t start) { kernel(count, DOD_LIST share); });  \
   }
 DOD_FOR_EACH_VECTOR_MATH_THREADER(EXPORT)
 

@@ -1,5 +1,6 @@
 // Makes handles of the caller's arrays, and destroys them.
 #include "src/sparse/handle.hpp"
+
 #include "src/spblas/threads.hpp"
 
 namespace dod::sparse {

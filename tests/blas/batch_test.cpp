@@ -1,5 +1,5 @@
-// Many problems in one call: each is done once with its group's parameters, in every layout and integer
-// width, and the short ones are shared by a team.
+// Many problems in one call: each is done once with its group's parameters, in every layout and
+// integer width, and the short ones are shared by a team.
 #include <dod/blas.h>
 #include <dod/serv.h>
 #include <gtest/gtest.h>
@@ -49,7 +49,8 @@ struct Operands {
   int64_t room;
   Vector<T> values;
 
-  Operands(int64_t room, uint64_t seed) : room(room), values(random_vector<T>(kProblems * room, seed)) {}
+  Operands(int64_t room, uint64_t seed)
+      : room(room), values(random_vector<T>(kProblems * room, seed)) {}
   T* operator[](int problem) { return values.data() + problem * room; }
   std::vector<T*> addresses() {
     std::vector<T*> all;

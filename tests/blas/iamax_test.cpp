@@ -1,5 +1,5 @@
-// The searches for the largest and the smallest magnitude: the first of equals, and a NaN before all, for
-// every way in which a vector can be cut.
+// The searches for the largest and the smallest magnitude: the first of equals, and a NaN before
+// all, for every way in which a vector can be cut.
 #include <dod/blas.h>
 #include <dod/serv.h>
 #include <gtest/gtest.h>
@@ -32,12 +32,12 @@ int64_t first_extreme(const Vector<T>& x, int64_t n, int64_t incx, bool largest)
 
 template <class T>
 struct Search;
-#define ROUTINES(p, T)                                          \
-  template <>                                                   \
-  struct Search<T> {                                            \
-    static constexpr auto* largest = dod_blas_i##p##amax;       \
-    static constexpr auto* smallest = dod_blas_i##p##amin;      \
-    static constexpr const char* kernel = "i" #p "amax";        \
+#define ROUTINES(p, T)                                     \
+  template <>                                              \
+  struct Search<T> {                                       \
+    static constexpr auto* largest = dod_blas_i##p##amax;  \
+    static constexpr auto* smallest = dod_blas_i##p##amin; \
+    static constexpr const char* kernel = "i" #p "amax";   \
   };
 DOD_FOR_EACH_TYPE(ROUTINES)
 
@@ -54,11 +54,14 @@ TYPED_TEST(IamaxTest, FindsTheFirst) {
     for (int64_t incx : {1, 3}) {
       auto x = random_vector<T>(span(n, incx));
       const auto check = [&](const char* what) {
-        const int64_t largest = first_extreme(x, n, incx, true), smallest = first_extreme(x, n, incx, false);
+        const int64_t largest = first_extreme(x, n, incx, true),
+                      smallest = first_extreme(x, n, incx, false);
         for (int32_t code_path : {dod::kBaseline, dod::kAvx2, dod::kAvx512}) {
           this->pretend(code_path);
-          EXPECT_EQ(Search<T>::largest(&n, x.data(), &incx), largest) << what << " n " << n << " step " << incx;
-          EXPECT_EQ(Search<T>::smallest(&n, x.data(), &incx), smallest) << what << " n " << n << " step " << incx;
+          EXPECT_EQ(Search<T>::largest(&n, x.data(), &incx), largest)
+              << what << " n " << n << " step " << incx;
+          EXPECT_EQ(Search<T>::smallest(&n, x.data(), &incx), smallest)
+              << what << " n " << n << " step " << incx;
         }
       };
       check("random");
@@ -89,7 +92,8 @@ TYPED_TEST(IamaxTest, TakesThreadsFromTwoChunksOn) {
   using T = TypeParam;
   const int64_t chunk = 32768 / sizeof(T), one = 1;
   const auto x = random_vector<T>(50 * chunk);
-  for (auto [n, threads] : {std::pair<int64_t, int>{20, 0}, {21, 1}, {2 * chunk - 1, 1}, {2 * chunk, 8}}) {
+  for (auto [n, threads] :
+       {std::pair<int64_t, int>{20, 0}, {21, 1}, {2 * chunk - 1, 1}, {2 * chunk, 8}}) {
     reset_kernel_calls();
     Search<T>::largest(&n, x.data(), &one);
     EXPECT_EQ(kernel_calls(Search<T>::kernel).count, threads) << n;

@@ -1,4 +1,5 @@
-// Dot products, sums of magnitudes and norms: every element once, whatever the increments and the team.
+// Dot products, sums of magnitudes and norms: every element once, whatever the increments and the
+// team.
 #include <dod/blas.h>
 #include <dod/serv.h>
 #include <gtest/gtest.h>
@@ -43,7 +44,8 @@ template <class T, class Run>
 void expect_dot(const char* name, bool conjugate, Run run) {
   const auto x = whole_numbers<T>(span(kLongest, 3), 1), y = whole_numbers<T>(span(kLongest, 3), 2);
   for (int64_t n : sizes<T>(16384)) {
-    for (auto [incx, incy] : {std::pair<int64_t, int64_t>{1, 1}, {1, -1}, {-3, 3}, {0, 1}, {2, 0}}) {
+    for (auto [incx, incy] :
+         {std::pair<int64_t, int64_t>{1, 1}, {1, -1}, {-3, 3}, {0, 1}, {2, 0}}) {
       T expected{};
       for (int64_t i = 0; i < n; ++i) {
         expected += conj_if(conjugate, x[position(i, n, incx)]) * y[position(i, n, incy)];
@@ -88,7 +90,8 @@ TEST_F(Reductions, SdsdotAddsItsScalarOnceInDoublePrecision) {
 }
 
 template <class R, class T>
-void expect_norm(const char* name, R (*run)(const int64_t*, const T*, const int64_t*), bool euclidean) {
+void expect_norm(const char* name, R (*run)(const int64_t*, const T*, const int64_t*),
+                 bool euclidean) {
   const auto x = whole_numbers<T>(span(kLongest, 3), 3);
   for (int64_t n : sizes<T>(32768)) {
     for (int64_t incx : {1, 3, 0, -1}) {
@@ -106,11 +109,13 @@ void expect_norm(const char* name, R (*run)(const int64_t*, const T*, const int6
 }
 
 TEST_F(Reductions, SumsAndNormsEqualPlainOnes) {
-#define EXPECT_SUM(R, routine, parameters, arguments) expect_norm(#routine, dod_blas_##routine, false);
+#define EXPECT_SUM(R, routine, parameters, arguments) \
+  expect_norm(#routine, dod_blas_##routine, false);
   DOD_SUMS(EXPECT_SUM)
   pretend(dod::kBaseline);
   DOD_SUMS(EXPECT_SUM)
-#define EXPECT_NORM(R, routine, parameters, arguments) expect_norm(#routine, dod_blas_##routine, true);
+#define EXPECT_NORM(R, routine, parameters, arguments) \
+  expect_norm(#routine, dod_blas_##routine, true);
   DOD_NORMS(EXPECT_NORM)
 }
 
@@ -134,8 +139,10 @@ TEST_F(Reductions, TakeThreadsFromTwoChunksOn) {
     dod_blas_ddot(&dot_size, x.data(), &c.increment, x.data(), &c.increment);
     dod_blas_dasum(&sum_size, x.data(), &c.increment);
     for (const char* kernel : {"ddot", "dasum"}) {
-      EXPECT_EQ(kernel_calls(kernel).count, c.threads) << kernel << " " << c.chunks << " " << c.extra;
-      EXPECT_EQ(kernel_calls(kernel).threads, c.threads) << kernel << " " << c.chunks << " " << c.extra;
+      EXPECT_EQ(kernel_calls(kernel).count, c.threads)
+          << kernel << " " << c.chunks << " " << c.extra;
+      EXPECT_EQ(kernel_calls(kernel).threads, c.threads)
+          << kernel << " " << c.chunks << " " << c.extra;
     }
   }
 }

@@ -214,10 +214,10 @@ TEST_F(DistributedRefinementTest, TakesTheStepsOfASolve) {
       const auto b = random_vector<T>(3 * m.n);
       const bool owns = places == 2, gets = owns || places == 3 || process() == 0;
       Vector<T> sides = places == 0 ? b : rows_of(b, m.n, first, end), inside(b.size()),
-                     x(owns   ? sides.size()
-                       : gets ? b.size()
-                              : 0,
-                       T(NAN));
+                x(owns   ? sides.size()
+                  : gets ? b.size()
+                         : 0,
+                  T(NAN));
       context.vazav = solver.vazav;
       context.nrhs = 3;
       context.b = sides.data();

@@ -22,8 +22,8 @@ class DftLines : public test::ThreadedTest {
   using R = test::Real<T>;
 
   // Transforms lines of x from one layout into another, in place where these are the same.
-  test::Vector<T> transformed(const test::Vector<T>& x, int64_t n, int64_t lines, dod::Direction way,
-                             dod::Lines<const T> from, dod::Lines<T> to) {
+  test::Vector<T> transformed(const test::Vector<T>& x, int64_t n, int64_t lines,
+                              dod::Direction way, dod::Lines<const T> from, dod::Lines<T> to) {
     test::Vector<T> input(lines * n * 3), output;
     for (int64_t l = 0; l < lines; ++l) {
       for (int64_t j = 0; j < n; ++j) input[l * from.distance + j * from.stride] = x[l * n + j];
@@ -97,7 +97,8 @@ TYPED_TEST(DftLines, AgreeWithSumsAtGreatLengths) {
   using Wide = test::Wide<T>;
   for (const int64_t n : {1 << 12, 1 << 17, 60'060, 3 * 50'653, 1009, 65'537, 50 * 1009}) {
     const test::Vector<T> x = test::random_vector<T>(n, n);
-    const test::Vector<T> y = this->transformed(x, n, 1, kForward, {nullptr, 1, n}, {nullptr, 1, n});
+    const test::Vector<T> y =
+        this->transformed(x, n, 1, kForward, {nullptr, 1, n}, {nullptr, 1, n});
     for (const int64_t k : {int64_t(0), int64_t(1), n / 3, n / 2, n - 1}) {
       Wide sum = 0;
       for (int64_t j = 0; j < n; ++j) {

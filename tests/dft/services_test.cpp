@@ -54,10 +54,9 @@ TEST_F(DftServices, SizeTeamsByTheirItems) {
     EXPECT_EQ(plain(1), 1);
     EXPECT_EQ(plain(2), dynamic ? std::min<int64_t>(2, most) : most);
     EXPECT_EQ(plain(1000), most);
-    EXPECT_EQ(threads([&](void* calls) {
-                return services_->parallel_for_capped(2, count_calls, calls);
-              }),
-              std::min<int64_t>(2, most));
+    EXPECT_EQ(
+        threads([&](void* calls) { return services_->parallel_for_capped(2, count_calls, calls); }),
+        std::min<int64_t>(2, most));
     for (const int32_t capped : {0, 1}) {
       EXPECT_EQ(threads([&](void* calls) {
                   return services_->parallel_for_flagged(capped, 2, count_calls, calls);

@@ -1,5 +1,5 @@
-/* A program with GNU's OpenMP runtime, as gcc builds them: prints how many threads the library would
-   take, after asking that runtime for the number given, if any. */
+/* A program with GNU's OpenMP runtime, as gcc builds them: prints how many threads the library
+   would take, after asking that runtime for the number given, if any. */
 #include <dod/serv.h>
 #include <stdio.h>
 #include <stdlib.h>

@@ -1,4 +1,5 @@
-// Test data and what to compare results with: random vectors and matrices, and sums in a wider type.
+// Test data and what to compare results with: random vectors and matrices, and sums in a wider
+// type.
 #pragma once
 
 #include <algorithm>
@@ -48,8 +49,8 @@ T conj_if(bool yes, T x) {
   }
 }
 
-// Between -1 and 1. The standard distribution takes a logarithm for each value, and would take most of
-// the tests' time.
+// Between -1 and 1. The standard distribution takes a logarithm for each value, and would take most
+// of the tests' time.
 template <class T>
 T random_value(std::mt19937_64& random) {
   const auto next = [&] { return Real<T>(double(random()) * 0x1p-63 - 1); };

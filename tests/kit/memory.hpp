@@ -3,8 +3,8 @@
 
 namespace test {
 
-// While one of these lives, the n-th allocation from now (counted from 1) and, if asked, all later ones
-// give no memory.
+// While one of these lives, the n-th allocation from now (counted from 1) and, if asked, all later
+// ones give no memory.
 class FailingAllocation {
  public:
   explicit FailingAllocation(int n, bool and_later = false);

@@ -58,7 +58,8 @@ Outcome run_fresh(const std::string& fresh_case, const Environment& environment)
   close(ends[1]);
   Outcome outcome;
   char piece[4096];
-  for (ssize_t got; (got = read(ends[0], piece, sizeof piece)) > 0;) outcome.output.append(piece, got);
+  for (ssize_t got; (got = read(ends[0], piece, sizeof piece)) > 0;)
+    outcome.output.append(piece, got);
   close(ends[0]);
   int status = 0;
   waitpid(child, &status, 0);

@@ -1,5 +1,5 @@
-// Runs a piece of a test in a fresh process with an environment of its own, because the library reads its
-// settings once.
+// Runs a piece of a test in a fresh process with an environment of its own, because the library
+// reads its settings once.
 #pragma once
 
 #include <map>
@@ -22,12 +22,13 @@ struct FreshCase {
 };
 
 // FRESH_CASE(name) { ... } defines what run_fresh("name") runs.
-#define FRESH_CASE(name)                                  \
-  static void name##_case();                              \
+#define FRESH_CASE(name)                                   \
+  static void name##_case();                               \
   static test::FreshCase name##_entry(#name, name##_case); \
   static void name##_case()
 
-// What the programs' main does first: runs the fresh case that this process was started for, if any.
+// What the programs' main does first: runs the fresh case that this process was started for, if
+// any.
 void run_requested_case();
 
 }  // namespace test

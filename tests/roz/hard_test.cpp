@@ -145,8 +145,8 @@ TEST_F(HardTest, ReportsSingularDefiniteMatrices) {
   }
 }
 
-// The other rows are eliminated by themselves, for which they must be regular. Without the two marked
-// nodes, the lattice with zeros isn't.
+// The other rows are eliminated by themselves, for which they must be regular. Without the two
+// marked nodes, the lattice with zeros isn't.
 TEST_F(HardTest, SolvesOrReportsWithMarkedRows) {
   for_each_hard_matrix(
       []<class T, class I>(int mtype, const HardCase& one, const SparseMatrix<T, I>& m) {

@@ -386,8 +386,7 @@ void expect_convergence(void (*begin)(DOD_ROZ_CGS_PARAMETERS(I, T)),
     for (size_t i = 0; i < r.size(); ++i) gradients.r[i] -= change[i];
   }
   EXPECT_LT(worst_residual(m, gradients.x, b), sizeof(T) == 4 ? 100 : 1e7);
-  EXPECT_EQ(Vector<T>(gradients.x.begin() + m.n, gradients.x.begin() + 2 * m.n),
-            Vector<T>(m.n));
+  EXPECT_EQ(Vector<T>(gradients.x.begin() + m.n, gradients.x.begin() + 2 * m.n), Vector<T>(m.n));
 }
 
 TEST_F(RefinementTest, ConvergesStepByStep) {

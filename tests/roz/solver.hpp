@@ -54,8 +54,7 @@ struct Solver {
 };
 
 template <class T, class I>
-double worst_residual(const SparseMatrix<T, I>& m, const Vector<T>& x,
-                      const Vector<T>& b) {
+double worst_residual(const SparseMatrix<T, I>& m, const Vector<T>& x, const Vector<T>& b) {
   if (x.size() != b.size()) return INFINITY;
   double worst = 0;
   for (size_t at = 0; at < b.size(); at += m.n) {

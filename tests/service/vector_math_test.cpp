@@ -1,5 +1,5 @@
-// The vector-math threaders: every signature cuts its vectors alike, and the threads work in the caller's
-// state. The kernels here only note what they are given, so the vectors need not exist.
+// The vector-math threaders: every signature cuts its vectors alike, and the threads work in the
+// caller's state. The kernels here only note what they are given, so the vectors need not exist.
 #include <dlfcn.h>
 #include <dod/serv.h>
 #include <dod/vector_math.h>
@@ -69,7 +69,8 @@ T make(int place) {
     return reinterpret_cast<T>(int64_t{place + 1} << 44);
   } else if constexpr (std::is_same_v<T, int32_t>) {
     return place % 4 == 1 ? 50 : -2;
-  } else if constexpr (std::is_same_v<T, dod_complex_float> || std::is_same_v<T, dod_complex_double>) {
+  } else if constexpr (std::is_same_v<T, dod_complex_float> ||
+                       std::is_same_v<T, dod_complex_double>) {
     return {float(place), 7};
   } else {
     return T(place);
@@ -121,7 +122,8 @@ void expect_threader(const char* name, Threader threader, void (*)(int32_t, Argu
     int threads, shares;
   };
   // With 50 million elements an offset leaves the range of 32 bits.
-  for (const Case& c : {Case{0, 8, 1}, {99, 8, 1}, {100, 1, 1}, {100, 8, 8}, {103, 4, 4}, {50000000, 8, 8}}) {
+  for (const Case& c :
+       {Case{0, 8, 1}, {99, 8, 1}, {100, 1, 1}, {100, 8, 8}, {103, 4, 4}, {50000000, 8, 8}}) {
     dod_serv_set_num_threads(c.threads);
     calls.clear();
     int place = 0;
@@ -137,8 +139,8 @@ void expect_threader(const char* name, Threader threader, void (*)(int32_t, Argu
 
 TEST(VectorMath, EverySignatureVisitsEachElementOnce) {
   dod_serv_set_dynamic(0);
-#define CHECK(name, parameters, share)                    \
-  expect_threader(#name, dod_elw_serv_threader_##name,    \
+#define CHECK(name, parameters, share)                 \
+  expect_threader(#name, dod_elw_serv_threader_##name, \
                   static_cast<void (*)(int32_t, DOD_LIST parameters)>(nullptr));
   DOD_FOR_EACH_VECTOR_MATH_THREADER(CHECK)
 }
@@ -158,7 +160,8 @@ TEST(VectorMath, ThreadsWorkInTheCallersStateAndReturnTheirStatus) {
   dod_serv_set_num_threads(4);
   static std::vector<double> a(1000, 0), y(1000);
   int mark;
-  // The kernel fails where it meets a 1, and reports in y whether its thread has the caller's state.
+  // The kernel fails where it meets a 1, and reports in y whether its thread has the caller's
+  // state.
   const auto kernel = [](int32_t n, const double* from, double* to) {
     const bool right = state.mode == 77 && state.input == a.data() && state.status == 0;
     for (int32_t i = 0; i < n; ++i) {
@@ -229,7 +232,8 @@ TEST(VectorMath, OtherMachines) {
 }
 
 TEST(VectorMath, EndsTheProcessWithoutTheModulesFunctions) {
-  const test::Outcome none = test::run_fresh("no_module"), strange = test::run_fresh("strange_module");
+  const test::Outcome none = test::run_fresh("no_module"),
+                      strange = test::run_fresh("strange_module");
   EXPECT_EQ(none.status, 2);
   EXPECT_NE(none.output, "");
   EXPECT_EQ(strange.status, 2);

@@ -312,8 +312,7 @@ TYPED_TEST(SparseQrTest, DoesAllInOneCallAndLeavesEmptyColumnsAlone) {
   Guarded<T> x{T(7), T(7), T(7)};
   // Only one vector is solved for, whatever the layout by rows says.
   ASSERT_EQ(Qr::all(10, handle, &kGeneral, 101, 3, x.data(), 1, b.data(), 0), 0);
-  EXPECT_LT(max_difference(Vector<T>(x.begin(), x.end()), Vector<T>{3, 7, 2}),
-            tolerance<T>(4));
+  EXPECT_LT(max_difference(Vector<T>(x.begin(), x.end()), Vector<T>{3, 7, 2}), tolerance<T>(4));
   EXPECT_EQ(x[1], T(7));
   x = solve<T, I>(handle, a, b);
   EXPECT_NEAR(double(x[2]), 2, tolerance<T>(4));

@@ -111,8 +111,7 @@ Vector<T> narrowed(const std::vector<Wide<T>>& x) {
 }
 
 template <class T>
-Vector<T> plain_sweep(const Triplets<Wide<T>>& a, T alpha, const Vector<T>& b,
-                           const Vector<T>& x) {
+Vector<T> plain_sweep(const Triplets<Wide<T>>& a, T alpha, const Vector<T>& b, const Vector<T>& x) {
   const Plain<T> plain(a);
   auto swept = scaled(alpha, x);
   for (int64_t row = 0; row < a.rows; ++row) plain.relax(row, 1, b, swept);
@@ -466,7 +465,7 @@ TYPED_TEST(SmootherTest, NeverGivesWrongResultsWithoutMemory) {
   auto relaxed = scaled(T(1), x);
   for (int64_t row = 0; row < stored.rows; ++row) plain.relax(row, 1, b, relaxed);
   const Vector<T> expected[] = {plain_sweep(operand(stored, 10, lower), T(1), b, x),
-                                     narrowed<T>(relaxed), smoothed.expected};
+                                narrowed<T>(relaxed), smoothed.expected};
   const auto smooth = [&](int which, const sparse_handle* a, Vector<T>& y) {
     if (which == 0) return Routines<T, I>::symgs(10, a, lower, T(1), b.data(), y.data());
     if (which == 1) return Routines<T, I>::sorv(110, general, a, T(1), T(1), y.data(), b.data());

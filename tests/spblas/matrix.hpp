@@ -185,8 +185,8 @@ Triplets<Wide<T>> operand(const Triplets<T>& stored, const Letters& letters) {
 
 // alpha op(A) B + beta C, all by columns without padding.
 template <class T>
-Vector<T> plain_product(const Triplets<Wide<T>>& op, int64_t n, T alpha,
-                             const Vector<T>& b, T beta, const Vector<T>& c) {
+Vector<T> plain_product(const Triplets<Wide<T>>& op, int64_t n, T alpha, const Vector<T>& b, T beta,
+                        const Vector<T>& c) {
   Vector<T> result(op.rows * n);
   for (int64_t j = 0; j < n; ++j) {
     std::vector<Wide<T>> product(op.rows);
@@ -204,8 +204,8 @@ Vector<T> plain_product(const Triplets<Wide<T>>& op, int64_t n, T alpha,
 // The matrix of n columns as the routines take it: by rows or by columns, filled up to the leading
 // dimension.
 template <class T>
-Vector<T> laid_out(const Vector<T>& from, int64_t rows, int64_t n, bool by_rows,
-                        int64_t leading, T filling) {
+Vector<T> laid_out(const Vector<T>& from, int64_t rows, int64_t n, bool by_rows, int64_t leading,
+                   T filling) {
   Vector<T> to(by_rows ? (rows - 1) * leading + n : (n - 1) * leading + rows, filling);
   for (int64_t i = 0; i < rows; ++i) {
     for (int64_t j = 0; j < n; ++j)

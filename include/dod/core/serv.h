@@ -1,4 +1,5 @@
-/* Services of the core library: memory, locks, time, texts, errors and what it knows of the processor. */
+/* Services of the core library: memory, locks, time, texts, errors and what it knows of the
+ * processor. */
 #ifndef DOD_CORE_SERV_H
 #define DOD_CORE_SERV_H
 
@@ -48,8 +49,8 @@ DOD_EXPORT void dod_serv_set_progress(dod_progress_callback callback);
 DOD_EXPORT int32_t dod_serv_progress(const int64_t* thread, const int64_t* step, const char* stage,
                                      int32_t stage_length);
 
-/* A share of n items: the first item is returned, the count stored in length. The second form cuts at
-   multiples of block. */
+/* A share of n items: the first item is returned, the count stored in length. The second form cuts
+   at multiples of block. */
 DOD_EXPORT int64_t dod_serv_divbythreads(const int64_t* index, const int64_t* threads,
                                          const int64_t* n, int64_t* length);
 DOD_EXPORT int64_t dod_serv_divbythreadsnb(const int64_t* index, const int64_t* threads,
