@@ -8,17 +8,21 @@
 DOD_BEGIN_C
 
 /* params are ten integers:
-     [1] how exact: an eigenvalue is found when the largest element of A x - e x is below 10^(1 -
-   params[1]) [2] 1 looks for eigenvalues from the end on; any other value but 0 also makes sure
-   that none is missing; 0 chooses the second for 1000 and more of them, if they are one in 200 at
-   least [3] how many vectors to work with, or 0; at least 12 more than are wanted are taken [4] how
-   often to restart; 0 becomes 10000, or 60 with the second way [6] other than 0: eigenvectors are
-   wanted, too [7] 0: [1] is relative to the eigenvalue's size or, if it is 0 up to rounding errors,
-   to that of the largest [8] 1: ends with -4 rather than 0 where rounding errors are above what [1]
-   asks for; so does 1 in [6]. Where they leave no digit right, it always does [9] out, with the
-   first way: 0 found, -1 some of them haven't been found in so many restarts, -2 their residuals
-   are too large, -4 these have stopped to shrink The second way always finds eigenvectors, and
-   returns 5 where the first one tells -1 or -2, or where no digit is right. */
+     [1] how exact: an eigenvalue is found when the largest element of A x - e x is below
+         10^(1 - params[1])
+     [2] 1 looks for eigenvalues from the end on; any other value but 0 also makes sure that none
+         is missing; 0 chooses the second for 1000 and more of them, if they are one in 200 at least
+     [3] how many vectors to work with, or 0; at least 12 more than are wanted are taken
+     [4] how often to restart; 0 becomes 10000, or 60 with the second way
+     [6] other than 0: eigenvectors are wanted, too
+     [7] 0: [1] is relative to the eigenvalue's size or, if it is 0 up to rounding errors, to that
+         of the largest
+     [8] 1: ends with -4 rather than 0 where rounding errors are above what [1] asks for; so does 1
+         in [6]. Where they leave no digit right, it always does
+     [9] out, with the first way: 0 found, -1 some of them haven't been found in so many restarts,
+         -2 their residuals are too large, -4 these have stopped to shrink
+   The second way always finds eigenvectors, and returns 5 where the first one tells -1 or -2, or
+   where no digit is right. */
 
 /* ev: A x = e x for the `wanted` smallest (which is S) or largest (L) eigenvalues, where A is
    symmetric. They come in ascending order, `found` of them, each as often as it occurs. x has the
