@@ -7,8 +7,7 @@
    that counts (L lower, else upper), the diagonal (N stored, else ones), and the index base (C:
    indices count from 0 and dense matrices lie by rows; else from 1 and by columns). val, indx,
    pntrb, pntre: entries pntrb[i] to pntre[i] - 1 are row i of A in the csr routines and column i in
-   the csc routines. The mv routines count them from the index base, the mm routines from pntrb[0].
- */
+   the csc routines. They count from the index base, but from pntrb[0] in the complex mm routines. */
 #ifndef DOD_SPBLAS_H
 #define DOD_SPBLAS_H
 
@@ -21,8 +20,9 @@
 
 DOD_BEGIN_C
 
-/* y = alpha op(A) x + beta y for an m by k matrix. With transa N only the general type needs both
-   sizes: the others take m for csrmv, k for cscmv. */
+/* y = alpha op(A) x + beta y for an m by k matrix. With transa N the order of a symmetric, Hermitian
+   or antisymmetric matrix is m for csrmv, k for cscmv, and so is that of a triangular or diagonal
+   one whose other size is 0. */
 #define DOD_DECLARE(w, I, p, T)                                                                    \
   DOD_EXPORT void dod_spblas_##w##dod_##p##csrmv(const char* transa, const I* m, const I* k,       \
                                                  const T* alpha, const char* matdescra,            \

@@ -9,9 +9,9 @@
 namespace dod {
 namespace {
 
-// What is multiplied. Callers of the matrix products pass some rows of a larger matrix, with val
-// and indx advanced to the first of them and the row pointers as they are; for a vector these count
-// from the index base.
+// What is multiplied. The complex matrix products take some rows of a larger matrix with val and
+// indx advanced to the first of them and the row pointers as they are; all others count these from
+// the index base.
 enum class Operands { kVector, kMatrix };
 
 // C = alpha op(A) B + beta C with n columns, for the m by k matrix A that the letters describe. A
@@ -26,9 +26,13 @@ void product(Storage storage, Operands operands, char transa, int64_t m, int64_t
   const int64_t base = given->zero_based ? 0 : 1;
   Csr<T, I> a{m, k, val, indx, pntrb, pntre, base, base};
   if (storage == Storage::kColumns) std::swap(a.rows, a.columns);
-  if (operands == Operands::kMatrix && a.rows > 0) a.first = pntrb[0];
-  if (operands == Operands::kVector && given->type != 'g' && is_letter(transa, 'N')) {
-    a.columns = m = k = a.rows;  // it is square, and callers may leave out the other size
+  if (operands == Operands::kMatrix && kParts<T> != 1 && a.rows > 0) a.first = pntrb[0];
+  // Callers of the vector products may leave out the other size of a square matrix. Triangles and
+  // diagonals need not be square: a size that is given counts.
+  const bool may_be_wide = given->type == 't' || given->type == 'd';
+  const bool has_one_size = given->type != 'g' && !(may_be_wide && a.columns > 0);
+  if (operands == Operands::kVector && has_one_size && is_letter(transa, 'N')) {
+    a.columns = m = k = a.rows;
   }
   if (!is_letter(transa, 'N')) std::swap(m, k);
   // One column with leading dimension 1 lies the same either way; by columns is the faster kernel.

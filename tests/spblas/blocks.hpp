@@ -13,8 +13,10 @@ struct Blocks {
   Vector<T> val;
   std::vector<I> indx, pntrb, pntre;
 
-  // The blocks of a row stand in no order; gap unused ones follow each row.
-  Blocks(const Triplets<T>& a, int64_t size, int64_t base, bool by_rows, int64_t gap = 0)
+  // The blocks of a row stand in no order; before unused ones precede the rows and gap unused ones
+  // follow each of them.
+  Blocks(const Triplets<T>& a, int64_t size, int64_t base, bool by_rows, int64_t gap = 0,
+         int64_t before = 0)
       : rows(a.rows / size), columns(a.columns / size), size(size) {
     std::vector<std::map<int64_t, Vector<T>>> lines(rows);
     for (const auto& e : a.entries) {
@@ -23,6 +25,11 @@ struct Blocks {
       const int64_t i = e.row % size, j = e.column % size;
       block[by_rows ? i * size + j : i + j * size] += e.value;
     }
+    const auto leave = [&](int64_t count) {
+      indx.resize(indx.size() + count, I(base));
+      val.resize(indx.size() * size * size, T(1e30));
+    };
+    leave(before);
     for (const auto& line : lines) {
       pntrb.push_back(I(indx.size() + base));
       std::vector<int64_t> order;
@@ -34,8 +41,7 @@ struct Blocks {
         val.insert(val.end(), block.begin(), block.end());
       }
       pntre.push_back(I(indx.size() + base));
-      indx.resize(indx.size() + gap, I(base));
-      val.resize(indx.size() * size * size, T(1e30));
+      leave(gap);
     }
     if (gap == 0) pntrb.push_back(pntre.back());
   }

@@ -95,7 +95,7 @@ TYPED_TEST(BsrTest, MultipliesForAllLetters) {
       const bool is_square = std::string("SHA").find(letters.matdescra[0]) != std::string::npos;
       const auto& stored = is_square ? square : letters.matdescra[1] == 'L' ? wide : tall;
       const bool by_rows = letters.base() == 0;
-      const Blocks<T, I> a(stored, size, letters.base(), by_rows, columns % 2);
+      const Blocks<T, I> a(stored, size, letters.base(), by_rows, columns % 2, size % 3);
       const I m = a.rows, k = a.columns, lb = size, n = columns;
       const auto op = block_operand(stored, size, letters);
       const auto b = random_vector<T>(op.columns * n, 3), c = random_vector<T>(op.rows * n, 4);
@@ -135,7 +135,7 @@ TYPED_TEST(BsrTest, SolvesForAllLetters) {
     for (const Letters& letters : all_letters()) {
       if (letters.matdescra[0] != 'T' && letters.matdescra[0] != 'D') continue;
       const bool by_rows = letters.base() == 0;
-      const Blocks<T, I> a(stored, size, letters.base(), by_rows, columns % 2);
+      const Blocks<T, I> a(stored, size, letters.base(), by_rows, columns % 2, size % 3);
       const I m = a.rows, lb = size, n = columns;
       const auto x = random_vector<T>(order * n, 3);
       const auto b = plain_product(block_operand(stored, size, letters), n, T(1), x, T(), x);

@@ -83,13 +83,7 @@ TYPED_TEST(CsrTest, MultipliesVectorsForAllLetters) {
   const T alpha = random_vector<T>(1, 5)[0];
   const auto square = random_triplets<T>(300, 300), wide = random_triplets<T>(250, 700, 2),
              tall = random_triplets<T>(400, 150, 3);
-  for (const Letters& letters : all_letters()) {
-    // A square matrix that isn't turned has one size, and nobody needs to give the other. Diagonals
-    // of a transpose may end before the rows or the columns do.
-    const char type = letters.matdescra[0];
-    const bool has_one_size = letters.transa == 'N' && type != 'G';
-    const bool is_square = has_one_size || std::string("SHA").find(type) != std::string::npos;
-    const auto& stored = is_square ? square : letters.matdescra[1] == 'L' ? wide : tall;
+  const auto check = [&](const Letters& letters, const Triplets<T>& stored, bool gives_both_sizes) {
     const auto op = operand(stored, letters);
     const auto x = random_vector<T>(op.columns, 3);
     for (const T beta : {T{}, T(0.7)}) {
@@ -108,15 +102,24 @@ TYPED_TEST(CsrTest, MultipliesVectorsForAllLetters) {
           use_threads(threads);
           const auto& a = forms[form];
           auto result = y;
-          const I m = has_one_size && by_columns ? 0 : stored.rows;
-          const I k = has_one_size && !by_columns ? 0 : stored.columns;
+          const I m = gives_both_sizes || !by_columns ? stored.rows : 0;
+          const I k = gives_both_sizes || by_columns ? stored.columns : 0;
           run(&given.transa, &m, &k, &alpha, given.matdescra.data(), a.val.data(), a.indx.data(),
               a.pntrb.data(), a.ends(), x.data(), &beta, result.data());
           ASSERT_LE(max_difference(result, expected), tolerance<T>(700))
-              << given.transa << given.matdescra << " form " << form << " beta " << beta;
+              << given.transa << given.matdescra << " m " << m << " k " << k << " form " << form
+              << " beta " << beta;
         }
       }
     }
+  };
+  for (const Letters& letters : all_letters()) {
+    const char type = letters.matdescra[0];
+    const bool is_symmetric = std::string("SHA").find(type) != std::string::npos;
+    // Diagonals may end before the rows or the columns do.
+    if (!is_symmetric) check(letters, letters.matdescra[1] == 'L' ? wide : tall, true);
+    // A square matrix that isn't turned has one size, and nobody needs to give the other.
+    if (type != 'G') check(letters, square, letters.transa != 'N');
   }
 }
 
@@ -126,7 +129,8 @@ TYPED_TEST(CsrTest, MultipliesMatricesForAllLetters) {
   const T alpha = random_vector<T>(1, 5)[0], beta = random_vector<T>(1, 6)[0], untouched = 77;
   const auto square = random_triplets<T>(90, 90), wide = random_triplets<T>(70, 130, 2);
   for (const Letters& letters : all_letters()) {
-    const auto& stored = letters.matdescra[0] == 'G' ? wide : square;
+    const bool is_symmetric = std::string("SHA").find(letters.matdescra[0]) != std::string::npos;
+    const auto& stored = is_symmetric ? square : wide;
     const I m = stored.rows, k = stored.columns;
     const auto op = operand(stored, letters);
     const bool by_rows = letters.base() == 0;
@@ -146,15 +150,15 @@ TYPED_TEST(CsrTest, MultipliesMatricesForAllLetters) {
       const auto b_given = padded(b, op.columns, ldb), c_expected = padded(expected, op.rows, ldc);
       for (bool by_columns : {false, true}) {
         const auto run = by_columns ? Routines<T, I>::cscmm : Routines<T, I>::csrmm;
-        // Values and columns are passed from the first row on, whatever the row pointers begin
-        // with.
-        const int64_t before = 5;
+        // Some rows of a larger matrix. Complex products take values and columns from the first of
+        // them on, whatever the row pointers begin with.
+        const int64_t before = 5, skipped = dod::kParts<T> == 1 ? 0 : before;
         const Compressed<T, I> a(stored, by_columns, letters.base(), before);
         for (int threads : {1, 4}) {
           use_threads(threads);
           auto result = padded(c, op.rows, ldc);
-          run(&letters.transa, &m, &n, &k, &alpha, letters.matdescra.data(), a.val.data() + before,
-              a.indx.data() + before, a.pntrb.data(), a.ends(), b_given.data(), &ldb, &beta,
+          run(&letters.transa, &m, &n, &k, &alpha, letters.matdescra.data(), a.val.data() + skipped,
+              a.indx.data() + skipped, a.pntrb.data(), a.ends(), b_given.data(), &ldb, &beta,
               result.data(), &ldc);
           ASSERT_LE(max_difference(result, c_expected), tolerance<T>(130))
               << letters.transa << letters.matdescra << (by_columns ? " csc" : " csr") << " n " << n
@@ -204,8 +208,8 @@ TEST(Csr, ReadsNothingBeyondRowsInAnyOrder) {
   const auto indx = guarded(std::vector<int64_t>{0, 1});
   const std::vector<double> b(m * ldb, 1);
   std::vector<double> c(m * n);
-  dod_spblas_dod_dcsrmm("N", &m, &n, &m, &one, "GLNC", &val[1], &indx[1], pntrb, pntre, b.data(),
-                        &ldb, &zero, c.data(), &n);
+  dod_spblas_dod_dcsrmm("N", &m, &n, &m, &one, "GLNC", val.data(), indx.data(), pntrb, pntre,
+                        b.data(), &ldb, &zero, c.data(), &n);
   EXPECT_EQ(c, (std::vector<double>{3, 3, 3, 3, 2, 2, 2, 2}));
 }
 
