@@ -7,6 +7,7 @@
 #include <numeric>
 
 #include "core/roz/assemble.hpp"
+#include "src/roz/errors.hpp"
 #include "src/roz/panel_update.hpp"
 #include "src/roz/postponed_values.hpp"
 #include "src/roz/scaling.hpp"
@@ -86,7 +87,7 @@ class Repetition {
     result.ipiv = allocate<I>(f_.n);
     if (values_.in_file()) {
       result.store = std::make_unique<PanelStore>();
-      error_ = result.store->provide(after, kind_, sizeof(T));
+      error_.set(result.store->provide(after, kind_, sizeof(T)));
       report_failure();
     } else {
       result.l = allocate<char>(after.l_values() * int64_t(sizeof(T)));
@@ -120,16 +121,17 @@ class Repetition {
   template <class Work>
   void attempt(const Work& work) {
     try {
-      if (error_.load(std::memory_order_relaxed) == 0) work();
+      if (error_.get() == kDone) work();
     } catch (const std::bad_alloc&) {
-      error_ = -2;
+      error_.set(kNoMemory);
     } catch (const FileFailure&) {
-      error_ = -11;
+      error_.set(kNotStored);
     }
   }
   void report_failure() const {
-    if (error_ == -2) throw std::bad_alloc();
-    if (error_ != 0) throw FileFailure();
+    const int64_t error = error_.get();  // another thread may set it meanwhile
+    if (error == kNoMemory) throw std::bad_alloc();
+    if (error != kDone) throw FileFailure();
   }
 
   // ---- One supernode
@@ -399,7 +401,7 @@ class Repetition {
   Array<int32_t> done_;
   Array<Pivots> outcomes_;
   Array<Supernode> supernodes_;
-  std::atomic<int64_t> error_{0};
+  FirstError error_;
 };
 
 }  // namespace
@@ -422,10 +424,10 @@ int64_t postpone(const FactorizationTask<T, I>& task, const Array<Pivots>& outco
   return 0;
 } catch (const std::bad_alloc&) {
   result = {};
-  return -2;
+  return kNoMemory;
 } catch (const FileFailure&) {
   result = {};
-  return -11;
+  return kNotStored;
 }
 
 #define INSTANTIATE(p, T)                                                               \

@@ -12,24 +12,12 @@
 
 #include "core/roz/assemble.hpp"
 #include "core/service/buffer.hpp"
+#include "src/roz/errors.hpp"
 #include "src/roz/factorize.hpp"
 #include "src/roz/panel_update.hpp"
 #include "src/service/team.hpp"
 
 namespace dod::roz {
-
-// The first error of a team; later ones leave it as it is.
-class FirstError {
- public:
-  void set(int64_t error) {
-    int64_t none = 0;
-    if (error != 0) error_.compare_exchange_strong(none, error);
-  }
-  int64_t get() const { return error_.load(std::memory_order_relaxed); }
-
- private:
-  std::atomic<int64_t> error_{0};
-};
 
 template <class T, class I>
 class Windows {
@@ -128,7 +116,7 @@ class Windows {
   }
   template <class Access>
   void attempt(const Access& access) {
-    if (error_.get() == 0 && !access()) error_.set(-11);
+    if (error_.get() == 0 && !access()) error_.set(kNotStored);
   }
 
   bool wants_any(Range some) const {
