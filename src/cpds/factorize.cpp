@@ -4,6 +4,7 @@
 
 #include "src/cpds/front_columns.hpp"
 #include "src/cpds/fronts.hpp"
+#include "src/roz/schur_units.hpp"
 
 namespace dod::cpds {
 namespace {
@@ -21,6 +22,32 @@ struct Room {
   Buffer<char> diagonal;  // of a positive definite matrix: that of the subtrees, then a front's
   Buffer<char> work;
 };
+
+// Calls work(tile, row, column) for the tiles that a process has of the lower half of one of a
+// Schur complement's triangles, with the place where each begins.
+template <class T, class Work>
+void each_tile(const Tiling& tiling, const Holding& held, T* values, const Work& work) {
+  for (int64_t t = 0; t < tiling.count(); ++t) {
+    if (!held.has_column(t)) continue;
+    const Matrix<T> column = held.column(values, t);
+    for (int64_t r = t; r < tiling.count(); ++r) {
+      if (!held.has_row(r)) continue;
+      const Range rows = tiling[r];
+      work(column.rows_of({held.place(rows.start, t), rows.length}), rows.start, tiling.start(t));
+    }
+  }
+}
+
+// Calls value(row, column, value) for their values.
+template <class T, class Value>
+void each_value(const Tiling& tiling, const Holding& held, T* values, const Value& value) {
+  each_tile(tiling, held, values, [&](const Matrix<T>& x, int64_t row, int64_t column) {
+    for (int64_t i = 0; i < x.rows; ++i) {
+      const int64_t end = std::min(x.columns, row + i + 1 - column);
+      for (int64_t j = 0; j < end; ++j) value(row + i, column + j, x(i, j));
+    }
+  });
+}
 
 // One way through the tree, which can be repeated.
 template <class T, class I>
@@ -40,7 +67,8 @@ class Factorizer {
                                        factor.pivots())) {}
 
   // Both return the worst error of all processes, and report their pivots. The first one leaves the
-  // Schur complement of marked rows to the second one if it is told to.
+  // Schur complement of marked rows to the second one if it is told to; there its own values say
+  // what a small pivot is.
   int32_t run(Real<T> least_pivot, bool stops_at_schur, PivotReport& report) const {
     Supernodes borders = subtrees_;
     std::fill_n(factor_.pivots(), plan_.own.n + plan_.front_rows, I(0));
@@ -52,14 +80,27 @@ class Factorizer {
     for (int64_t k = 0; k < count; ++k) {
       with_front(k, borders, [&](const FrontFactorizer<T, I>& front) { front.assemble(); });
       if (stops_at_schur && k == plan_.schur) break;
-      error = finish(k, least_pivot, error, progress, report);
+      error = eliminate(k, least_pivot, error, progress, report);
+      if (!store(plan_.fronts[k])) error = roz::kNotStored;
     }
     if (!progress.finish(error == roz::kDone)) error = roz::kStopped;
     return agree(error, report);
   }
-  int32_t factorize_schur(Real<T> least_pivot, PivotReport& report) const {
-    roz::Progress progress(plan_.fronts[plan_.schur].holding.factor_values, false, kStage);
-    return agree(finish(plan_.schur, least_pivot, roz::kDone, progress, report), report);
+  int32_t factorize_schur(roz::SchurUnits& units, PivotReport& report) const {
+    const Communicator& all = solver_.everybody();
+    const Front<I>& front = plan_.fronts[plan_.schur];
+    if (units.differ()) each_block(front, [&](const auto& block) { units.enter(block); });
+    const Real<T> largest = Real<T>(-all.least(-largest_of(front)));
+    roz::Progress progress(front.holding.factor_values, false, kStage);
+    const int32_t error = agree(eliminate(plan_.schur, roz::Limits<Real<T>>::least_pivot(largest),
+                                          roz::kDone, progress, report),
+                                report);
+    if (error != roz::kDone) return error;
+    if (units.differ()) {
+      follow_pivots(front, units);
+      each_block(front, [&](const auto& block) { units.leave(block); });
+    }
+    return all.least(store(front) ? roz::kDone : roz::kNotStored);
   }
 
  private:
@@ -118,15 +159,55 @@ class Factorizer {
   }
 
   // Factorizes a front that has been assembled, and returns the worst error so far.
-  int32_t finish(int64_t k, Real<T> least_pivot, int32_t error, roz::Progress& progress,
-                 PivotReport& report) const {
-    error = with_front(k, subtrees_, [&](const FrontFactorizer<T, I>& front) {
+  int32_t eliminate(int64_t k, Real<T> least_pivot, int32_t error, roz::Progress& progress,
+                    PivotReport& report) const {
+    return with_front(k, subtrees_, [&](const FrontFactorizer<T, I>& front) {
       return front.factorize(least_pivot, error, progress, report);
     });
+  }
+  bool store(const Front<I>& front) const {
+    bool stored = true;
     for (int side = 0; side < solver_.triangles(); ++side) {
-      if (!columns_.write(plan_.fronts[k], side)) return roz::kNotStored;
+      stored = stored && columns_.write(front, side);
     }
-    return error;
+    return stored;
+  }
+
+  // ---- The Schur complement's front
+
+  template <class Work>
+  void each_block(const Front<I>& front, const Work& work) const {
+    for (int side = 0; side < solver_.triangles(); ++side) {
+      each_tile(front.tiling, front.holding, columns_.triangle(front, side) + front.factor,
+                [&](const Matrix<T>& tile, int64_t row, int64_t column) {
+                  work(roz::SchurBlock<T>{tile, row, column, side == 1});
+                });
+    }
+  }
+
+  double largest_of(const Front<I>& front) const {
+    double largest = 0;
+    for (int side = 0; side < solver_.triangles(); ++side) {
+      each_value(front.tiling, front.holding, columns_.triangle(front, side) + front.factor,
+                 [&](int64_t row, int64_t column, T value) {
+                   if (side == 0 || row != column) {
+                     largest = std::max(largest, double(std::abs(value)));
+                   }
+                 });
+    }
+    return largest;
+  }
+
+  // Those who have factorized a diagonal tile know its pivots.
+  void follow_pivots(const Front<I>& front, roz::SchurUnits& units) const {
+    const I* const pivots = factor_.pivots() + plan_.own.n + front.rows;
+    for (int64_t t = 0; t < front.tiling.count(); ++t) {
+      if (!front.holding.has_column(t) || !front.holding.has_row(t)) continue;
+      units.interchange(kind_, front.tiling[t], pivots + front.tiling.start(t));
+    }
+    for (Array<int32_t>* const exponents : {&units.pivot_rows, &units.pivot_columns}) {
+      solver_.everybody().sum(exponents->data(), int64_t(exponents->size()));
+    }
   }
 
   int32_t agree(int32_t error, PivotReport& report) const {
@@ -148,26 +229,6 @@ class Factorizer {
 
 // ---- The Schur complement of marked rows
 
-// Calls value(row, column, value) for what a process has of the lower half of one of its triangles.
-template <class T, class Value>
-void each_value(const Tiling& tiling, const Holding& held, T* values, const Value& value) {
-  for (int64_t t = 0; t < tiling.count(); ++t) {
-    if (!held.has_column(t)) continue;
-    const Matrix<T> column = held.column(values, t);
-    for (int64_t r = t; r < tiling.count(); ++r) {
-      if (!held.has_row(r)) continue;
-      const Range rows = tiling[r], columns = tiling[t];
-      const int64_t place = held.place(rows.start, t);
-      for (int64_t i = 0; i < rows.length; ++i) {
-        const int64_t end = std::min(columns.length, rows.start + i + 1 - columns.start);
-        for (int64_t j = 0; j < end; ++j) {
-          value(rows.start + i, columns.start + j, column(place + i, j));
-        }
-      }
-    }
-  }
-}
-
 // Copies that to where the whole of it lies by rows.
 template <class T>
 void place_schur(roz::Kind kind, const Tiling& tiling, const Holding& held, int side, T* values,
@@ -179,21 +240,19 @@ void place_schur(roz::Kind kind, const Tiling& tiling, const Holding& held, int 
   });
 }
 
-// Its largest value says what a small pivot is: its units are the caller's.
+// Finds the units in which it is factorized, from the matrix that process 0 has.
 template <class T, class I>
-Real<T> find_largest(const Solver<I>& solver, const Factor<I>& factor) {
-  const Front<I>& front = solver.plan.fronts[solver.plan.schur];
-  const FrontColumns<T, I> columns(solver.plan, factor);
-  double largest = 0;
-  for (int side = 0; side < solver.triangles(); ++side) {
-    each_value(front.tiling, front.holding, columns.triangle(front, side) + front.factor,
-               [&](int64_t row, int64_t column, T value) {
-                 if (side == 0 || row != column) {
-                   largest = std::max(largest, double(std::abs(value)));
-                 }
-               });
-  }
-  return Real<T>(-solver.everybody().least(-largest));
+int32_t find_units(Solver<I>& solver, const Factor<I>& factor, roz::SchurUnits& units) {
+  const Communicator& all = solver.everybody();
+  const int32_t error = together(all, [&] {
+    if (all.first() && solver.type->factorization != roz::Factorization::kCholesky) {
+      units = {solver.pattern(), solver.columns, as_values<const T>(factor.values), thread_count(),
+               solver.marked};
+    }
+    return roz::kDone;
+  });
+  if (error != roz::kDone) return error;
+  return share(solver, units.rows, units.columns, units.pivot_rows, units.pivot_columns);
 }
 
 // Gives it to process 0, unless that has no room for it.
@@ -242,9 +301,11 @@ int32_t finish_schur(Solver<I>& solver, const Factor<I>& factor, const Factorize
   if (pivots.replaced > 0) return roz::kNotSolved;  // nothing would correct it
   int32_t error = give_schur(solver, factor, static_cast<T*>(solver.context.x));
   if (error != roz::kDone || factor.schur != 2) return error;
-  const Real<T> largest = find_largest<T>(solver, factor);
+  roz::SchurUnits units;
+  error = find_units<T>(solver, factor, units);
+  if (error != roz::kDone) return error;
   PivotReport report;
-  error = factorizer.factorize_schur(roz::Limits<Real<T>>::least_pivot(largest), report);
+  error = factorizer.factorize_schur(units, report);
   pivots += report.pivots;
   return error;
 }

@@ -8,6 +8,7 @@
 #include "src/roz/changed_values.hpp"
 #include "src/roz/factorize.hpp"
 #include "src/roz/postpone.hpp"
+#include "src/roz/schur_units.hpp"
 #include "src/service/team.hpp"
 
 namespace dod::roz {
@@ -59,16 +60,71 @@ int64_t give_schur(const Context<I>& c, const FactorizationTask<T, I>& task) {
   });
 }
 
-// Lets the Schur complement's own values say what a small pivot is: its units are the caller's.
+// Calls change(factor, supernode) for those of the Schur complement, and stores them if they lie in
+// a file. Returns an error as factorize does.
+template <class T, class I, class Change>
+int64_t change_schur(const Context<I>& c, const FactorizationTask<T, I>& task, bool factored,
+                     const Change& change) {
+  if (!task.store) return each_schur_panel(c, task, change);
+  const StoredFactor<T, I> stored(task.factor, *task.store);
+  Array<T> copy(stored.largest_copy());
+  bool written = true;
+  const int64_t error = each_schur_panel(c, task, [&](const Supernodes<T, I>& f, int64_t s) {
+    change(f, s);
+    const Panel<T, I> panel = f.panel(s);
+    if (factored && task.kind.has_d()) stored.keep_pivots(s, panel);
+    written = written && stored.write(s, panel, copy.data());
+  });
+  return error != kDone || written ? error : kNotStored;
+}
+
+// Calls work(block) for all that a supernode has of a Schur complement that begins with row
+// `first`.
+template <class T, class I, class Work>
+void each_schur_block(const Supernodes<T, I>& f, int64_t s, int64_t first, const Work& work) {
+  const Panel<T, I> panel = f.panel(s);
+  const int64_t width = panel.l.columns, column = panel.first - first;
+  work(SchurBlock<T>{panel.diagonal(), column, column});
+  f.each_run(s, f.columns(s).length, [&](int64_t place, int64_t row, int64_t length) {
+    work(SchurBlock<T>{panel.l.rows_of({place, length}), row - first, column});
+    if (!panel.u.data) return;
+    work(SchurBlock<T>{panel.u.rows_of({place - width, length}), row - first, column, true});
+  });
+}
+
+// Factorizes the Schur complement, whose own values say what a small pivot is.
 template <class T, class I>
-int64_t judge_schur_pivots(const Context<I>& c, FactorizationTask<T, I>& task) {
+FactorizationResult factorize_schur(const Context<I>& c, FactorizationTask<T, I>& task) {
+  const Solver<I>& solver = solver_of<I>(c);
+  const int64_t first = c.n - c.n_trailing;
+  SchurUnits units;
+  if (task.kind.factorization != Factorization::kCholesky) {  // which compares no pivots
+    units = {solver.pattern(), solver.columns, static_cast<const T*>(c.a_values), task.threads,
+             solver.marked};
+  }
+  const bool moves = units.differ();
+  if (moves) {
+    const int64_t error = change_schur(c, task, false, [&](const Supernodes<T, I>& f, int64_t s) {
+      each_schur_block(f, s, first, [&](const auto& block) { units.enter(block); });
+    });
+    if (error != kDone) return {error, {}};
+  }
   Real<T> largest = 0;
   const int64_t error = each_schur_panel(c, task, [&](const Supernodes<T, I>& f, int64_t s) {
     each_value(task.kind, f, s,
                [&](int64_t, int64_t, T value) { largest = std::max(largest, std::abs(value)); });
   });
+  if (error != kDone) return {error, {}};
   task.least_pivot = Limits<Real<T>>::least_pivot(largest);
-  return error;
+  task.trailing = true;
+  FactorizationResult result = factorize(task);
+  if (result.error != kDone || !moves) return result;
+  result.error = change_schur(c, task, true, [&](const Supernodes<T, I>& f, int64_t s) {
+    const Panel<T, I> panel = f.panel(s);
+    units.interchange(task.kind, {panel.first - first, panel.l.columns}, panel.ipiv);
+    each_schur_block(f, s, first, [&](const auto& block) { units.leave(block); });
+  });
+  return result;
 }
 
 // Gives the marked rows' Schur complement to the caller and factorizes it, if he wants that, too.
@@ -78,10 +134,8 @@ int64_t finish_schur(Context<I>& c, FactorizationTask<T, I>& task, Pivots& pivot
   if (pivots.replaced > 0) return kNotSolved;  // nothing would correct it
   if (const int64_t error = give_schur<T, I>(c, task)) return error;
   if (c.vazav[kSchur] != 2) return kDone;
-  if (const int64_t error = judge_schur_pivots<T, I>(c, task)) return error;
-  task.trailing = true;
   c.schur_only = 1;
-  const FactorizationResult result = roz::factorize(task);
+  const FactorizationResult result = factorize_schur<T, I>(c, task);
   pivots += result.pivots;
   return result.error;
 }

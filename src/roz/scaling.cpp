@@ -228,12 +228,17 @@ bool lacks_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* val
 }
 
 template <class T, class I>
-Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
-              Scaling& scaling, T* scaled, const char* kept) {
-  if (!scaling.columns.empty() &&
-      balance(a, columns, values, threads, true, kept, scaling).are_far_apart()) {
+void improve(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
+             Scaling& scaling, const char* kept) {
+  if (balance(a, columns, values, threads, true, kept, scaling).are_far_apart()) {
     find_units(a, columns, values, threads, kept, scaling);
   }
+}
+
+template <class T, class I>
+Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
+              Scaling& scaling, T* scaled, const char* kept) {
+  if (!scaling.columns.empty()) improve(a, columns, values, threads, scaling, kept);
   const int32_t *const of_column = scaling.of_columns(), *const of_row = scaling.of_rows();
   struct Largest {
     Real<T> of_all = 0, of_others = 0;
@@ -262,18 +267,22 @@ Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, i
   return of_others > 0 && std::isfinite(of_all) ? of_others : of_all;
 }
 
-#define INSTANTIATE(p, T)                                                                      \
-  template Real<T> scale(const Pattern<int32_t>&, const Columns<int32_t>&, const T*, int,      \
-                         Scaling&, T*, const char*);                                           \
-  template Real<T> scale(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int,      \
-                         Scaling&, T*, const char*);                                           \
-  template Scaling find_units(const Pattern<int32_t>&, const Columns<int32_t>&, const T*, int, \
-                              const char*);                                                    \
-  template Scaling find_units(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int, \
-                              const char*);                                                    \
-  template bool lacks_diagonal(const Pattern<int32_t>&, const Columns<int32_t>&, const T*,     \
-                               const Scaling&, int, const char*);                              \
-  template bool lacks_diagonal(const Pattern<int64_t>&, const Columns<int64_t>&, const T*,     \
+#define INSTANTIATE(p, T)                                                                          \
+  template void improve(const Pattern<int32_t>&, const Columns<int32_t>&, const T*, int, Scaling&, \
+                        const char*);                                                              \
+  template void improve(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int, Scaling&, \
+                        const char*);                                                              \
+  template Real<T> scale(const Pattern<int32_t>&, const Columns<int32_t>&, const T*, int,          \
+                         Scaling&, T*, const char*);                                               \
+  template Real<T> scale(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int,          \
+                         Scaling&, T*, const char*);                                               \
+  template Scaling find_units(const Pattern<int32_t>&, const Columns<int32_t>&, const T*, int,     \
+                              const char*);                                                        \
+  template Scaling find_units(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int,     \
+                              const char*);                                                        \
+  template bool lacks_diagonal(const Pattern<int32_t>&, const Columns<int32_t>&, const T*,         \
+                               const Scaling&, int, const char*);                                  \
+  template bool lacks_diagonal(const Pattern<int64_t>&, const Columns<int64_t>&, const T*,         \
                                const Scaling&, int, const char*);
 DOD_FOR_EACH_TYPE(INSTANTIATE)
 

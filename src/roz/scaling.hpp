@@ -64,8 +64,13 @@ template <class T, class I>
 bool lacks_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* values,
                     const Scaling& scaling, int threads, const char* kept = nullptr);
 
-// Improves a scaling, if there is one, and stores the scaled values. Returns the largest of them,
-// which is infinite or NaN if one is.
+// Improves a scaling until the largest entry of each row and column is near 1.
+template <class T, class I>
+void improve(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
+             Scaling& scaling, const char* kept = nullptr);
+
+// Does that with a scaling, if there is one, and stores the scaled values. Returns the largest of
+// them, which is infinite or NaN if one is.
 template <class T, class I>
 Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
               Scaling& scaling, T* scaled, const char* kept = nullptr);

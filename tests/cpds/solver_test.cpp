@@ -239,16 +239,9 @@ TEST_F(DistributedSolverTest, GivesTheSchurComplementOfMarkedRows) {
     std::vector<int64_t> marks(m.n), marked;
     for (int64_t i = 0; i < m.n; i += 3) marks[i] = 1, marked.push_back(i);
     const int64_t order = int64_t(marked.size());
+    const auto unit = [](int64_t i) { return std::ldexp(1.0, int(i * 7 % 49) - 24); };
     // The units of the other rows don't change their complement.
-    auto other_units = m;
-    const auto unit = [&](int64_t i) {
-      return std::ldexp(1.0, marks[i] ? 0 : int(i * 7 % 49) - 24);
-    };
-    for (int64_t i = 0; i < m.n; ++i) {
-      for (int64_t k = m.ia[i] - 1; k < m.ia[i + 1] - 1; ++k) {
-        other_units.a[k] *= unit(i) * unit(m.ja[k] - 1);
-      }
-    }
+    const auto other_units = in_units(m, [&](int64_t i) { return marks[i] ? 1.0 : unit(i); });
     const auto b = random_vector<T>(m.n);
     Solver<T> plain(mtype);
     const auto x = solve(plain, 13, m, b);
@@ -284,7 +277,17 @@ TEST_F(DistributedSolverTest, GivesTheSchurComplementOfMarkedRows) {
         y = solve(solver, 333, m, y);
         if (process() == 0) EXPECT_LE(m.residual(&y[0], &b[0]), 30);
       }
-      const auto y = solve(solver, 33, m, b);
+      auto y = solve(solver, 33, m, b);
+      if (process() == 0) EXPECT_LE(m.residual(&y[0], &b[0]), 30);
+
+      // Nor do those of the marked ones change how well it is factorized.
+      const auto all_other = in_units(m, unit);
+      y = b;
+      for (int64_t i = 0; i < m.n; ++i) y[i] *= unit(i);
+      ASSERT_EQ(solver.phase(12, all_other), 0);
+      EXPECT_EQ(solver.vazav[13], 0);
+      for (const int phase : {331, 332, 333}) y = solve(solver, phase, all_other, y);
+      for (int64_t i = 0; i < m.n; ++i) y[i] *= unit(i);
       if (process() == 0) EXPECT_LE(m.residual(&y[0], &b[0]), 30);
     }
   };

@@ -53,6 +53,15 @@ struct SparseMatrix {
   }
 };
 
+// A matrix with unit(i) for row and column i, so that x(i) / unit(i) solves for b(i) * unit(i).
+template <class T, class I, class Unit>
+SparseMatrix<T, I> in_units(SparseMatrix<T, I> m, const Unit& unit) {
+  for (int64_t i = 0; i < m.n; ++i) {
+    for (int64_t k = m.ia[i] - 1; k < m.ia[i + 1] - 1; ++k) m.a[k] *= unit(i) * unit(m.ja[k] - 1);
+  }
+  return m;
+}
+
 // The Laplacian of a grid with `nodes` unknowns in each direction, as its upper triangle.
 template <class T, class I = int64_t>
 SparseMatrix<T, I> laplacian(int64_t nodes, int dimensions) {

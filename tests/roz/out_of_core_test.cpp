@@ -216,6 +216,9 @@ TEST_F(OutOfCoreTest, KeepsAllSettings) {
     }
   }
   check(-2, stokes<double>(12), {{20, 0}});  // without good pivots for all rows
+  const auto unit = [](int64_t i) { return std::ldexp(1.0, int(i * 7 % 49) - 24); };
+  check(-2, in_units(symmetric, unit), {{35, 2}});
+  check(11, in_units(whole, unit), {{35, 2}});
 }
 
 // Where pivots are poor, a solution is corrected. In memory their rows may also move, in a file

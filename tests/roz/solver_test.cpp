@@ -316,16 +316,10 @@ TEST_F(SolverTest, GivesSchurComplements) {
     const int64_t order = int64_t(marked.size());
     const auto expected = schur_complement(m, solver.perm);
     const auto b = random_vector<T>(m.n), x = Solver<T, I>(mtype).solve(13, m, b);
+    const auto unit = [](int64_t i) { return std::ldexp(Real<T>(1), int(i * 7 % 49) - 24); };
     // The units of the other rows don't change it.
-    auto other_units = m;
-    const auto unit = [&](int64_t i) {
-      return std::ldexp(Real<T>(1), solver.perm[i] == 1 ? 0 : int(i * 7 % 49) - 24);
-    };
-    for (int64_t i = 0; i < m.n; ++i) {
-      for (int64_t k = m.ia[i] - 1; k < m.ia[i + 1] - 1; ++k) {
-        other_units.a[k] *= unit(i) * unit(m.ja[k] - 1);
-      }
-    }
+    const auto other_units =
+        in_units(m, [&](int64_t i) { return solver.perm[i] == 1 ? Real<T>(1) : unit(i); });
     for (const I mode : {1, 2}) {
       solver.vazav[35] = mode;
       Vector<T> schur(order * order, T(NAN));
@@ -351,6 +345,15 @@ TEST_F(SolverTest, GivesSchurComplements) {
       }
       EXPECT_LT(worst_residual(m, solver.solve(333, m, y), b), 50);
     }
+    // Nor do those of the marked ones change how well it is factorized.
+    const auto all_other = in_units(m, unit);
+    auto y = b;
+    for (int64_t i = 0; i < m.n; ++i) y[i] *= unit(i);
+    ASSERT_EQ(solver.phase(12, all_other), 0);
+    EXPECT_EQ(solver.vazav[13], 0);
+    for (const int phase : {331, 332, 333}) y = solver.solve(phase, all_other, y);
+    for (int64_t i = 0; i < m.n; ++i) y[i] *= unit(i);
+    EXPECT_LT(worst_residual(m, y, b), 50);
   });
 }
 
