@@ -7,7 +7,11 @@
 
 /* What the threaded steps know of a solver: its matrix, its factor and its settings. I is the type
    of integers. Rows and columns count from 0 in the matrix, in perm and in iperm, and from 1 in the
-   supernodes; values have the element type of the function that is called. */
+   supernodes; values have the element type of the function that is called.
+
+   The library neither sets nor reads these fields, which only keep the others in their places:
+   n_levels, blk_to_row, vbsr_iperm, vbsr_l_ptr, vbsr_u_ptr, vbsr_row_ptr, level_ranges,
+   thread_work_len, slv_fixed_work_len, super_marks, thread_work, slv_span_work, slv_fixed_work. */
 #define DOD_ZAZIVE_OMP_CTX(I)                                                          \
   {                                                                                    \
     int64_t order;                                                                     \
@@ -84,6 +88,7 @@ DOD_BEGIN_C
 
 /* Analyses (phase 11), factorizes (22) and solves (33); 12, 13 and 23 do several of these, -1
    releases everything. 331, 332 and 333 are the steps of a solve: forward, diagonal and backward.
+   They leave the solution as the factor gives it, where 13, 23 and 33 correct it.
    handle is an array of 64 words, zero before the first call. maxfct factors with one pattern can
    be kept; mnum, from 1, says which is meant.
 
