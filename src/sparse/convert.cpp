@@ -216,7 +216,10 @@ template <class T, class I>
 std::optional<Matrix<T, I>> copy_of_lines(const Matrix<T, I>& a) {
   auto arrays = closed_up(a);
   if (!arrays) return std::nullopt;
-  Matrix<T, I> made = owning(Format::kCsr, a.lines(), a.line_length(), a.base, std::move(*arrays));
+  const Format format = a.format == Format::kBsr ? Format::kBsr : Format::kCsr;
+  Matrix<T, I> made = owning(format, a.lines(), a.line_length(), a.base, std::move(*arrays));
+  made.block_size = a.block_size;
+  made.blocks_by_columns = a.blocks_by_columns;
   made.sorted = a.sorted;
   return made;
 }

@@ -15,7 +15,8 @@ template <class T, class I>
 std::optional<Matrix<T, I>> to_bsr(const Matrix<T, I>& a, int32_t operation, int64_t size,
                                    bool blocks_by_columns);
 
-// The lines of a CSR or CSC matrix as the rows of a new CSR matrix. Nothing without memory.
+// The lines of a matrix as the rows of a new CSR or BSR matrix. Not for COO. Nothing without
+// memory.
 template <class T, class I>
 std::optional<Matrix<T, I>> copy_of_lines(const Matrix<T, I>& a);
 

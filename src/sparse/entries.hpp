@@ -83,7 +83,7 @@ Matrix<T, I>* get_rows(Matrix<T, I>& a, const Variant& v) {
   return a.derived.template get<Matrix<T, I>>(use, [&] { return written_out(a, use.variant); });
 }
 
-// A copy of the matrix in CSR. Of a COO matrix optimize makes one, which then does all the work.
+// A copy of the matrix by rows. Of a COO matrix optimize makes one, which then does all the work.
 inline constexpr Use kCopy = {{'n', 'g', '_', '_'}};
 
 template <class T, class I>
@@ -93,6 +93,19 @@ const Matrix<T, I>* csr_copy(const Matrix<T, I>& a) {
 template <class T, class I>
 Matrix<T, I>* get_csr_copy(Matrix<T, I>& a) {
   return a.derived.template get<Matrix<T, I>>(kCopy, [&] { return to_csr(a, 10); });
+}
+
+// The same of a CSR or BSR matrix, for calls that read it beside records with a part of its values:
+// all must be of one age. kNoMemory when it could not be made.
+template <class T, class I>
+Status keep_copy(Matrix<T, I>& a) {
+  const auto make = [&] { return copy_of_lines(a); };
+  return a.derived.template get<Matrix<T, I>>(kCopy, make) ? kDone : kNoMemory;
+}
+template <class T, class I>
+const Matrix<T, I>& as_prepared(const Matrix<T, I>& a) {
+  const Matrix<T, I>* const copy = csr_copy(a);
+  return copy ? *copy : a;
 }
 
 }  // namespace dod::sparse

@@ -53,6 +53,29 @@ Status subtract(const Matrix<T, I>& a, const Triangle& triangle, const T* b, T a
   return multiply<T, I>(a, use, -alpha, {x, 1, false, a.rows, 1}, T(1), {to, 1, false, a.rows, 1});
 }
 
+// Whether threads share the rows of a solve.
+template <class T, class I>
+bool is_scheduled(const Matrix<T, I>& a, const Triangle& triangle, T* x) {
+  const Use use = solve_use<T>(a.format, triangle.operation, triangle.descr);
+  return run_scheduled(a, use, Dense<T>{x, 1, false, a.rows, 1}, [](const auto&, int) {});
+}
+
+// A sweep with the stored rows on one thread. before is room for x, which stays as it is where the
+// diagonal has a zero.
+template <class T, class I>
+Status sweep_rows(const Matrix<T, I>& a, bool has_ones, T alpha, const T* b, T* x, T* before) {
+  std::copy_n(x, a.rows, before);
+  scale_rows(Dense<T>{x, 1, false, a.rows, 1}, {0, a.rows}, alpha);
+  for (const bool backwards : {false, true}) {
+    if (!relax_plain_rows<T, I>(
+            a.csr(), {.b = b, .x = x, .unit_diagonal = has_ones, .backwards = backwards})) {
+      std::copy_n(before, a.rows, x);
+      return kInvalid;
+    }
+  }
+  return kDone;
+}
+
 template <class T, class I>
 Status sweep(const Matrix<T, I>& a, const sparse_descr& descr, T alpha, const T* b, T* x) {
   if (descr.type > 22) {
@@ -76,6 +99,15 @@ Status sweep(const Matrix<T, I>& a, const sparse_descr& descr, T alpha, const T*
   const Panels<T> room(sweep_memory, 2 * a.rows);
   T *const x1 = room.get(), *const left = x1 + a.rows;
   if (!x1) return kNoMemory;
+  // Short rows mostly wait for the one before them. If products on several threads take half of
+  // their entries away, there is less to do meanwhile.
+  constexpr int64_t kShortRow = 8;
+  const int64_t entries = a.csr().entries();
+  const bool has_all = !is_symmetric(descr) || descr.fill == 42,
+             serves = entries > kShortRow * a.rows || threads_for_entries(double(entries)) == 1;
+  if (has_all && serves && !is_scheduled(a, lower, x) && !is_scheduled(a, upper, x)) {
+    return sweep_rows(a, lower.descr.diag == 51, alpha, b, x, x1);
+  }
   Status status = subtract(a, upper, b, alpha, x, x1);
   if (!status) status = solve(a, lower, x1, x1);
   if (!status && divides && !is_finite(a.rows, x1)) status = check_diagonal(a);

@@ -76,9 +76,10 @@ class Lines {
 
 template <class T, class I, class Work>
 void with_lines(const Matrix<T, I>& a, const Work& work) {
-  if (a.block_size == 1) return work(Lines<T, I, 1>(a));
-  if (a.block_size == 4) return work(Lines<T, I, 4>(a));
-  work(Lines<T, I, 0>(a));
+  const Matrix<T, I>& read = as_prepared(a);
+  if (a.block_size == 1) return work(Lines<T, I, 1>(read));
+  if (a.block_size == 4) return work(Lines<T, I, 4>(read));
+  work(Lines<T, I, 0>(read));
 }
 
 template <class T>
@@ -145,7 +146,10 @@ Status prepare_correction(Matrix<T, I>& a, uint32_t fill, int64_t hint_count, bo
   if (a.rows != a.columns || !a.has_values() || !keeps_copies || hint_count <= kFewSolves) {
     return kDone;
   }
-  return prepare_schedule(a, solve_use<T>(a.format, 10, strict(fill)));
+  const Use use = solve_use<T>(a.format, 10, strict(fill));
+  if (const Status status = prepare_schedule(a, use)) return status;
+  const auto* const schedule = a.derived.template find<Schedule<T, I>>(use);
+  return schedule && schedule->is_worthwhile() ? keep_copy(a) : kDone;
 }
 
 template <class T, class I>

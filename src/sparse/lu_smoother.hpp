@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/blas/gemm_memory.hpp"
+#include "src/sparse/entries.hpp"
 #include "src/sparse/solve.hpp"
 
 namespace dod::sparse {

@@ -37,7 +37,22 @@ Status copy(Matrix<T, I>& a) {
 
 template <class T, class I>
 Status close_up(Matrix<T, I>& a) {
-  return a.format != Format::kCoo && a.csr().contiguous() ? kDone : copy(a);
+  if (a.format == Format::kCoo) return kUnsupported;
+  const int64_t lines = a.lines();
+  if (a.csr().contiguous()) return kDone;
+  bool has_gaps = lines == 0;
+  for (int64_t i = 0, next = a.base; i < lines; next = a.ends[i++]) {
+    has_gaps |= a.starts[i] != next || a.ends[i] < next;
+  }
+  if (has_gaps) return copy(a);
+  // Only the positions have to lie in one array. The caller's values stay in use, and may change.
+  a.own.starts = allocate<I>(lines + 1);
+  if (!a.own.starts) return kNoMemory;
+  a.own.starts[0] = I(a.base);
+  std::copy_n(a.ends, lines, &a.own.starts[1]);
+  a.starts = a.own.starts.get();
+  a.ends = a.starts + 1;
+  return kDone;
 }
 
 #define INSTANTIATE(w, I, p, T) template Status close_up(Matrix<T, I>& a);

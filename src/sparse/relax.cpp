@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/spblas/divisor.hpp"
 #include "src/sparse/prepare.hpp"
 #include "src/sparse/sliced.hpp"
 #include "src/sparse/steps.hpp"
@@ -283,10 +284,33 @@ Status prepare_relaxation(Matrix<T, I>& rows) {
   return kDone;
 }
 
+template <class T, class I>
+bool relax_plain_rows(const Csr<T, I>& a, const Relaxation<T>& task) {
+  const auto [b, x, solves, has_ones, omega, backwards] = task;
+  bool is_regular = true;
+  for (int64_t i = 0; i < a.rows; ++i) {
+    const int64_t row = backwards ? a.rows - 1 - i : i;
+    T left = b[row], own(has_ones);
+    for (int64_t entry = a.begin(row), end = a.end(row); entry < end; ++entry) {
+      const int64_t column = a.column(entry);
+      if (column != row) {
+        left -= times(a.val[entry], x[column]);
+      } else if (!has_ones) {
+        own += a.val[entry];
+      }
+    }
+    const T made = Divisor<T>(own)(left);
+    x[row] = omega == T(1) ? made : times(T(1) - omega, x[row]) + times(omega, made);
+    is_regular &= own != T{};
+  }
+  return is_regular;
+}
+
 #define INSTANTIATE(w, I, p, T)                                         \
   template int relaxing_threads<T, I>(const Matrix<T, I>&);             \
   template void relax<T, I>(const Matrix<T, I>&, const Relaxation<T>&); \
-  template Status prepare_relaxation<T, I>(Matrix<T, I>&);
+  template Status prepare_relaxation<T, I>(Matrix<T, I>&);              \
+  template bool relax_plain_rows<T, I>(const Csr<T, I>&, const Relaxation<T>&);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 
 }  // namespace dod::sparse

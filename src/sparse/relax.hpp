@@ -19,4 +19,9 @@ void relax(const Matrix<T, I>& rows, const Relaxation<T>& task);
 template <class T, class I>
 Status prepare_relaxation(Matrix<T, I>& rows);
 
+// Relaxes all rows of any CSR matrix on one thread; the task can't be a solve. False where the
+// diagonal has a zero.
+template <class T, class I>
+bool relax_plain_rows(const Csr<T, I>& a, const Relaxation<T>& task);
+
 }  // namespace dod::sparse

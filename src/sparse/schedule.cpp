@@ -37,8 +37,11 @@ std::optional<Schedule<T, I>> schedule_for(const Matrix<T, I>& lines, const Use&
 
 template <class T, class I>
 Status prepare_schedule(Matrix<T, I>& lines, const Use& use) {
+  // Less is no work for a team, not even for the eight columns that one walk serves.
+  constexpr double kLeastWork = 2048;
   const int threads = threads_to_serve();
-  if (threads <= kFewThreads) return kDone;
+  const double work = double(lines.entries()) * double(lines.elements()) + double(lines.rows);
+  if (threads <= kFewThreads || work < kLeastWork) return kDone;
   const auto make = [&] { return schedule_for(lines, use, threads); };
   return lines.derived.template get<Schedule<T, I>>(use, make) ? kDone : kNoMemory;
 }
@@ -61,7 +64,10 @@ Status prepare_solve(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies
       return kNoMemory;
   }
 
-  if (use.variant.type != 't' || !keeps_copies || hint.hint_count <= kFewSolves) return kDone;
+  if (use.variant.type != 't' || !keeps_copies) return kDone;
+  // The diagonal is kept in factors.
+  const Status copied = use.whole_diagonal && descr.diag == 50 ? keep_copy(*lines) : kDone;
+  if (copied || hint.hint_count <= kFewSolves) return copied;
   if (lines->format == Format::kCsr && gathers(use.variant) && hint.columns <= 1) {
     if (const Status status = prepare_relaxation(*lines)) return status;
     if (relaxing_threads(*lines) > 1) return kDone;

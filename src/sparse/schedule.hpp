@@ -8,6 +8,7 @@
 #include "core/spblas/bsr.hpp"
 #include "core/spblas/columns.hpp"
 #include "src/sparse/steps.hpp"
+#include "src/spblas/threads.hpp"
 
 namespace dod::sparse {
 
@@ -98,8 +99,9 @@ struct Overhead {
 template <class T, class I>
 class Schedule {
  public:
-  // For the rows of `a` and what they have below the diagonal, or above it. inverses are those of
-  // the blocks on the diagonal, by rows; null where these are identities. Throws without memory.
+  // For the rows of `a` and what they have below the diagonal, or above it, and for solves on as
+  // many threads as there are shares. inverses are those of the blocks on the diagonal, by rows;
+  // null where these are identities. Throws without memory.
   Schedule(const Bsr<T, I>& a, bool lower, bool conjugated, const T* inverses, int shares)
       : shares_(shares), size_(a.size) {
     const auto for_columns = [&blocks = a.blocks, lower](int64_t row, auto visit) {
@@ -108,7 +110,7 @@ class Schedule {
         if (lower ? column < row : column > row) visit(column, entry);
       }
     };
-    const Levels<I> levels = best_levels(a.blocks.rows, lower, for_columns);
+    const Levels<I> levels = best_levels(a.blocks, lower, for_columns);
     const std::vector<Place> places = take_steps(levels);
     if (is_worthwhile()) pack(a, levels, places, for_columns, Conjugation<T>(conjugated), inverses);
   }
@@ -143,12 +145,13 @@ class Schedule {
 
   // Long runs are faster to walk through, short ones leave more to share out.
   template <class ForColumns>
-  Levels<I> best_levels(int64_t rows, bool lower, const ForColumns& for_columns) const {
+  Levels<I> best_levels(const Csr<T, I>& a, bool lower, const ForColumns& for_columns) const {
     constexpr int64_t kLongest[] = {1, 16, 64, 256, 1024};
     std::optional<Levels<I>> all[std::size(kLongest)];
-    run_parts(std::size(kLongest), shares_, [&](int64_t i) {
+    const double work = 2.0 * std::size(kLongest) * double(a.entries());  // each reads them twice
+    run_parts(std::size(kLongest), threads_for_entries(work), [&](int64_t i) {
       try {
-        all[i].emplace(rows, lower, kLongest[i], for_columns);
+        all[i].emplace(a.rows, lower, kLongest[i], for_columns);
       } catch (const std::bad_alloc&) {  // must not leave the team
       }
     });
@@ -195,6 +198,7 @@ class Schedule {
   void pack(const Bsr<T, I>& a, const Levels<I>& levels, const std::vector<Place>& places,
             const ForColumns& for_columns, const Conjugation<T>& conj, const T* inverses) {
     const int64_t rows = a.blocks.rows, elements = size_ * size_, parts = shares_ * steps_;
+    const int threads = threads_for_entries(double(a.blocks.entries()) * double(elements));
     const auto part_of = [&](int64_t row) {
       const Place& place = places[levels.run[row]];
       return place.share * steps_ + place.step;
@@ -206,7 +210,7 @@ class Schedule {
     rows_.resize(rows);
     levels.for_rows([&](int64_t row) { rows_[next[part_of(row)]++] = I(row); });
     entry_end_.resize(rows + 1);
-    run_parts(parts, shares_, [&](int64_t part) {
+    run_parts(parts, threads, [&](int64_t part) {
       for (int64_t place = part_end_[part]; place < part_end_[part + 1]; ++place) {
         for_columns(rows_[place], [&](int64_t, int64_t) { ++entry_end_[place + 1]; });
       }
@@ -217,7 +221,7 @@ class Schedule {
     values_.resize(entry_end_[rows] * elements);
     if (inverses) inverses_.resize(rows * elements);
     std::vector<int64_t> needed(parts * shares_);  // the steps of each share that a part reads
-    run_parts(parts, shares_, [&](int64_t part) {
+    run_parts(parts, threads, [&](int64_t part) {
       int64_t* const steps = &needed[part * shares_];
       for (int64_t place = part_end_[part]; place < part_end_[part + 1]; ++place) {
         const int64_t row = rows_[place];

@@ -96,7 +96,7 @@ Status solve_regular(const Matrix<T, I>& a, int32_t operation, const sparse_desc
     case Format::kCoo:
       return dod::solve<T, I>(use.variant, lines.coo(), alpha, x, y) ? kDone : kNoMemory;
     case Format::kBsr: {
-      Bsr<T, I> blocks = lines.bsr();
+      Bsr<T, I> blocks = as_prepared(lines).bsr();
       blocks.whole_diagonal = use.whole_diagonal;
       return dod::solve<T, I>(use.variant, blocks, alpha, x, y, factors) ? kDone : kNoMemory;
     }

@@ -18,63 +18,36 @@ bool has_unit_diagonal(const sparse_descr& descr) {
   return descr.type == 21 && descr.fill == 42 && descr.diag == 51;
 }
 
-// One sweep in place, for an x that has been scaled.
+// A sweep on all threads for an x that has been scaled, in place, as
+// (D / omega + L) x = b - U x0 + (1 / omega - 1) D x0. False where that doesn't serve. room is for
+// two vectors.
 template <class T, class I>
-struct Sweep {
-  Csr<T, I> a;
-  bool has_ones;  // on the diagonal, whatever is stored
-  T omega;
-  const T* b;
-  T* x;
-
-  // What stays of an element; where that is nothing, it may be NaN.
-  T kept(int64_t row, T factor) const { return omega == T(1) ? T{} : times(factor, x[row]); }
-
-  // False where the diagonal has a zero.
-  bool in_natural_order() const {
-    bool is_regular = true;
-    for (int64_t row = 0; row < a.rows; ++row) {
-      const T old = kept(row, T(1) - omega);
-      // Only the sum of what has just been made waits for it.
-      T above = b[row], below{}, own(has_ones);
-      for (int64_t entry = a.begin(row); entry < a.end(row); ++entry) {
-        const int64_t column = a.column(entry);
-        if (column > row) {
-          above -= times(a.val[entry], x[column]);
-        } else if (column < row) {
-          below += times(a.val[entry], x[column]);
-        } else if (!has_ones) {
-          own += a.val[entry];
-        }
-      }
-      x[row] = old + times(omega, Divisor<T>(own)(above - below));
-      is_regular &= own != T{};
+bool relax_together(const Matrix<T, I>& matrix, const Relaxation<T>& task, T* room) {
+  const Csr<T, I> a = as_prepared(matrix).csr();
+  const T* const b = task.b;
+  T* const x = task.x;
+  const T omega = task.omega;
+  const bool has_ones = task.unit_diagonal;
+  T *const made = room, *const inverses = room + a.rows;
+  std::atomic<bool> is_finite = omega != T{};
+  const auto start = [&](int64_t row) {
+    T sum = b[row], own(has_ones);
+    for (int64_t entry = a.begin(row); entry < a.end(row); ++entry) {
+      const int64_t column = a.column(entry);
+      if (column > row) sum -= times(a.val[entry], x[column]);
+      if (column == row && !has_ones) own += a.val[entry];
     }
-    return is_regular;
-  }
-
-  // The same as (D / omega + L) x = b - U x0 + (1 / omega - 1) D x0, on all threads. False where
-  // that doesn't serve. room is for two vectors.
-  bool together(const Matrix<T, I>& matrix, T* room) const {
-    T *const made = room, *const inverses = room + a.rows;
-    std::atomic<bool> is_finite = omega != T{};
-    const auto start = [&](int64_t row) {
-      T sum = b[row], own(has_ones);
-      for (int64_t entry = a.begin(row); entry < a.end(row); ++entry) {
-        const int64_t column = a.column(entry);
-        if (column > row) sum -= times(a.val[entry], x[column]);
-        if (column == row && !has_ones) own += a.val[entry];
-      }
-      made[row] = sum + times(own, kept(row, T(1) / omega - T(1)));
-      inverses[row] = omega / own;
-      if (!std::isfinite(std::abs(inverses[row]))) is_finite = false;
-    };
-    if (!solve_together(matrix, 40, inverses, made, start) || !is_finite) return false;
-    split(a.rows, threads_for_entries(double(a.rows)),
-          [&](Slice mine) { std::copy_n(mine.of(made, 1), mine.length, mine.of(x, 1)); });
-    return true;
-  }
-};
+    // With omega 1 nothing stays of the old element, which may be NaN.
+    if (omega != T(1)) sum += times(own, times(T(1) / omega - T(1), x[row]));
+    made[row] = sum;
+    inverses[row] = omega / own;
+    if (!std::isfinite(std::abs(inverses[row]))) is_finite = false;
+  };
+  if (!solve_together(matrix, 40, inverses, made, start) || !is_finite) return false;
+  split(a.rows, threads_for_entries(double(a.rows)),
+        [&](Slice mine) { std::copy_n(mine.of(made, 1), mine.length, mine.of(x, 1)); });
+  return true;
+}
 
 template <class T, class I>
 Status sorv(const Matrix<T, I>& a, const sparse_descr& descr, T omega, T alpha, T* x, const T* b) {
@@ -96,13 +69,10 @@ Status sorv(const Matrix<T, I>& a, const sparse_descr& descr, T omega, T alpha, 
   split(a.columns, threads_for_entries(double(a.columns)), [&](Slice mine) {
     scale_rows<T>({x, 1, false, a.columns, 1}, mine, alpha);
   });
-  if (is_prepared) {
-    relax<T, I>(a, {.b = b, .x = x, .unit_diagonal = has_ones, .omega = omega});
-    return kDone;
-  }
-  const Sweep<T, I> sweep{a.csr(), has_ones, omega, b, x};
-  if (room.get() && sweep.together(a, room.get() + a.columns)) return kDone;
-  if (sweep.in_natural_order() || !looks) return kDone;
+  const Relaxation<T> task{.b = b, .x = x, .unit_diagonal = has_ones, .omega = omega};
+  if (is_prepared) return relax<T, I>(a, task), kDone;
+  if (room.get() && relax_together(a, task, room.get() + a.columns)) return kDone;
+  if (relax_plain_rows(as_prepared(a).csr(), task) || !looks) return kDone;
   std::copy_n(room.get(), a.columns, x);
   return kInvalid;
 }

@@ -1,13 +1,15 @@
 // Solves with a handle: for a chosen x and b = op(A) x from the triplets they return x.
 #include <dlfcn.h>
 #include <dod/serv.h>
-#include <dod/sparse_solve.h>
+#include <dod/sparse.h>
 
 #include <atomic>
+#include <filesystem>
 #include <thread>
 
 #include "core/sparse/relaxation.hpp"
 #include "tests/kit/memory.hpp"
+#include "tests/kit/process.hpp"
 #include "tests/sparse/handle.hpp"
 #include "tests/sparse/natural_order.hpp"
 
@@ -170,6 +172,43 @@ TEST(SparseScheduleTest, ServesWhereThreadsCanShareTheWork) {
       EXPECT_EQ(relaxed_parts == 1, is_chain) << threads << ' ' << relaxed_parts;
     }
   }
+}
+
+// Prepares every kind of call.
+void optimize(int64_t rows) {
+  const Stored<double, int32_t> a(layered<double>(rows), 'r', 0);
+  const sparse_descr general{20, 0, 50};
+  dod_sparse_set_mv_hint_i4(a, 10, general, 100);
+  dod_sparse_set_mm_hint_i4(a, 11, general, 102, 8, 100);
+  dod_sparse_set_sv_hint_i4(a, 10, {23, 40, 50}, 100);
+  dod_sparse_set_symgs_hint_i4(a, 10, {21, 42, 50}, 100);
+  dod_sparse_set_sorv_hint_i4(a, 110, general, 100);
+  dod_sparse_set_lu_smoother_hint_i4(a, 10, general, 100);
+  std::printf("%d ", dod_sparse_optimize_i4(a));
+}
+
+// The runtime keeps those that it has started.
+void print_threads() {
+  std::printf("%td ", std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}));
+}
+
+FRESH_CASE(optimize_on_one_thread) {
+  for (const int64_t rows : {100, 20000}) {
+    optimize(rows);
+    print_threads();
+  }
+}
+
+FRESH_CASE(optimize_in_a_region) {
+#pragma omp parallel num_threads(3)
+  optimize(20000);
+  print_threads();
+}
+
+// What may later run on more threads is analysed on those that the caller is allowed.
+TEST(SparseScheduleTest, IsMadeOnNoMoreThreadsThanAllowed) {
+  EXPECT_EQ(run_fresh("optimize_on_one_thread", {{"DOD_NUM_THREADS", "1"}}).output, "0 1 0 1 ");
+  EXPECT_EQ(run_fresh("optimize_in_a_region").output, "0 0 0 3 ");
 }
 
 // Prepared again, the caller's new values count, and threads share the rows as before.

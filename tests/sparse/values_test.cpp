@@ -307,6 +307,15 @@ std::vector<Call<T>> all_calls() {
   };
 }
 
+// By how much a result is wrong, as a part of its largest element.
+template <class T>
+double difference_from(const Call<T>& call, const Reference<T>& wanted, const test::Vector<T>& y) {
+  const auto expected = call.expected(wanted);
+  double largest = 1;
+  for (const T& element : expected) largest = std::max(largest, double(std::abs(element)));
+  return max_difference(y, expected) / largest;
+}
+
 TYPED_TEST(ChangedValuesTest, CountInEveryCall) {
   using T = TypeParam;
   for (const Call<T>& call : all_calls<T>()) {
@@ -330,16 +339,36 @@ TYPED_TEST(ChangedValuesTest, CountInEveryCall) {
           test::Vector<T> y(wanted.a.rows);
           ASSERT_EQ(call.run(a, wanted, y), keeps ? 0 : refusal);
           if (refusal && !keeps) return;
-          const auto expected = call.expected(wanted);
-          double largest = 1;
-          for (const T& element : expected) largest = std::max(largest, double(std::abs(element)));
-          EXPECT_LT(max_difference(y, expected), 100 * tolerance<T>(10) * largest);
+          EXPECT_LT(difference_from(call, wanted, y), 100 * tolerance<T>(10));
         };
         expect(first, 0);
         const bool is_checked = *format == 'r' || *format == 'b';
         if (is_checked || !call.divides) expect(with_zero, call.divides ? 3 : 0);
         expect(last, 0);
       }
+    }
+  }
+}
+
+// Before the next optimize a solve or a smoother may take the values of the last one or those of
+// now, but not some of each.
+TYPED_TEST(ChangedValuesTest, AreOfOneAge) {
+  using T = TypeParam;
+  const Reference<T> before{grid<T>(10, 8)}, now{grid<T>(10, 20)};
+  for (const Call<T>& call : all_calls<T>()) {
+    if (!call.divides) continue;
+    for (const char* format = call.formats; *format; ++format) {
+      SCOPED_TRACE(testing::Message() << call.name << ' ' << *format);
+      Changing<T> a(before.a, *format);
+      ASSERT_EQ(call.announce(a), 0);
+      ASSERT_EQ(dod_sparse_optimize_i4(a), 0);
+      a.change(now.a);
+      const auto difference = [&](const Reference<T>& wanted) {
+        test::Vector<T> y(wanted.a.rows);
+        EXPECT_EQ(call.run(a, wanted, y), 0);
+        return difference_from(call, wanted, y);
+      };
+      EXPECT_LT(std::min(difference(before), difference(now)), 100 * tolerance<T>(10));
     }
   }
 }
