@@ -12,16 +12,16 @@ foreach(function gotoblas_quit blas_thread_init blas_memory_alloc blas_memory_fr
                  slasyf_ dlasyf_ clasyf_ zlasyf_ clahef_ zlahef_)
   target_link_libraries(openblas_kernels INTERFACE -Wl,--wrap=${function})
 endforeach()
-# These read beyond their operands, and core/blas/openblas_bounds.cpp stands before them. Every
-# processor has its own; the names are those in the archive's index.
+# These go beyond their operands or take NaN for 0, and core/blas/openblas_repairs.cpp stands
+# before them. Every processor has its own; the names are those in the archive's index.
 file(STRINGS ${OPENBLAS_ARCHIVE} kernels LIMIT_INPUT 1000000
-  REGEX "^(caxpyc?_k|[cz]gemv_[nors]|[cz]dot[cu]_k|z(he|sy)mv_U)_[A-Z0-9_]+$")
+  REGEX "^([sdcz]scal_k|caxpyc?_k|[cz]gemv_[nors]|[cz]dot[cu]_k|z(he|sy)mv_U)_[A-Z0-9_]+$")
 list(REMOVE_DUPLICATES kernels)
-set(bounds)
+set(repairs)
 foreach(kernel ${kernels})
   target_link_libraries(openblas_kernels INTERFACE -Wl,--wrap=${kernel})
-  string(REGEX REPLACE "^([cz](axpy|gemv|dot|hemv|symv)).*" "\\1(${kernel})\n" line ${kernel})
-  string(APPEND bounds "${line}")
+  string(REGEX REPLACE "^(.(scal|axpy|gemv|dot|hemv|symv)).*" "\\1(${kernel})\n" line ${kernel})
+  string(APPEND repairs "${line}")
 endforeach()
-file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/generated/openblas_bounds.inc CONTENT "${bounds}")
+file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/generated/openblas_repairs.inc CONTENT "${repairs}")
 target_include_directories(openblas_kernels INTERFACE ${PROJECT_BINARY_DIR}/generated)

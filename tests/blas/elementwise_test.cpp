@@ -1,5 +1,7 @@
 // The elementwise vector routines: every element once, whatever the increments, on as many threads
 // as the length deserves.
+#include <dod/serv.h>
+
 #include "src/blas/threaded.hpp"
 #include "tests/kit/data.hpp"
 #include "tests/kit/guarded.hpp"
@@ -195,6 +197,36 @@ TYPED_TEST(ElementwiseTest, DoesNothingWhereNothingChanges) {
     Threaded<T>::axpby(10, c.alpha, x.data(), 1, c.beta, y.data(), 1);
     EXPECT_EQ(kernel_calls<T>("axpy").count, c.axpy) << c.alpha;
     EXPECT_EQ(kernel_calls<T>("axpby").count, c.axpby) << c.alpha << c.beta;
+  }
+}
+
+// A factor that is not a number, or has a part that isn't, must not pass for 0: a norm that could
+// not be computed would leave zeros. Nor may it reach the next element. Every processor has kernels
+// of its own, and for some it counts where the vectors lie.
+TYPED_TEST(ElementwiseTest, NanFactorsReachAllElementsAndNoOther) {
+  using T = TypeParam;
+  using R = Real<T>;
+  constexpr R kNan = std::numeric_limits<R>::quiet_NaN();
+  for (const char* branch : {"SSE2", "SSE4_2", "AVX", "AVX2", "AVX512", "OFF"}) {
+    if (!dod_serv_cbwr_set(branch)) continue;
+    for (const int64_t n : {8, 9}) {
+      const auto expect_nan = [&](auto change) {
+        Vector<T> x(n + 1, 1);
+        change(x.data());
+        for (int64_t i = 0; i < n; ++i) EXPECT_TRUE(std::isnan(std::abs(x[i]))) << branch << x[i];
+        EXPECT_EQ(x[n], T(1)) << branch << n;
+      };
+      const Vector<T> ones(n + 1, 1);
+      for (const T alpha : {scalar<T>(kNan, 0), scalar<T>(kNan, 1), scalar<T>(0, kNan)}) {
+        if (alpha == alpha) continue;  // a real one without the imaginary part
+        expect_nan([&](T* x) { Threaded<T>::scal(n, alpha, x, 1); });
+        for (const int parts : {0, 1}) {
+          const auto* y = reinterpret_cast<const T*>(reinterpret_cast<const R*>(&ones[0]) + parts);
+          expect_nan([&](T* x) { Threaded<T>::axpy(n, alpha, y, 1, x, 1); });
+        }
+      }
+      if constexpr (is_complex<T>) expect_nan([&](T* x) { ByReals<T>::scal(n, kNan, x, 1); });
+    }
   }
 }
 

@@ -1,7 +1,7 @@
-// Keeps OpenBLAS's complex kernels within their operands: some read one element beyond a vector,
-// which is a whole column further on where the vector is a row of a matrix. Its BLAS and LAPACK
-// routines call them in many places, so the linker puts these functions before them. Every
-// processor has kernels of its own.
+// Puts right what OpenBLAS's kernels do wrong. Some complex ones go one element beyond a vector,
+// which is a whole column further on where the vector is a row of a matrix; others take a factor
+// that is not a number for 0. Its BLAS and LAPACK routines call them in many places, so the linker
+// puts these functions before them. Every processor has kernels of its own.
 #include <cstdint>
 
 #include "core/service/arithmetic.hpp"
@@ -9,15 +9,15 @@
 namespace dod {
 namespace {
 
-// y + alpha x. Where x lies half an element off, the next one is read; so the last one goes by
-// itself, from a place that suits it.
+// y + alpha x. Where x or y lies half an element off, the next one is read, or the first half of it
+// written back; so the last one goes by itself, as one of several that lie apart.
 template <class Kernel>
 int add(Kernel* kernel, long n, float alpha, float alpha_i, float* x, long incx, float* y,
         long incy) {
-  if (n > 0 && incx == 1 && reinterpret_cast<uintptr_t>(x) % sizeof(std::complex<float>)) {
+  const uintptr_t places = reinterpret_cast<uintptr_t>(x) | reinterpret_cast<uintptr_t>(y);
+  if (n > 0 && incx == 1 && incy == 1 && places % sizeof(std::complex<float>)) {
     --n;
-    alignas(16) float last[] = {x[2 * n], x[2 * n + 1]};
-    kernel(1, 0, 0, alpha, alpha_i, last, 1, y + 2 * n * incy, incy, nullptr, 0);
+    kernel(1, 0, 0, alpha, alpha_i, x + 2 * n, 2, y + 2 * n, 2, nullptr, 0);
   }
   return kernel(n, 0, 0, alpha, alpha_i, x, incx, y, incy, nullptr, 0);
 }
@@ -63,6 +63,15 @@ int multiply_upper(bool hermitian, Kernel* kernel, long n, long columns, double 
   return columns > 0 ? kernel(n, columns, alpha, alpha_i, a, lda, x, incx, y, incy, buffer) : 0;
 }
 
+// Says whether it has scaled x itself, because alpha is not a number: the kernels could leave
+// zeros, and a failure would look like a result.
+template <class T>
+bool scale_by_nan(long n, T alpha, T* x, long incx) {
+  if (alpha == alpha) return false;
+  for (long i = 0; i < n; ++i) x[i * incx] = times(alpha, x[i * incx]);
+  return true;
+}
+
 }  // namespace
 }  // namespace dod
 
@@ -96,6 +105,21 @@ int multiply_upper(bool hermitian, Kernel* kernel, long n, long columns, double 
     return dod::multiply_upper(hermitian, __real_##kernel, n, columns, alpha, alpha_i, a, lda, x, \
                                incx, y, incy, buffer);                                            \
   }
+#define SCAL(R, kernel)                                                                      \
+  extern "C" int __real_##kernel(long, long, long, R, R*, long, R*, long, R*, long);         \
+  extern "C" int __wrap_##kernel(long n, long, long, R alpha, R* x, long incx, R*, long, R*, \
+                                 long) {                                                     \
+    if (dod::scale_by_nan(n, alpha, x, incx)) return 0;                                      \
+    return __real_##kernel(n, 0, 0, alpha, x, incx, nullptr, 0, nullptr, 0);                 \
+  }
+#define COMPLEX_SCAL(R, kernel)                                                                \
+  extern "C" int __real_##kernel(long, long, long, R, R, std::complex<R>*, long, R*, long, R*, \
+                                 long);                                                        \
+  extern "C" int __wrap_##kernel(long n, long, long, R alpha, R alpha_i, std::complex<R>* x,   \
+                                 long incx, R*, long, R*, long) {                              \
+    if (dod::scale_by_nan(n, {alpha, alpha_i}, x, incx)) return 0;                             \
+    return __real_##kernel(n, 0, 0, alpha, alpha_i, x, incx, nullptr, 0, nullptr, 0);          \
+  }
 
 // A line for each kernel that the archive has, for example cgemv(cgemv_n_HASWELL).
 #define caxpy(kernel) AXPY(kernel)
@@ -105,4 +129,8 @@ int multiply_upper(bool hermitian, Kernel* kernel, long n, long columns, double 
 #define zdot(kernel) DOT(std::complex<double>, kernel)
 #define zhemv(kernel) UPPER(true, kernel)
 #define zsymv(kernel) UPPER(false, kernel)
-#include "openblas_bounds.inc"
+#define sscal(kernel) SCAL(float, kernel)
+#define dscal(kernel) SCAL(double, kernel)
+#define cscal(kernel) COMPLEX_SCAL(float, kernel)
+#define zscal(kernel) COMPLEX_SCAL(double, kernel)
+#include "openblas_repairs.inc"
