@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "core/blas/magnitude.hpp"
 #include "core/blas/operations.hpp"
@@ -81,9 +82,12 @@ class IndefinitePanel {
       if (beside.row >= 0 && !(pivot >= alpha * beside.size)) {
         T* const y = w(k + step());
         load(share, beside.row, y);
-        // Rounding can leave y without the element that both columns have.
-        const R row = std::max(largest(y, open(), beside.row).size, beside.size);
-        if (!(pivot >= alpha * beside.size * (beside.size / row))) {
+        // Rounding can leave either column almost without the element that both have.
+        if (size(y[k]) > size(x[beside.row])) x[beside.row] = adjoint(y[k]);
+        const R side = size(x[beside.row]);
+        const R row = std::max(largest(y, open(), beside.row).size, side);
+        // The bound can vanish, but a zero is no pivot.
+        if (pivot == 0 || !(pivot >= alpha * side * (side / row))) {
           chosen = beside.row;
           if (size(y[chosen]) >= alpha * row) {
             const Range rows = open();
@@ -204,6 +208,13 @@ class IndefinitePanel {
     }
   }
 
+  // The reciprocal of a tiny pivot would be infinite, so such a one is multiplied by this first,
+  // and what it divides is too.
+  static R lift_of(T pivot) {
+    using Limits = std::numeric_limits<R>;
+    return size(pivot) < Limits::min() ? 1 / Limits::epsilon() : 1;
+  }
+
   // A block of one column: w keeps L D, conjugated where the update needs it.
   void store_column(int64_t k) {
     const Range rows = open();
@@ -211,10 +222,10 @@ class IndefinitePanel {
     T* const l = a_.column(k);
     l[k] = x[k];
     const Range others = lower_ ? Range{k + 1, rows.length - 1} : Range{0, rows.length - 1};
-    const T reciprocal = T(1) / x[k];
-    const bool safe = std::isfinite(size(reciprocal));  // that of a tiny pivot overflows
+    const R lift = lift_of(x[k]);
+    const T reciprocal = T(1) / (lift * x[k]);
     for (int64_t i = others.start; i < others.end(); ++i) {
-      l[i] = safe ? times(x[i], reciprocal) : x[i] / x[k];
+      l[i] = times(lift * x[i], reciprocal);
       x[i] = adjoint(x[i]);
     }
   }
@@ -225,13 +236,14 @@ class IndefinitePanel {
     T* const y = w(next);
     const T coupling = x[next];
     const T a = y[next] / coupling, b = x[k] / adjoint(coupling);
-    const T scale = T(1) / on_diagonal(times(a, b) - T(1)) / coupling;
+    const R lift = lift_of(coupling);
+    const T scale = T(1) / on_diagonal(times(a, b) - T(1)) / (lift * coupling);
     const Range others = lower_ ? Range{k + 2, rows.length - 2} : Range{0, rows.length - 2};
     T* const l = a_.column(k);
     T* const m = a_.column(next);
     for (int64_t i = others.start; i < others.end(); ++i) {
-      l[i] = times(adjoint(scale), times(a, x[i]) - y[i]);
-      m[i] = times(scale, times(b, y[i]) - x[i]);
+      l[i] = times(adjoint(scale), lift * (times(a, x[i]) - y[i]));
+      m[i] = times(scale, lift * (times(b, y[i]) - x[i]));
       x[i] = adjoint(x[i]);
       y[i] = adjoint(y[i]);
     }

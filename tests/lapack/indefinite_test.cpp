@@ -279,6 +279,32 @@ TYPED_TEST(IndefiniteTest, FactorsOfSingularMatricesMultiplyBack) {
   }
 }
 
+// Where many rows are equal, every step leaves rounding errors of the last ones, down to the
+// smallest numbers that there are. No factor may become infinite there.
+TYPED_TEST(IndefiniteTest, FactorsOfEqualRowsAreFinite) {
+  using R = TypeParam;
+  using T = typename R::Element;
+  constexpr int64_t kMost = 20, kLwork = 32 * kMost;
+  std::mt19937_64 random(1);
+  Vector<T> work(kLwork);
+  int infinite = 0;
+  for (int turn = 0; turn < 40000; ++turn) {
+    const int64_t n = 8 + turn % 13, kinds = 2 + turn % 4;
+    T entries[5][5], a[kMost * kMost];
+    for (int64_t j = 0; j < kinds; ++j) {
+      for (int64_t i = 0; i <= j; ++i) {
+        entries[i][j] = entries[j][i] = T(Real<T>(int64_t(random() % 5) - 2));
+      }
+    }
+    int64_t kind[kMost], pivots[kMost], info = -77;
+    for (int64_t i = 0; i < n; ++i) kind[i] = i < kinds ? i : random() % kinds;
+    for (int64_t k = 0; k < n * n; ++k) a[k] = entries[kind[k % n]][kind[k / n]];
+    R::factor(turn % 2 ? "U" : "L", &n, a, &n, pivots, work.data(), &kLwork, &info);
+    infinite += !std::all_of(a, a + n * n, [](T x) { return std::isfinite(std::abs(x)); });
+  }
+  EXPECT_EQ(infinite, 0);
+}
+
 // A panel leaves the rest of the triangle up to date, in both kinds of storage: factored by
 // columns, it gives what the whole matrix does. Every width makes pairs of columns meet the panel's
 // edge.
