@@ -171,6 +171,8 @@ int64_t gebrd(const Matrix<T>& a, Real<T>* d, Real<T>* e, Reflectors<T> tau, T* 
       if (j + 1 < steps) (m >= n ? a(j, j + 1) : a(j + 1, j)) = e[j];
     }
   }
+  // Beside the last element of the diagonal nothing is left to reflect.
+  (m >= n ? tau.taup : tau.tauq)[steps - 1] = T{};
   return 0;
 }
 

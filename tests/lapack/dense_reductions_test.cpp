@@ -160,6 +160,10 @@ double bidiagonal_error(int64_t m, int64_t n, bool least_work = false) {
   work.resize(lwork);
   reduce();
   if (info != 0) return std::numeric_limits<double>::infinity();
+  // As the identity, the last reflector on the shorter side is stored like the others.
+  if (steps > 0 && (upper ? taup : tauq)[steps - 1] != T{}) {
+    return std::numeric_limits<double>::infinity();
+  }
   for (int64_t i = 0; i < steps; ++i) {
     const int64_t top = upper ? i : i + 1, left = upper ? i + 1 : i;
     if (top < m) {
