@@ -1,5 +1,6 @@
 /* Settings: how many threads each domain of the library may use, whether results may depend on the
-   processor, and what is printed. */
+   processor, and what is printed. Memory that callers and the library hand each other, and the
+   progress of long computations. */
 #ifndef DOD_SERV_H
 #define DOD_SERV_H
 
@@ -58,6 +59,17 @@ DOD_EXPORT int32_t dod_serv_cbwr_get_auto_branch(void);
 DOD_EXPORT void dod_serv_print_verbose_header(int32_t interface_code);
 DOD_EXPORT void dod_serv_print_verbose_info(int32_t interface_code, const char* description,
                                             double seconds);
+
+/* Memory that begins at a multiple of the alignment, at least 64 bytes; null when there is none. */
+DOD_EXPORT void* dod_serv_malloc(uint64_t bytes, int32_t alignment);
+DOD_EXPORT void dod_serv_free(void* block);
+
+/* Factorizations report their progress to the callback, if there is one, and stop when it returns
+   nonzero. stage is the routine's name or that of a phase, and step the columns that are done or,
+   from the direct sparse solver, the per cent. Any thread of a call may report, one at a time. */
+typedef int32_t (*dod_progress_callback)(const int64_t* thread, const int64_t* step,
+                                         const char* stage, int32_t stage_length);
+DOD_EXPORT void dod_serv_set_progress(dod_progress_callback callback);
 DOD_END_C
 
 #endif

@@ -32,7 +32,7 @@ DOD_FOR_EACH_INDEX(DOD_DECLARE)
    i ends where the next one begins. sorted tells whether the columns of each row are known to
    ascend. Where borrowed is 1 the arrays are the handle's, to be left unchanged, and last as long
    as it does; those of another form of the matrix get its new values when it is exported again.
-   Else release them with dod_serv_free (dod/core/serv.h). After a failure nothing has been written.
+   Else release them with dod_serv_free (dod/serv.h). After a failure nothing has been written.
 
    convert_coo_to_csr does the same for a COO matrix, always with new arrays. convert_4arrays_format
    gives a matrix with gaps between its rows arrays of its own without gaps; export_csr_data does so

@@ -29,11 +29,12 @@ DOD_FOR_EACH_INDEX(DOD_DECLARE)
    by_columns: 0 when the elements of the blocks lie by rows.
 
    spmm: C = A B. stage 90 makes all of C; 91 only c_starts, from which 92 makes the rest later; 93
-   and 94 do the same as 90 and 92 without the values. An array that *c_starts, *c_columns or
-   *c_values leads to is used, also when it holds the columns of a known pattern; null ones are
-   made, for dod_serv_free (dod/core/serv.h) to release. What a stage doesn't make becomes null, and
-   needs no place: c_columns and c_values may be null. Where 92 and 94 make the columns, they return
-   3 if a row has not as many as c_starts says. After a failure nothing has changed hands.
+   and 94 do the same as 90 and 92 without the values. Arrays that *c_starts, *c_columns and
+   *c_values lead to are used; null ones are made, for dod_serv_free (dod/serv.h) to release. In any
+   stage, row pointers that are there count as those of the finished C and, where values are made,
+   columns as those of its pattern. What a stage doesn't make becomes null, and needs no place:
+   c_columns and c_values may be null. Where columns are made for given row pointers, 3 is returned
+   if a row has not as many as these say. After a failure nothing has changed hands.
 
    spmmd: C = alpha A B + beta C for a dense C. */
 #define DOD_DECLARE(w, I, p, T)                                                                    \

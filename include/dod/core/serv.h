@@ -1,5 +1,5 @@
-/* Services of the core library: memory, locks, time, texts, errors and what it knows of the
- * processor. */
+/* Services of the core library beside those of dod/serv.h: memory, locks, time, texts, errors and
+ * what it knows of the processor. */
 #ifndef DOD_CORE_SERV_H
 #define DOD_CORE_SERV_H
 
@@ -8,11 +8,9 @@
 
 DOD_BEGIN_C
 
-/* Memory. A size of 0 gives a block of its own; an alignment below 64 gives 64. */
-DOD_EXPORT void* dod_serv_malloc(uint64_t bytes, int32_t alignment);
+/* Memory, also for a size of 0. dod_serv_free releases the first two, too. */
 DOD_EXPORT void* dod_serv_calloc(uint64_t count, uint64_t bytes, int32_t alignment);
 DOD_EXPORT void* dod_serv_realloc(void* block, uint64_t bytes, int32_t alignment);
-DOD_EXPORT void dod_serv_free(void* block);
 DOD_EXPORT void* dod_serv_allocate(uint64_t bytes, int32_t alignment);
 DOD_EXPORT void dod_serv_deallocate(void* block);
 DOD_EXPORT uint64_t dod_serv_block_size(const void* block);
@@ -37,15 +35,12 @@ DOD_EXPORT int32_t dod_serv_lsame(const char* a, const char* b, int32_t a_length
    DOD_VERBOSE_OUTPUT_FILE, or an empty name for standard output. */
 typedef struct {
   int32_t major, minor, update;
-  const char *status, *build, *platform, *processor;
+  const char *status, *build, *processors, *architecture;
 } dod_version;
 DOD_EXPORT dod_version dod_serv_get_version(void);
 DOD_EXPORT const char* dod_serv_verbose_output_file_mode(void);
 
-/* Long computations report their progress; a callback that returns nonzero asks them to stop. */
-typedef int32_t (*dod_progress_callback)(const int64_t* thread, const int64_t* step,
-                                         const char* stage, int32_t stage_length);
-DOD_EXPORT void dod_serv_set_progress(dod_progress_callback callback);
+/* Calls the progress callback, if there is one; nonzero asks the computation to stop. */
 DOD_EXPORT int32_t dod_serv_progress(const int64_t* thread, const int64_t* step, const char* stage,
                                      int32_t stage_length);
 
