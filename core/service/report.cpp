@@ -53,7 +53,7 @@ int32_t dod_serv_lsame(const char* a, const char* b, int32_t, int32_t) {
 }
 
 dod_version dod_serv_get_version() {
-  return {DOD_VERSION_NUMBERS, "Product", DOD_VERSION, "Linux", "x86-64 processors"};
+  return {DOD_VERSION_NUMBERS, "Product", DOD_VERSION, "processors", "x86-64"};
 }
 
 const char* dod_serv_verbose_output_file_mode() {

@@ -103,8 +103,9 @@ Text banner(int32_t interface_code) {
   Text text;
   text.append("DOD_VERBOSE Telvar %d.%d", version.major, version.minor);
   if (version.update > 0) text.append(" Update %d", version.update);
-  text.append(" Patch %d %s build %s for %s %s, Win %.2fGHz", kPatch, version.status, version.build,
-              version.processor, version.platform, dod_serv_get_max_cpu_frequency());
+  text.append(" Patch %d %s build %s for %s %s, Linux %.2fGHz", kPatch, version.status,
+              version.build, version.architecture, version.processors,
+              dod_serv_get_max_cpu_frequency());
   append_interface(text, interface_code);
   text.append(" corvane_thread");
   return text;

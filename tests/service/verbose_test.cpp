@@ -18,7 +18,7 @@
 // A version and a processor that stay.
 static int32_t update = 0;
 dod_version dod_serv_get_version() {
-  return {3, 1, update, "Product", "20260102", "platform", "processor"};
+  return {3, 1, update, "Product", "20260102", "processors", "x86-64"};
 }
 double dod_serv_get_max_cpu_frequency() { return 2.599; }
 
@@ -65,9 +65,8 @@ std::string state(const std::string& time,
 
 TEST(Verbose, PrintsABannerAndALineForEachCall) {
   std::string expected =
-      "DOD_VERBOSE Telvar 3.1 Patch 2 Product build 20260102 for processor platform, Win 2.60GHz "
-      "ilp64 "
-      "corvane_thread\n";
+      "DOD_VERBOSE Telvar 3.1 Patch 2 Product build 20260102 for x86-64 processors, Linux 2.60GHz "
+      "ilp64 corvane_thread\n";
   for (const char* time :
        {"0.00s", "0.00s", "3.00s", "1000.00ms", "2.50ms", "1000.00us", "32.50us", "400ns"}) {
     expected += "DOD_VERBOSE DAXPY(5) " + state(time);
@@ -77,9 +76,8 @@ TEST(Verbose, PrintsABannerAndALineForEachCall) {
 
 TEST(Verbose, ShowsWhatDiffersFromTheUsual) {
   std::string expected =
-      "DOD_VERBOSE Telvar 3.1 Update 4 Patch 2 Product build 20260102 for processor platform, Win "
-      "2.60GHz iface7 "
-      "corvane_thread\n";
+      "DOD_VERBOSE Telvar 3.1 Update 4 Patch 2 Product build 20260102 for x86-64 processors, Linux "
+      "2.60GHz iface7 corvane_thread\n";
   for (const char* branch : {"AVX512,STRICT", "?5", "COMPATIBLE", "?d"}) {
     expected += "DOD_VERBOSE f 2.00s CNR:" + std::string(branch) +
                 " Dyn:0 FastMM:1 TID:0  NThr:8,BLAS:2,ZAZIVE:3\n";
@@ -93,7 +91,7 @@ TEST(Verbose, OneBannerForManyFirstCalls) {
     std::string line;
     std::getline(output, line);
     EXPECT_EQ(line,
-              "DOD_VERBOSE Telvar 3.1 Patch 2 Product build 20260102 for processor platform, Win "
+              "DOD_VERBOSE Telvar 3.1 Patch 2 Product build 20260102 for x86-64 processors, Linux "
               "2.60GHz corvane_thread");
     std::multiset<std::string> lines;
     while (std::getline(output, line)) lines.insert(line);
