@@ -3,6 +3,7 @@
 #include "library.h"
 
 #include <mpi.h>
+#include <pthread.h>
 #include <sched.h>
 #include <string.h>
 
@@ -42,15 +43,22 @@ static int serves(MPI_Comm comm) {
 
 static int64_t copy(int32_t comm) {
   static int key = MPI_KEYVAL_INVALID;
-  static int64_t count = 0;
+  static _Atomic int64_t count = 0;
+  static pthread_mutex_t lock = PTHREAD_MUTEX_INITIALIZER;
   const MPI_Comm given = MPI_Comm_f2c(comm);
   MPI_Comm own;
   void* known;
   int found;
-  if (given == MPI_COMM_NULL || !serves(given)) return -1;
+  if (given == MPI_COMM_NULL) return -1;
+  /* Threads may come at the same time, each with a communicator of its own. While one has the lock
+     it must not wait for other processes: there the threads may come in another order. */
+  pthread_mutex_lock(&lock);
+  const int valid = serves(given);
   if (key == MPI_KEYVAL_INVALID) {
     MPI_Comm_create_keyval(MPI_COMM_NULL_COPY_FN, release_copy, &key, NULL);
   }
+  pthread_mutex_unlock(&lock);
+  if (!valid) return -1;
   MPI_Comm_get_attr(given, key, &known, &found);
   if (found) return (intptr_t)known;
   MPI_Comm_dup(given, &own);

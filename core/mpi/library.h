@@ -2,8 +2,8 @@
    behind this header knows: it is opened when a program brings a communicator,
    and the program must run the same MPI.
 
-   A communicator is its Fortran handle. All calls come from one thread, and MPI
-   ends the program when one fails. */
+   A communicator is its Fortran handle. All calls for one come from one thread
+   at a time, and MPI ends the program when one fails. */
 #ifndef DOD_MPI_LIBRARY_H
 #define DOD_MPI_LIBRARY_H
 

@@ -19,7 +19,8 @@ DOD_BEGIN_C
    with 3, its own rows on each with 2. perm remains with the first process.
 
    MPI is opened when the first communicator comes, through libdod_mpi.so, which is built for Open
-   MPI. DOD_MPI_LIBRARY can name the same library for another MPI. */
+   MPI. DOD_MPI_LIBRARY can name the same library for another MPI. Threads that solve at the same
+   time need communicators of their own and MPI_THREAD_MULTIPLE. */
 #define DOD_DECLARE(p, I)                                                                         \
   DOD_EXPORT void dod_cpds_##p##zazive(                                                           \
       void** handle, const I* maxfct, const I* mnum, const I* mtype, const I* phase, const I* n,  \

@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <thread>
 
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
@@ -616,9 +617,8 @@ TEST_F(DistributedSolverTest, TakesItsShareOfTheNode) {
             enough ? "error 0, shared 1" : "error 0, shared 0");
 }
 
-// A program brings a communicator before it has started MPI, and after it has ended it. It is
-// another job than the one that runs this test.
-FRESH_CASE(without_mpi) {
+// Lets a fresh process start MPI as another job than the one that runs these tests.
+void leave_job() {
   for (char** next = environ; *next;) {
     const std::string variable = *next;
     if (variable.starts_with("OMPI_") || variable.starts_with("PMIX_")) {
@@ -627,6 +627,13 @@ FRESH_CASE(without_mpi) {
       ++next;
     }
   }
+  setenv("OMPI_ALLOW_RUN_AS_ROOT", "1", 1);
+  setenv("OMPI_ALLOW_RUN_AS_ROOT_CONFIRM", "1", 1);
+}
+
+// A program brings a communicator before it has started MPI, and after it has ended it.
+FRESH_CASE(without_mpi) {
+  leave_job();
   const auto m = laplacian<double>(5, 1);
   void* handle[64] = {};
   int64_t vazav[64] = {}, error = -77;
@@ -638,8 +645,6 @@ FRESH_CASE(without_mpi) {
     std::printf("%d ", int(error));
   };
   call(12);
-  setenv("OMPI_ALLOW_RUN_AS_ROOT", "1", 1);
-  setenv("OMPI_ALLOW_RUN_AS_ROOT_CONFIRM", "1", 1);
   MPI_Init(nullptr, nullptr);
   call(12);
   MPI_Finalize();
@@ -649,6 +654,37 @@ FRESH_CASE(without_mpi) {
 }
 TEST_F(DistributedSolverTest, RefusesACommunicatorWithoutMpi) {
   if (process() == 0) EXPECT_EQ(run_fresh("without_mpi").output, "-1 0 -1 0 (nil)");
+}
+
+// The library looks at communicators while MPI is told to return errors.
+FRESH_CASE(on_threads) {
+  leave_job();
+  int granted;
+  MPI_Init_thread(nullptr, nullptr, MPI_THREAD_MULTIPLE, &granted);
+  std::vector<MPI_Comm> communicators(4);
+  for (MPI_Comm& own : communicators) MPI_Comm_dup(MPI_COMM_SELF, &own);
+  const auto use = [](MPI_Comm own) {
+    void* handle[64] = {};
+    int64_t vazav[64] = {}, error = -77;
+    const int64_t one = 1, mtype = 2, quiet = 0, release = -1;
+    const int32_t comm = MPI_Comm_c2f(own);
+    for (int i = 0; i < 2000; ++i) {
+      dod_cpds_zazive(handle, &one, &one, &mtype, &release, &one, nullptr, nullptr, nullptr,
+                      nullptr, &one, vazav, &quiet, nullptr, nullptr, &error, &comm);
+    }
+  };
+  std::vector<std::thread> threads;
+  for (MPI_Comm own : communicators) threads.emplace_back(use, own);
+  for (std::thread& thread : threads) thread.join();
+  MPI_Errhandler now;
+  MPI_Comm_get_errhandler(MPI_COMM_WORLD, &now);
+  std::printf("%s",
+              granted != MPI_THREAD_MULTIPLE || now == MPI_ERRORS_ARE_FATAL ? "same" : "other");
+  std::fflush(stdout);
+  MPI_Finalize();
+}
+TEST_F(DistributedSolverTest, LeavesMpiItsErrorHandlerWhenThreadsSolve) {
+  if (process() == 0) EXPECT_EQ(run_fresh("on_threads").output, "same");
 }
 
 }  // namespace
