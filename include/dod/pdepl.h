@@ -37,8 +37,8 @@ typedef struct dod_pdepl_solver dod_pdepl_solver;
    for zeros.
 
    Where nothing fixes a constant in u, u is 0 on average on the last side of the last axis (for the
-   non-uniform grid the first axis; on the sphere at the last pole), and of f the constant is left
-   out that no u can have. */
+   non-uniform grid the first axis; on the sphere at the last pole), or on the points before it if
+   that axis is periodic, and of f the constant is left out that no u can have. */
 /* clang-format off */
 #define DOD_PDEPL_FOR_EACH_SOLVER(M)                   \
   M(s, float, helmholtz_2d) M(d, double, helmholtz_2d) \
