@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <iterator>
 
@@ -25,6 +26,13 @@ struct Kernel {
 constexpr Kernel kKernels[] = {{16, 12, 20}, {13, 32, 34}, {12, 11, 17}, {11, 26, 33}, {10, 10, 17},
                                {9, 11, 16},  {8, 9, 10},   {7, 9, 12},   {6, 7, 11},   {5, 7, 9},
                                {4, 5, 7},    {3, 6, 7},    {2, 5, 6}};
+constexpr int64_t kLongestKernel = kKernels[0].length;
+
+inline bool has_kernel(int64_t length) {
+#define IS_LENGTH(n) || length == n
+  return false DOD_FOR_EACH_KERNEL(IS_LENGTH);
+#undef IS_LENGTH
+}
 
 // The factors of a length in the order of their passes: those without kernels, which never take the
 // last one where they can help it, come first.
@@ -130,43 +138,82 @@ inline bool stays_in_registers(int64_t across, int64_t along, int64_t lanes) {
     DOD_FOR_EACH_CUT_ON_16_LANES(IS_CUT)
   }
 #undef IS_CUT
-  return across == lanes &&
-         std::any_of(std::begin(kKernels), std::end(kKernels),
-                     [=](const Kernel& kernel) { return kernel.length == along; });
+  return across == lanes && has_kernel(along);
+}
+
+// Whether the halves have kernels at least, and one register holds an element of all lines.
+inline bool has_few_lines(int64_t across, int64_t along, int64_t lanes) {
+  return across < lanes && (across == 1 || has_kernel(across)) && has_kernel(along);
+}
+
+inline Cut cut_into(int64_t across, int64_t along, int64_t lanes, int64_t workers) {
+  const auto registers = [=](int64_t lines) {
+    const int64_t count = (lines + lanes - 1) / lanes;
+    return double((count + workers - 1) / workers * workers);
+  };
+  const auto group = [](int64_t n) {
+    constexpr double kBringing = 5;
+    return double(n) * (cost_of_group(n) + kBringing);
+  };
+  const bool in_registers = stays_in_registers(across, along, lanes);
+  const bool is_short = in_registers || has_few_lines(across, along, lanes);
+  // Between the halves numbers turn round, from register to register if these hold whole lines.
+  // With a line for each lane, the second half hides behind that. Without a cut each number goes
+  // out by itself.
+  constexpr double kStep = 10, kThroughMemory = 35;
+  const double turning = is_short || across == lanes
+                             ? kStep * double(lanes) * std::log2(double(lanes))
+                             : kThroughMemory * double(lanes) * registers(across);
+  const double second = is_short && across == 1 ? kStep * double(along)
+                        : in_registers || across == lanes
+                            ? registers(along) * turning
+                            : registers(along) * (turning + group(across));
+  // A group should stay in the second-level cache.
+  constexpr int64_t kLongGroup = 1 << 13;
+  const double pace = is_short ? 0.6 : std::max(across, along) > kLongGroup ? 3 : 1;
+  return {across, along, pace * (registers(across) * group(along) + second)};
 }
 
 inline Cut best_cut(int64_t n, int64_t lanes, int64_t workers = 1) {
-  Cut best = {};
+  Cut best = cut_into(1, n, lanes, workers);
   const auto consider = [&](int64_t across, int64_t along) {
-    const auto registers = [&](int64_t lines) {
-      const int64_t count = (lines + lanes - 1) / lanes;
-      return double((count + workers - 1) / workers * workers);
-    };
-    // A group should stay in the second-level cache.
-    constexpr int64_t kLongGroup = 1 << 13;
-    const double slow = std::max(across, along) > kLongGroup ? 3 : 1;
-    // Between the halves numbers turn round, and from as many lines as there are lanes they go on
-    // to their kernel in registers: the more lanes, the more steps that takes for each of them.
-    constexpr double kColumns = 8, kTurningRound = 35, kInRegisters = 3;
-    const bool in_registers = stays_in_registers(across, along, lanes);
-    const double second =
-        across == lanes || in_registers
-            ? kInRegisters * double(across * lanes)
-            : kTurningRound * registers(across) * lanes + cost_of_group(across) * double(across);
-    // Both halves in registers took 0.7 times as long as the sum of their costs, and the second
-    // half of that if it fills no more than half of them.
-    const double filled = in_registers && 2 * along <= lanes ? 0.6 : 1;
-    const double cost = (in_registers ? 0.7 : slow) *
-                        (registers(across) * along * (cost_of_group(along) + kColumns) +
-                         registers(along) * second * filled);
-    if (!best.across || cost < best.cost) best = {across, along, cost};
+    const Cut cut = cut_into(across, along, lanes, workers);
+    if (cut.cost < best.cost) best = cut;
   };
-  for (int64_t divisor = 1; divisor * divisor <= n; ++divisor) {
+  for (int64_t divisor = 2; divisor * divisor <= n; ++divisor) {
     if (n % divisor) continue;
     consider(divisor, n / divisor);
     consider(n / divisor, divisor);
   }
   return best;
+}
+
+// How a single line is transformed: as it is, cut, or as a convolution of `room` elements, whose
+// transforms are cut.
+struct Way {
+  int64_t room;  // 0 for none
+  Cut cut;
+  double cost;
+};
+
+inline Way best_way(int64_t n, int64_t lanes) {
+  const Cut cut = best_cut(n, lanes);
+  // Rounding errors double in a convolution, so it has to save much of the time.
+  constexpr int64_t kShort = 30;
+  constexpr double kLeastGain = 1.5, kElement = 18;
+  if (n > kShort && kLeastGain * kElement * double(2 * n - 1) < cut.cost) {
+    const int64_t room = room_for_chirp(n);
+    const Cut whole = best_cut(room, lanes);
+    const double cost = 2 * whole.cost + kElement * double(room);
+    if (kLeastGain * cost < cut.cost) return {room, whole, cost};
+  }
+  return {0, cut, cut.cost};
+}
+
+// What work on registers of that size costs, compared with the largest ones. Of the smallest there
+// are few, and their products come without a sum.
+constexpr double price_of_registers(int64_t bytes) {
+  return bytes >= 64 ? 1 : bytes >= 32 ? 0.85 : 1.25;
 }
 
 }  // namespace dod

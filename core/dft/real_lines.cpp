@@ -136,7 +136,26 @@ class RealPlan : public Plan {
   bool complete() const { return complex_ && (n_ % 2 || roots_); }
   int64_t elements() const { return n_ % 2 ? n_ : n_ / 2; }
 
-  int32_t from_real(R scale, int64_t count, Lines<const R> from, Lines<T> to) const {
+  int32_t from_real(R scale, int64_t count, const Lines<const R>& from, const Lines<T>& to) const {
+    if (!stands_alone(count, from.stride, to.stride)) {
+      return from_real_lines(scale, count, from, to);
+    }
+    const T* const packed = reinterpret_cast<const T*>(from.first);
+    T* const waves = to.first;
+    if (core::transform(*complex_, kForward, scale, 1, {packed, 1, 0}, {waves, 1, 0})) return 1;
+    part_halves({0, n_ / 4 + 1}, waves, waves);
+    return 0;
+  }
+  int32_t to_real(R scale, int64_t count, const Lines<const T>& from, const Lines<R>& to) const {
+    if (!stands_alone(count, from.stride, to.stride)) {
+      return to_real_lines(scale, count, from, to);
+    }
+    T* const packed = reinterpret_cast<T*>(to.first);
+    join_halves({0, n_ / 4 + 1}, from.first, packed);
+    return core::transform(*complex_, kBackward, scale, 1, {packed, 1, 0}, {packed, 1, 0});
+  }
+
+  int32_t from_real_lines(R scale, int64_t count, Lines<const R> from, Lines<T> to) const {
     return each_block(count, to.distance, to.stride, [&](int64_t lines, Lines<T> work) {
       Lines<const T> source = constant(work);
       if (is_packed(lines, from)) {
@@ -152,7 +171,7 @@ class RealPlan : public Plan {
       return 0;
     });
   }
-  int32_t to_real(R scale, int64_t count, Lines<const T> from, Lines<R> to) const {
+  int32_t to_real_lines(R scale, int64_t count, Lines<const T> from, Lines<R> to) const {
     return each_block(count, from.distance, from.stride, [&](int64_t lines, Lines<T> work) {
       join(lines, from, work);
       const Lines<T> target = is_packed(lines, to)
@@ -180,7 +199,8 @@ class RealPlan : public Plan {
                    [=](int64_t l, int64_t k) DOD_INLINED { put(l, k, at(from, l, k)); });
     } else {
       each_run({0, n_ / 4 + 1}, [=, this](int64_t first, int64_t end, T turn) {
-        each_element(true, count, {first, end - first}, turning<true>(from, turn, put));
+        each_element(true, count, {first, end - first},
+                     turning<true>(n_ / 2, roots_.get(), from, turn, put));
       });
     }
     return 0;
@@ -220,13 +240,18 @@ class RealPlan : public Plan {
   }
 
   void part_halves(Range twins, const T* from, T* to) const {
-    turn_lines<true>(twins, 1, {from, 1, 0}, {to, 1, 0});
+    turn_gapless<true>(twins, 1, from, 0, to, 0);
   }
   void join_halves(Range twins, const T* from, T* to) const {
-    turn_lines<false>(twins, 1, {from, 1, 0}, {to, 1, 0});
+    turn_gapless<false>(twins, 1, from, 0, to, 0);
   }
 
  private:
+  // Whether there is a single line, packed as it stands, whose result has room for the packed one.
+  bool stands_alone(int64_t count, int64_t from_stride, int64_t to_stride) const {
+    return count == 1 && n_ % 2 == 0 && from_stride == 1 && to_stride == 1;
+  }
+
   // Calls work(lines, complex lines to work in), which lie like those of the caller.
   template <class Work>
   int32_t each_block(int64_t count, int64_t distance, int64_t stride, Work work) const {
@@ -290,8 +315,8 @@ class RealPlan : public Plan {
 
   // What makes element k and its mirror image of lines of even length, and puts them there.
   template <bool kPart, class Put>
-  auto turning(Lines<const T> from, T turn, Put put) const {
-    return [=, half = n_ / 2, roots = roots_.get()](int64_t l, int64_t k) DOD_INLINED {
+  static auto turning(int64_t half, const T* roots, Lines<const T> from, T turn, Put put) {
+    return [=](int64_t l, int64_t k) DOD_INLINED {
       // The first element and the one after the last are real, and together a complex one.
       Twins<R> twins = {at(from, l, k), at(from, l, kPart && k == 0 ? 0 : half - k)};
       if (!kPart && k == 0) twins = {twins.element.real(), twins.mirrored.real()};
@@ -304,25 +329,33 @@ class RealPlan : public Plan {
   // Parts or joins lines of even length.
   template <bool kPart>
   void turn_lines(Range twins, int64_t lines, Lines<const T> from, Lines<T> to) const {
-    const int64_t half = n_ / 2;
+    if (from.stride == 1 && to.stride == 1) {
+      return turn_gapless<kPart>(twins, lines, from.first, from.distance, to.first, to.distance);
+    }
     each_run(twins, [=, this](int64_t first, int64_t end, T turn) {
-      const T* const roots = roots_.get();
-      const auto one = turning<kPart>(
-          from, turn, [=](int64_t l, int64_t k, T x) DOD_INLINED { at(to, l, k) = x; });
-      if (from.stride != 1 || to.stride != 1) {
-        return each_element(to.distance == 1, lines, {first, end - first}, one);
-      }
-      run_on_processor([=](auto bytes) DOD_INLINED {
+      each_element(
+          to.distance == 1, lines, {first, end - first},
+          turning<kPart>(n_ / 2, roots_.get(), from, turn,
+                         [=](int64_t l, int64_t k, T x) DOD_INLINED { at(to, l, k) = x; }));
+    });
+  }
+  template <bool kPart>
+  void turn_gapless(Range twins, int64_t lines, const T* from, int64_t from_distance, T* to,
+                    int64_t to_distance) const {
+    each_run(twins, [=, this](int64_t first, int64_t end, T turn) {
+      run_on_processor([=, half = n_ / 2, roots = roots_.get()](auto bytes) DOD_INLINED {
         using Many = ManyTwins<kPart, R, bytes>;
         for (int64_t l = 0; l < lines; ++l) {
-          const T* const x = &at(from, l, 0);
-          T* const y = &at(to, l, 0);
+          const T* const x = from + l * from_distance;
+          T* const y = to + l * to_distance;
+          const auto one = turning<kPart>(half, roots, {x, 1, 0}, turn,
+                                          [=](int64_t, int64_t k, T x) DOD_INLINED { y[k] = x; });
           int64_t k = first;
-          if (k == 0) one(l, k++);
+          if (k == 0) one(0, k++);
           for (; k + Many::kCount <= end && 2 * k + Many::kCount <= half + 1; k += Many::kCount) {
             Many::turn(x + k, x + half - k, roots + k % kRoots, turn, y + k, y + half - k);
           }
-          for (; k < end; ++k) one(l, k);
+          for (; k < end; ++k) one(0, k);
         }
       });
     });

@@ -56,15 +56,19 @@ DOD_INLINED inline void store_part(Lanes<int32_t, 32>::Vector x, int32_t* to, in
 }
 DOD_TARGET_END
 
-// What every x86-64 processor has.
+// What every x86-64 processor has. Lanes that are known while compiling stay in the register.
 template <class R>
 DOD_INLINED inline void load_part(typename Lanes<R, 16>::Vector& x, const R* from, int count) {
   x = {};
-  for (int i = 0; i < count; ++i) x[i] = from[i];
+  for (int i = 0; i < int(16 / sizeof(R)); ++i) {
+    if (i < count) x[i] = from[i];
+  }
 }
 template <class R>
 DOD_INLINED inline void store_part(typename Lanes<R, 16>::Vector x, R* to, int count) {
-  for (int i = 0; i < count; ++i) to[i] = x[i];
+  for (int i = 0; i < int(16 / sizeof(R)); ++i) {
+    if (i < count) to[i] = x[i];
+  }
 }
 
 }  // namespace dod

@@ -154,7 +154,15 @@ int32_t commit(dod_dft_node* node, int32_t domain) {
     return DOD_DFT_BAD_SETTINGS;
   }
   release_plans(*node);
-  for (int32_t d = 0; d < node->rank; ++d) {
+  // n log2(n) for each transform. As many multiplications take longer, but a team has to share the
+  // data too: it caught up with one thread at 64 lines of 256 numbers and at 128 x 128.
+  const double elements = double(node->running_size);
+  node->multiplications = elements * std::log2(elements + 1) * double(node->number_of_transforms);
+  node->fourstep_plan = plan_long_line<R>(*node);
+  // A line that threads share needs no other plan, unless they take its real numbers two by two.
+  const bool in_pairs = domain == DOD_DFT_REAL && node->dims[0].length % 2 == 0;
+  const int32_t planned = node->fourstep_plan && !in_pairs ? 0 : node->rank;
+  for (int32_t d = 0; d < planned; ++d) {
     dod_dft_dimension& dimension = node->dims[d];
     // Packed results hold lines of real numbers along each dimension.
     const bool real = domain == DOD_DFT_REAL && (d == 0 || node->storage_code);
@@ -166,11 +174,6 @@ int32_t commit(dod_dft_node* node, int32_t domain) {
       return DOD_DFT_NO_MEMORY;
     }
   }
-  // n log2(n) for each transform. As many multiplications take longer, but a team has to share the
-  // data too: it caught up with one thread at 64 lines of 256 numbers and at 128 x 128.
-  const double elements = double(node->running_size);
-  node->multiplications = elements * std::log2(elements + 1) * double(node->number_of_transforms);
-  node->fourstep_plan = plan_long_line<R>(*node);
   node->committed = 1;
   return DOD_DFT_OK;
 }

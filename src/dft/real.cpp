@@ -77,8 +77,7 @@ class RealTransform {
     if (rank_ < 3) return 1;
     const int64_t plane = dimensions_[0].length * dimensions_[1].length;
     const int64_t planes = elements_ / plane;
-    const bool balanced = planes % threads == 0 || planes >= 4 * threads;
-    return balanced && plane * int64_t(sizeof(T)) <= kPlaneBytes ? 2 : 1;
+    return balances(planes, threads) && plane * int64_t(sizeof(T)) <= kPlaneBytes ? 2 : 1;
   }
 
   void forward(const Member& me, Steps& steps, const Run& run, const R* x, T* z) const {
@@ -189,6 +188,20 @@ Range input_span(const dod_dft_node& node, Direction way) {
   return {first, last - first + 1};
 }
 
+// A single line: there is nothing to share and, in place, no other line in its way.
+template <class R>
+int32_t transform_line(const dod_dft_node& node, Direction way, const void* input, void* output) {
+  using T = std::complex<R>;
+  const Plan& plan = *static_cast<const Plan*>(node.dims[0].real_plan);
+  const R scale = R(scale_of(node, way));
+  const Axis line = axis(node, way, 0);
+  return way == kForward
+             ? core::from_real(plan, scale, 1, {static_cast<const R*>(input), line.input_stride, 0},
+                               {static_cast<T*>(output), line.output_stride, 0})
+             : core::to_real(plan, scale, 1, {static_cast<const T*>(input), line.input_stride, 0},
+                             {static_cast<R*>(output), line.output_stride, 0});
+}
+
 template <class R>
 int32_t compute(const dod_dft_descriptor* descriptor, Direction way, const void* input,
                 void* output) {
@@ -197,6 +210,9 @@ int32_t compute(const dod_dft_descriptor* descriptor, Direction way, const void*
   if (!fits<R>(node, DOD_DFT_REAL)) return DOD_DFT_BAD_SETTINGS;
   if (node.fourstep_plan && node.number_of_transforms == 1) {
     return transform_long_real_line<R>(node, way, input, output);
+  }
+  if (node.rank == 1 && node.number_of_transforms == 1) {
+    return transform_line<R>(node, way, input, output);
   }
   const RealTransform<R> transform(node, way, input == output);
   if (input != output || transform.lies_alike()) {
