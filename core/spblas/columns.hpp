@@ -150,11 +150,12 @@ DOD_INLINED inline void for_widths(const Range& rows, int64_t column, int64_t co
   if constexpr (kWidth > 1) for_widths<kWidth / 2>(rows, column, columns, work);
 }
 
-template <class T, bool kByRows, class Work>
+template <class T, bool kByRows, int kLines = 1, class Work>
 DOD_INLINED inline void for_panels(const Range& rows, int64_t columns, Work work) {
   constexpr int64_t kRows = 512;
-  // At least a cache line; but each column that lies apart is a stream of its own to fetch.
-  constexpr int kWidth = kByRows ? std::max<int>(64 / sizeof(T), 8) : 4;
+  // At least a cache line, or several; but each column that lies apart is a stream of its own to
+  // fetch.
+  constexpr int kWidth = kByRows ? kLines * std::max<int>(64 / sizeof(T), 8) : 4;
   for (int64_t start = rows.start; start < rows.end(); start += kRows) {
     for_widths<kWidth>({start, std::min(kRows, rows.end() - start)}, 0, columns, work);
   }

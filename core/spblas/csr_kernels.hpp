@@ -111,30 +111,42 @@ DOD_INLINED inline Range extended(Range reach, const Csr<T, I>& a, const Range& 
   return extended(reach, named_columns(a, rows), c);
 }
 
-// For a single vector, which needs none of the registers' width.
+// For a single vector, which needs none of the registers' width. Most rows are short, so whatever
+// can be is done outside of them.
 template <bool kGathers, bool kAllEntries, class T, class I>
 DOD_INLINED inline void scatter_vector(const Terms& terms, const Csr<T, I> a, const Range& all_rows,
                                        T alpha, const T* x, const Dense<T>& c, Range& reach) {
   const Conjugation<T> gathered(terms.gathered_conjugate), scattered(terms.scattered_conjugate);
-  const int64_t own_rows = kGathers ? a.rows : terms.unit_diagonal;
+  const T scattered_alpha = terms.scattered_negative ? -alpha : alpha;
   T* const y = c.at;
+  // With these the columns needn't be counted from 0.
+  const T* const from = x - a.base;
+  T* const to = y - a.base;
   for_panels<T, false>(all_rows, 1, [&](const Range& rows, int64_t, auto) DOD_INLINED {
+    const Range ones{rows.start, std::min(rows.end(), terms.unit_diagonal) - rows.start};
     reach = extended(reach, a, rows, c);
-    reach = extended(reach, {rows.start, std::min(rows.end(), own_rows) - rows.start}, c);
+    reach = extended(reach, kGathers ? rows : ones, c);
+    for (int64_t row = ones.start; row < ones.end(); ++row) y[row] += times(alpha, x[row]);
+    // From row to row the columns that count move on in the same way.
+    Range counted = terms.columns(rows.start);
+    const Range next = terms.columns(rows.start + 1);
+    const int64_t step = next.start - counted.start, growth = next.length - counted.length;
+    counted.start += a.base;
     for (int64_t row = rows.start; row < rows.end(); ++row) {
-      const Range counted = terms.columns(row);
-      const T scaled = times(alpha, x[row]), own = terms.scattered_negative ? -scaled : scaled;
-      T sum{}, before{};
-      if (row < own_rows) before = row < terms.unit_diagonal ? y[row] + scaled : y[row];
+      const T own = times(scattered_alpha, x[row]), before = kGathers ? y[row] : T{};
+      T sum{};
       for (int64_t entry = a.begin(row), end = a.end(row); entry < end; ++entry) {
-        const int64_t j = a.column(entry);
-        if (!kAllEntries && !within(counted, j)) continue;
+        const int64_t j = a.indx[entry];
+        if (!kAllEntries && !within(counted, j)) [[unlikely]]
+          continue;
         const T value = a.val[entry];
-        if (kGathers) sum += times(gathered(value), x[j]);
-        y[j] += times(scattered(value), own);
+        if (kGathers) sum += times(gathered(value), from[j]);
+        to[j] += times(scattered(value), own);
       }
       // The mirrored diagonal has been added to the row once more; this drops it.
-      if (row < own_rows) y[row] = before + times(alpha, sum);
+      if (kGathers) y[row] = before + times(alpha, sum);
+      counted.start += step;
+      counted.length += growth;
     }
   });
 }
@@ -221,63 +233,109 @@ DOD_INLINED inline void scatter_variant(const Variant& variant, const Csr<T, I>&
         [&](auto all_entries) DOD_INLINED { run(std::false_type(), all_entries); });
 }
 
+// Whether a column may be named among a row's entries from begin to end. Nobody can guess how many
+// these are, so this looks at eight at a time, and with them at some of the next row, or for kDown
+// of the one before, as long as they are the matrix's own.
+template <bool kDown, class T, class I>
+DOD_INLINED inline bool may_name(const Csr<T, I>& a, int64_t begin, int64_t end, int64_t column) {
+  constexpr int64_t kRun = 8;
+  const Range stored{a.begin(0), a.contiguous() ? a.entries() : 0};
+  bool named = false;
+  for (int64_t done = 0; done < end - begin; done += kRun) {
+    const int64_t run = kDown ? end - done - kRun : begin + done;
+    if (!within(stored, run) || !within(stored, run + kRun - 1)) return true;
+    for (int64_t i = 0; i < kRun; ++i) named |= a.column(run + i) == column;
+  }
+  return named;
+}
+
 // Rows of X := M^-1 X, each when those that it needs are done: kStep is 1 from the first row on, or
-// -1. A row's entries are visited in the same order, so that the processor can work on those whose
-// X is long known while it waits for the last. A transposed row takes its share off the others.
+// -1. A transposed row takes its share off the others.
+//
+// The entries at the diagonal's end of a row come first, so that a short loop without surprises is
+// left: what the processor guesses wrong costs more than the arithmetic. Most rows also need what
+// the one before them has written last, and would wait for it to come back from memory.
 template <bool kTransposed, int kStep, int kWidth, bool kByRows, class T, class I>
 DOD_INLINED inline void solve_rows(const Variant& variant, const Csr<T, I> a, const Range& rows,
                                    const Block<T, kWidth, kByRows>& x) {
   constexpr bool kLower = kTransposed == (kStep < 0);
   const Conjugation<T> conjugated(variant.operation == 'c' || variant.operation == 's');
   const bool unit = variant.diagonal == 'u', triangular = variant.type == 't';
-  const auto for_entries = [&a](int64_t row, auto visit) DOD_INLINED {
-    const int64_t begin = a.begin(row), end = a.end(row);
-    if constexpr (kStep > 0) {
-      for (int64_t entry = begin; entry < end; ++entry) visit(entry, a.column(entry));
-    } else {
-      for (int64_t entry = end; entry-- > begin;) visit(entry, a.column(entry));
-    }
-  };
-  // Most rows need what the one before them has written last, and would wait for it to come back
-  // from memory.
-  int64_t last = -1;
-  Elements<T, kWidth> latest;
-  const auto read = [&](int64_t i) DOD_INLINED { return i == last ? latest : x[i]; };
-  const auto write = [&](int64_t i, const Elements<T, kWidth>& some) DOD_INLINED {
-    x.put(i, some);
-    last = i;
-    latest = some;
-  };
+  const Range all{0, a.rows};
   int64_t row = kStep > 0 ? rows.start : rows.end() - 1;
+  const int64_t before = row - kStep;
+  // The solution in the row before, or what transposed rows have left of this one.
+  Elements<T, kWidth> latest = x[kTransposed || !within(all, before) ? row : before];
   for (int64_t left = rows.length; left > 0; --left, row += kStep) {
-    // Of the lower triangle, for an empty one of which a diagonal passes.
-    const int64_t end = triangular ? row : std::numeric_limits<int64_t>::min();
-    const auto counts = [end](int64_t column)
-                            DOD_INLINED { return kLower ? column < end : column > end; };
+    int64_t begin = a.begin(row), end = a.end(row);
+    const auto counts = [row](int64_t column)
+                            DOD_INLINED { return kLower ? column < row : column > row; };
+    const auto nearest = [&]() DOD_INLINED { return kLower ? end - 1 : begin; };
+    const auto drop = [&]() DOD_INLINED { kLower ? --end : ++begin; };
     T diagonal{};
-    Sum<T, kWidth> left_over{kTransposed ? read(row) : x[row], {}};
-    for_entries(row, [&](int64_t entry, int64_t column) DOD_INLINED {
-      if (!kTransposed && counts(column)) {
-        left_over.add(-conjugated(a.val[entry]), read(column));
-      } else if (column == row) {
+    const auto add_if_diagonal = [&](int64_t entry) DOD_INLINED {
+      if (a.column(entry) == row) [[likely]] {
         diagonal += a.val[entry];
       }
-    });
-    Elements<T, kWidth> own = left_over.total();
-    if (!unit) own = quotient<kWidth>(own, Divisor<T>(conjugated(diagonal)));
-    write(row, own);
-    if (!kTransposed) continue;
-    const Factor<T, kWidth> spread(own);
-    for_entries(row, [&](int64_t entry, int64_t column) DOD_INLINED {
-      if (!counts(column)) return;
-      Elements<T, kWidth> out = x[column];
-      spread.add_to(out, -conjugated(a.val[entry]));
-      if (column == row + kStep) {
-        write(column, out);
-      } else {
+    };
+    for (; begin < end && !(triangular && counts(a.column(nearest()))); drop()) {
+      add_if_diagonal(nearest());
+    }
+    const auto finish = [&]() DOD_INLINED {
+      // Without the hint the compiler would rather divide by 1 than branch.
+      if (!unit) [[unlikely]] {
+        latest = quotient<kWidth>(latest, Divisor<T>(conjugated(diagonal)));
+      }
+      x.put(row, latest);
+    };
+    if (kTransposed) {
+      // Parts of the diagonal may also stand elsewhere in the row.
+      if (!unit && may_name<kLower>(a, begin, end, row)) [[unlikely]] {
+        for (int64_t entry = begin; entry < end; ++entry) add_if_diagonal(entry);
+      }
+      finish();
+    }
+    // The neighbour's entry and what it is multiplied with, or nothing.
+    T factor{};
+    Elements<T, kWidth> newest;
+    if (begin < end && a.column(nearest()) == (kTransposed ? row + kStep : row - kStep)) {
+      factor = -conjugated(a.val[nearest()]);
+      newest = latest;
+      drop();
+    }
+    Sum<T, kWidth> sum;
+    if constexpr (kTransposed) {
+      const Factor<T, kWidth> spread(latest);
+#pragma clang loop unroll(disable)  // whether a row has an odd number is one more guess
+      for (int64_t entry = begin; entry < end; ++entry) {
+        const int64_t column = a.column(entry);
+        if (!counts(column)) continue;
+        Elements<T, kWidth> out = x[column];
+        spread.add_to(out, -conjugated(a.val[entry]));
         x.put(column, out);
       }
-    });
+      if (!within(all, row + kStep)) return;
+      sum.by_real = x[row + kStep];
+    } else {
+      sum.by_real = x[row];
+      const int64_t stop = kStep > 0 ? end : begin - 1;
+      for (int64_t entry = kStep > 0 ? begin : end - 1; kStep > 0 ? entry < stop : entry > stop;
+           entry += kStep) {
+        const int64_t column = a.column(entry);
+        if (counts(column)) [[likely]] {
+          sum.add(-conjugated(a.val[entry]), x[column]);
+        } else {
+          add_if_diagonal(entry);
+        }
+      }
+    }
+    sum.add(factor, newest);
+    latest = sum.total();
+    if (kTransposed) {
+      x.put(row + kStep, latest);
+    } else {
+      finish();
+    }
   }
 }
 
@@ -296,11 +354,11 @@ DOD_INLINED inline void solve_variant(const Variant& variant, const Csr<T, I>& a
         for (int64_t done = 0; done < a.rows; done += kRows) {
           const int64_t length = std::min(kRows, a.rows - done);
           const Range rows{kStep > 0 ? done : a.rows - done - length, length};
-          for_panels<T, by_rows>(rows, x.columns,
-                                 [&](const Range& rows, int64_t column, auto width) DOD_INLINED {
-                                   solve_rows<transposes, kStep>(
-                                       variant, a, rows, Block<T, width, by_rows>(x, column));
-                                 });
+          for_panels<T, by_rows, 4>(rows, x.columns,
+                                    [&](const Range& rows, int64_t column, auto width) DOD_INLINED {
+                                      solve_rows<transposes, kStep>(
+                                          variant, a, rows, Block<T, width, by_rows>(x, column));
+                                    });
         }
       });
     });

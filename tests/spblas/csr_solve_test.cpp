@@ -10,6 +10,7 @@
 #include <set>
 
 #include "core/spblas/csr.hpp"
+#include "tests/kit/guarded.hpp"
 #include "tests/spblas/matrix.hpp"
 
 namespace {
@@ -125,13 +126,15 @@ TYPED_TEST(CsrSolve, TakesATriangleWithoutDescriptor) {
   const auto x = random_vector<T>(m);
   for (int base : {0, 1}) {
     const Compressed<T, I> a(stored, false, base);
+    const auto val = guarded(a.val);
+    const auto indx = guarded(a.indx);
     for (const char transa : {'N', 'T', 'C'}) {
       for (const char* triangle : {"LN", "UN", "LU", "UU"}) {
         const auto b = plain_product(operand(stored, {transa, std::string("T") + triangle}), 1,
                                      T(1), x, T(), x);
         Vector<T> y(m, T(NAN));
-        Routines<T, I>::trsv[base](&triangle[0], &transa, &triangle[1], &m, a.val.data(),
-                                   a.pntrb.data(), a.indx.data(), b.data(), y.data());
+        Routines<T, I>::trsv[base](&triangle[0], &transa, &triangle[1], &m, val.data(),
+                                   a.pntrb.data(), indx.data(), b.data(), y.data());
         EXPECT_LE(max_difference(y, x), 4 * tolerance<T>(m)) << transa << triangle << base;
       }
     }
