@@ -22,10 +22,14 @@ struct Skyline {
   // Where segment i ends, and the elements before it.
   int64_t end(int64_t i) const { return int64_t(pntr[i + 1]) - pntr[0]; }
   int64_t entries() const { return segments > 0 ? end(segments - 1) : 0; }
-  // The places of segment i before the diagonal; their values begin at values(i, places).
+  // The places of segment i before the diagonal; their values begin at values(i, places). In a
+  // square part of the matrix all of them are there.
+  Range before_in_square(int64_t i) const {
+    const int64_t length = std::max<int64_t>(std::min(int64_t(pntr[i + 1]) - pntr[i] - 1, i), 0);
+    return {i - length, length};
+  }
   Range before(int64_t i) const {
-    const int64_t length = std::min(end(i) - (int64_t(pntr[i]) - pntr[0]) - 1, i);
-    const int64_t start = i - std::max<int64_t>(length, 0);
+    const int64_t start = before_in_square(i).start;
     return {start, std::max<int64_t>(std::min(i, others) - start, 0)};
   }
   // The first one of some segments.
@@ -75,6 +79,9 @@ void axpy(T alpha, const T* a, T* y, int64_t step, int64_t n) {
   }
 }
 
+// For fewer elements, to get ready for several at once would take longer.
+constexpr int64_t kShort = 8;
+
 template <class T>
 int64_t row_step(const Dense<T>& x) {
   return x.by_rows ? x.leading : 1;
@@ -98,30 +105,34 @@ Skyline<T, I> matrix(const Description& given, int64_t m, int64_t k, const T* va
 template <bool kGathers, bool kScatters, class T, class I>
 void multiply_segments(const Skyline<T, I> a, const Range& segments, const Variant& variant,
                        int64_t diagonal_rows, T alpha, const T* x, T* y) {
-  constexpr int64_t kShort = 12;
-  const bool unit = variant.diagonal == 'u';
-  if (variant.diagonal == '_') diagonal_rows = 0;
-  for (int64_t i = segments.start; i < segments.end(); ++i) {
-    const Range before = a.before(i);
-    const T* const values = a.values(i, before);
-    const T *const from = x + before.start, own = kScatters || i < diagonal_rows ? x[i] : T{};
-    T* const to = y + before.start;
-    const T spread = variant.type == 'a' ? -times(alpha, own) : times(alpha, own);
-    T sum{};
-    if (before.length < kShort) {
-      // To get ready for several at once would take longer.
+  const bool stored = variant.diagonal == 'n', unit = variant.diagonal == 'u';
+  const T mirrored = variant.type == 'a' ? -alpha : alpha;
+  const auto run = [&](int64_t first, int64_t last, auto in_square) {
+    for (int64_t i = first; i < last; ++i) {
+      const Range before = in_square ? a.before_in_square(i) : a.before(i);
+      const T* const values = a.values(i, before);
+      const T *const from = x + before.start, own = kScatters || in_square ? x[i] : T{};
+      T* const to = y + before.start;
+      const T spread = times(mirrored, own);
+      T sum{};
+      if (in_square && stored) sum = times(a.diagonal(i), own);
+      if (in_square && unit) sum = own;
+      if (before.length < kShort) {
 #pragma clang loop vectorize(disable) unroll(disable)
-      for (int64_t j = 0; j < before.length; ++j) {
-        if (kGathers) sum += times(values[j], from[j]);
-        if (kScatters) to[j] += times(values[j], spread);
+        for (int64_t j = 0; j < before.length; ++j) {
+          if (kGathers) sum += times(values[j], from[j]);
+          if (kScatters) to[j] += times(values[j], spread);
+        }
+      } else {
+        if (kGathers) sum += dot(values, from, 1, before.length);
+        if (kScatters) axpy(spread, values, to, 1, before.length);
       }
-    } else {
-      if (kGathers) sum = dot(values, from, 1, before.length);
-      if (kScatters) axpy(spread, values, to, 1, before.length);
+      if (kGathers || in_square) y[i] += times(alpha, sum);
     }
-    if (i < diagonal_rows) sum += unit ? own : times(a.diagonal(i), own);
-    if (kGathers || i < diagonal_rows) y[i] += times(alpha, sum);
-  }
+  };
+  const int64_t middle = std::clamp(diagonal_rows, segments.start, segments.end());
+  run(segments.start, middle, std::true_type());
+  run(middle, segments.end(), std::false_type());
 }
 
 // C = alpha op(A) B + beta C. A segment gathers into its own element of the result, scatters into
@@ -215,21 +226,54 @@ DOD_INLINED void solve_block(const Skyline<T, I>& a, bool unit, int64_t block, T
   }
 }
 
+// The same for a single short row.
+template <class T, class I>
+DOD_INLINED void solve_short(const Skyline<T, I>& a, bool unit, int64_t i, T* x) {
+  const Range before = a.before_in_square(i);
+  const T* const values = a.values(i, before);
+  T own = x[i];
+#pragma clang loop vectorize(disable) unroll(disable)
+  for (int64_t j = 0; j < before.length; ++j) own -= times(values[j], x[before.start + j]);
+  x[i] = unit ? own : Divisor<T>(a.diagonal(i))(own);
+}
+
 // x = M^-1 x for one column, when every row gathers.
 template <class T, class I>
-void solve_column(const Skyline<T, I>& a, bool unit, T* x) {
+void solve_gathering(const Skyline<T, I>& a, bool unit, T* x) {
   constexpr int kRows = 8;
   run_on_processor([&](auto bytes) DOD_INLINED {
     for (int64_t i = 0; i < a.segments;) {
-      bool whole = i + kRows <= a.segments;
-      for (int64_t row = i; whole && row < i + kRows; ++row) whole = a.before(row).start <= i;
-      if (whole)
+      // Of short rows the last one tells at once that not all of them begin before the block.
+      bool whole = i + kRows <= a.segments && a.before_in_square(i + kRows - 1).start <= i;
+      for (int64_t row = i; whole && row < i + kRows; ++row) {
+        whole = a.before_in_square(row).start <= i;
+      }
+      if (whole) {
         solve_block<bytes, kRows>(a, unit, i, x);
-      else
+      } else if (a.before_in_square(i).length < kShort) {
+        solve_short(a, unit, i, x);
+      } else {
         solve_block<bytes, 1>(a, unit, i, x);
+      }
       i += whole ? kRows : 1;
     }
   });
+}
+
+// X = M^-1 X when every row scatters.
+template <class T, class I>
+void solve_scattering(const Skyline<T, I>& a, bool unit, const Dense<T>& x) {
+  for (int64_t i = a.segments; i-- > 0;) {
+    const Range before = a.before_in_square(i);
+    const T* const values = a.values(i, before);
+    const Divisor<T> pivot(unit ? T(1) : a.diagonal(i));
+    for (int64_t column = 0; column < x.columns; ++column) {
+      T* const at = &x(0, column);
+      const T own = unit ? at[i] : pivot(at[i]);
+      at[i] = own;
+      axpy(-own, values, at + before.start, 1, before.length);
+    }
+  }
 }
 
 // C = alpha op(A)^-1 B.
@@ -251,23 +295,8 @@ void solve_skyline(const Description& letters, int64_t m, const T* val, const I*
       }
       return;
     }
-    if (gathers && !x.by_rows) {
-      for (int64_t column = 0; column < x.columns; ++column) solve_column(a, unit, &x(0, column));
-      return;
-    }
-    for (int64_t turn = 0; turn < m; ++turn) {
-      const int64_t i = gathers ? turn : m - 1 - turn;
-      const Range before = a.before(i);
-      const T* const values = a.values(i, before);
-      const Divisor<T> pivot(unit ? T(1) : a.diagonal(i));
-      for (int64_t column = 0; column < x.columns; ++column) {
-        T& own = x(i, column);
-        T* const others = &x(before.start, column);
-        if (gathers) own -= dot(values, others, row_step(x), before.length);
-        if (!unit) own = pivot(own);
-        if (!gathers) axpy(-own, values, others, row_step(x), before.length);
-      }
-    }
+    if (!gathers) return solve_scattering(a, unit, x);
+    for (int64_t column = 0; column < x.columns; ++column) solve_gathering(a, unit, &x(0, column));
   };
   const int64_t entries = diagonal ? (unit ? 0 : m) : a.entries();
   solve_columns(entries, alpha, Dense<const T>{b, ldb, false, m, n}, result, solve);
