@@ -49,12 +49,13 @@ struct Band {
   }
 };
 
-// Diagonals times x, times alpha, to add to a piece of y. They wait for each other, so that y is
-// read and written once for several of them.
+// Rows of y = beta y + diagonals times x, times alpha. The diagonals wait for each other, so that y
+// is read and written once for several of them.
 template <class T>
 class Bands {
  public:
-  Bands(const T* val, T alpha, const T* x, T* y) : val_(val), alpha_(alpha), x_(x), y_(y) {}
+  Bands(const T* val, T alpha, const T* x, T beta, T* y, Range rows)
+      : val_(val), alpha_(alpha), x_(x), y_(y), rows_(rows), beta_(beta) {}
 
   void add(const Band& band, Range rows, bool negative, bool conjugate) {
     if (rows.length <= 0) return;
@@ -67,6 +68,8 @@ class Bands {
         add_together<bytes, bands>(waiting_ + from);
       });
     });
+    scale(rows_.start, rows_.end());
+    beta_ = T(1);
     count_ = 0;
   }
 
@@ -81,7 +84,7 @@ class Bands {
 
   // All of them in the rows that they share, and each alone in those before and after.
   template <int kBytes, int kBands>
-  DOD_INLINED void add_together(const Waiting* bands) const {
+  DOD_INLINED void add_together(const Waiting* bands) {
     int64_t start = bands[0].rows.start, end = bands[0].rows.end();
     for (int d = 1; d < kBands; ++d) {
       start = std::max(start, bands[d].rows.start);
@@ -89,6 +92,9 @@ class Bands {
     }
     end = std::max(start, end);
     add_rows<kBytes, kBands>(bands, start, end);
+    scale(rows_.start, start);
+    scale(end, rows_.end());
+    beta_ = T(1);
     if constexpr (kBands > 1) {
       for (int d = 0; d < kBands; ++d) {
         const Range rows = bands[d].rows;
@@ -97,20 +103,28 @@ class Bands {
       }
     }
   }
+  void scale(int64_t start, int64_t end) const {
+    scale_rows(Dense<T>{y_, end, false, end, 1}, {start, end - start}, beta_);
+  }
   template <int kBytes, int kBands>
   DOD_INLINED void add_rows(const Waiting* bands, int64_t start, int64_t end) const {
     constexpr int kWidth = kBytes / sizeof(T);
+    // Copies of its own, which no store can change.
+    Waiting own[kBands];
+    std::copy_n(bands, kBands, own);
+    const T alpha = alpha_, beta = beta_;
+    T* const y = y_;
     each_run<kWidth>(start, end, [&](auto run, int64_t i) DOD_INLINED {
       Sum<T, kWidth> sum, added;
 #pragma unroll
       for (int d = 0; d < kBands; ++d) {
-        sum.add(elements<kWidth, run>(val_ + (bands[d].first + i)),
-                elements<kWidth, run>(x_ + (bands[d].shift + i)), bands[d].sign,
-                bands[d].conjugate);
+        sum.add(elements<kWidth, run>(val_ + (own[d].first + i)),
+                elements<kWidth, run>(x_ + (own[d].shift + i)), own[d].sign, own[d].conjugate);
       }
-      added.by_real = elements<kWidth, run>(y_ + i);
-      added.add(alpha_, sum.total());
-      put<kWidth, run>(added.total(), y_ + i);
+      // With beta 0 the old value takes no part: it may be NaN.
+      if (beta != T{}) added.add(beta, elements<kWidth, run>(y + i));
+      added.add(alpha, sum.total());
+      put<kWidth, run>(added.total(), y + i);
     });
   }
 
@@ -118,6 +132,8 @@ class Bands {
   const T alpha_;
   const T* const x_;
   T* const y_;
+  const Range rows_;
+  T beta_;
   Waiting waiting_[kMost];
   int count_ = 0;
 };
@@ -129,7 +145,6 @@ void multiply_dia(const std::optional<Description>& given, bool plain, const Dia
                   int64_t n, T alpha, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
   const int64_t rows = plain ? a.rows : a.columns, inner = plain ? a.columns : a.rows;
   if (rows <= 0 || n <= 0) return;
-  const Dense<T> result{c, ldc, false, rows, n};
   const Resolved op = given ? resolve<T>(*given) : Resolved{{'n', 'g', '_', '_'}, false};
   const int64_t ones = op.variant.diagonal == 'u' ? std::min(a.rows, a.columns) : 0;
   const Terms terms(op.variant, ones);
@@ -141,13 +156,10 @@ void multiply_dia(const std::optional<Description>& given, bool plain, const Dia
     const Range mine = member.share(rows);
     for (int64_t start = mine.start; start < mine.end(); start += kRows) {
       const Range part{start, std::min(kRows, mine.end() - start)};
-      scale_rows(result, part, beta);
       for (int64_t column = 0; column < n; ++column) {
         const T* const x = b + column * ldb;
         T* const y = c + column * ldc;
-        for (int64_t i = part.start; i < std::min(part.end(), ones); ++i)
-          y[i] += times(alpha, x[i]);
-        Bands<T> bands(a.val, alpha, x, y);
+        Bands<T> bands(a.val, alpha, x, beta, y, part);
         const auto add = [&](int64_t d, bool transposed, bool negative, bool conjugate) {
           const Band band(a, d, transposed);
           bands.add(band, band.within(part, inner), negative, conjugate);
@@ -161,6 +173,8 @@ void multiply_dia(const std::optional<Description>& given, bool plain, const Dia
           }
         }
         bands.finish();
+        for (int64_t i = part.start; i < std::min(part.end(), ones); ++i)
+          y[i] += times(alpha, x[i]);
       }
     }
   });
