@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <type_traits>
 #include <utility>
@@ -17,27 +18,20 @@
 namespace dod {
 namespace {
 
-// How the elements of a block lie. For a single vector the compiler knows the most frequent sizes.
-struct AnyBlock {
+// How the elements of a block lie.
+struct Steps {
   int64_t size, row_step, column_step;
-  static constexpr int kSums = 1;
 
   template <class T, class I>
-  explicit AnyBlock(const Bsr<T, I>& a)
+  explicit Steps(const Bsr<T, I>& a)
       : size(a.size), row_step(a.by_rows ? a.size : 1), column_step(a.by_rows ? 1 : a.size) {}
-};
-template <int kSize, bool kByRows>
-struct FixedBlock {
-  static constexpr int64_t size = kSize, row_step = kByRows ? kSize : 1,
-                           column_step = kByRows ? 1 : kSize;
-  static constexpr int kSums = kSize;  // several, as each addition waits for the one before it
 };
 
 // Calls work(block, rows, start) for the rows of a block, at most four at a time; rows is constant.
 template <class T, class I, class Work>
 DOD_INLINED inline void for_runs(const Bsr<T, I>& a, Work work) {
-  const AnyBlock any(a);
-  const auto run = [&](auto rows, int64_t start) DOD_INLINED { work(any, rows, start); };
+  const Steps steps(a);
+  const auto run = [&](auto rows, int64_t start) DOD_INLINED { work(steps, rows, start); };
   // A block of three is the most frequent one.
   if (a.size == 3) return run(std::integral_constant<int, 3>(), 0);
   each_run<4>(0, a.size, run);
@@ -49,18 +43,6 @@ DOD_INLINED inline bool with_size(int64_t size, Run run) {
   if (size == kLargest) return run(std::integral_constant<int, kLargest>()), true;
   if constexpr (kLargest > 2) return with_size<kLargest - 1>(size, run);
   return false;
-}
-
-// The same with a block whose size the compiler knows where that is frequent.
-template <class T, class I, class Work>
-DOD_INLINED inline void for_fixed_runs(const Bsr<T, I>& a, Work work) {
-  const auto run = [&](auto size) DOD_INLINED {
-    fixed(a.by_rows,
-          [&](auto by_rows) DOD_INLINED { work(FixedBlock<size, by_rows>(), size, int64_t{0}); });
-  };
-  if (with_size<4>(a.size, run)) return;
-  const AnyBlock any(a);
-  each_run<4>(0, a.size, [&](auto rows, int64_t start) DOD_INLINED { work(any, rows, start); });
 }
 
 struct BlockTerms : Terms {
@@ -92,27 +74,25 @@ DOD_INLINED inline void for_blocks(const BlockTerms& terms, const Bsr<T, I>& a, 
 // Rows of y := alpha M x + beta y, out of the whole blocks of one block row.
 template <int kRows, int kWidth, class T, class I>
 DOD_INLINED inline void gather_rows(const BlockTerms& terms, const Bsr<T, I>& a, int64_t block_row,
-                                    const auto& block, int64_t start, T alpha, const auto& x,
+                                    const Steps& block, int64_t start, T alpha, const auto& x,
                                     T beta, const auto& y) {
-  constexpr int kSums = std::remove_cvref_t<decltype(block)>::kSums;
   const Conjugation<T> conjugated(terms.gathered_conjugate);
   const int64_t first = block_row * a.size + start;
-  Sum<T, kWidth> sums[kSums][kRows] = {};
+  Sum<T, kWidth> sums[kRows] = {};
   for_blocks(terms, a, block_row, [&](int64_t column, const T* values) DOD_INLINED {
     values += start * block.row_step;
     for (int64_t j = 0; j < block.size; ++j) {
       const Elements<T, kWidth> other = x[column + j];
 #pragma unroll
       for (int i = 0; i < kRows; ++i) {
-        sums[j % kSums][i].add(conjugated(values[i * block.row_step + j * block.column_step]),
-                               other);
+        sums[i].add(conjugated(values[i * block.row_step + j * block.column_step]), other);
       }
     }
   });
 #pragma unroll
   for (int i = 0; i < kRows; ++i) {
     Sum<T, kWidth> result;
-    for (int j = 0; j < kSums; ++j) result.add(alpha, sums[j][i].total());
+    result.add(alpha, sums[i].total());
     // With beta 0 the old value takes no part: it may be NaN.
     if (beta != T{}) result.add(beta, y[first + i]);
     y.put(first + i, result.total());
@@ -123,7 +103,7 @@ DOD_INLINED inline void gather_rows(const BlockTerms& terms, const Bsr<T, I>& a,
 // mirrored triangle does both.
 template <bool kGathers, int kRows, int kWidth, class T, class I>
 DOD_INLINED inline void scatter_rows(const BlockTerms& terms, const Bsr<T, I>& a, int64_t block_row,
-                                     const AnyBlock& block, int64_t start, T alpha, const auto& x,
+                                     const Steps& block, int64_t start, T alpha, const auto& x,
                                      const auto& y) {
   const Conjugation<T> gathered(terms.gathered_conjugate), scattered(terms.scattered_conjugate);
   const int64_t first = block_row * a.size + start;
@@ -217,17 +197,76 @@ void gather(const BlockTerms& terms, const Bsr<T, I> a, const Range& all_rows, T
         const Block<const T, width, kByRows> x(b, column);
         const Block<T, width, kByRows> y(c, column);
         for (int64_t row = rows.start; row < rows.end(); ++row) {
-          const auto run = [&](const auto& block, auto count, int64_t start) DOD_INLINED {
+          for_runs(a, [&](const Steps& block, auto count, int64_t start) DOD_INLINED {
             gather_rows<count, width>(terms, a, row, block, start, alpha, x, beta, y);
-          };
-          if constexpr (width == 1 && !kByRows) {
-            for_fixed_runs(a, run);
-          } else {
-            for_runs(a, run);
-          }
+          });
           if (has_more) add_diagonal<width>(terms, true, false, a, row, alpha, x, y);
         }
       });
+}
+
+// The same for a single vector and small blocks. A register takes a column of a block, or a row,
+// and what lies behind it, which counts for nothing in the end.
+template <int kSize, bool kByRows, class T, class I>
+DOD_INLINED inline void gather_vector(const BlockTerms& terms, const Bsr<T, I> a,
+                                      const Range& block_rows, T alpha, const Dense<const T>& b,
+                                      T beta, const Dense<T>& c) {
+  constexpr int kWidth = std::bit_ceil(unsigned(kSize)), kElements = kSize * kSize;
+  const bool has_more = terms.cuts || terms.unit_diagonal > 0;
+  const bool conjugates = terms.gathered_conjugate;
+  const Conjugation<T> conjugated(conjugates);
+  const Block<const T, 1, false> x(b, 0);
+  const Block<T, 1, false> y(c, 0);
+  T last_block[kElements + kWidth], last_of_x[kWidth];  // behind them there may be no more memory
+  for (int64_t row = block_rows.start; row < block_rows.end(); ++row) {
+    const int64_t last_row = a.blocks.contiguous() ? a.blocks.rows - 1 : row;
+    const int64_t last = (a.blocks.end(last_row) - 1) * kElements;
+    Sum<T, kWidth> sums[kSize];
+    for_blocks(terms, a, row, [&](int64_t column, const T* values) DOD_INLINED {
+      if (values - a.blocks.val >= last) [[unlikely]] {
+        std::copy_n(values, kElements, last_block);
+        values = last_block;
+      }
+      const T* own = x.at + column;
+      if (kByRows && column + kWidth > b.rows) [[unlikely]] {
+        std::copy_n(own, kSize, last_of_x);
+        own = last_of_x;
+      }
+#pragma unroll
+      for (int i = 0; i < kSize; ++i) {
+        const Elements<T, kWidth> line = elements<kWidth>(values + i * kSize);
+        if constexpr (kByRows) {
+          sums[i].add(line, elements<kWidth>(own), Real<T>(1), conjugates);
+        } else {
+          sums[i].add(conjugated(own[i]), line);  // the total's conjugate is what is wanted
+        }
+      }
+    });
+    T totals[kWidth];
+    if constexpr (kByRows) {
+#pragma unroll
+      for (int i = 0; i < kSize; ++i) {
+        Elements<T, kWidth> total = sums[i].total();
+        for (int j = kSize * kParts<T>; j < total.kCount; ++j) total.lanes[j] = 0;
+        Real<T> parts[kParts<T>];
+        total.add_up(parts);
+        std::memcpy(&totals[i], parts, sizeof(T));
+      }
+    } else {
+      Elements<T, kWidth> total = sums[0].total();
+      for (int i = 1; i < kSize; ++i) total.lanes += sums[i].total().lanes;
+      put<kWidth>(total, totals);
+      for (T& element : totals) element = conjugated(element);
+    }
+#pragma unroll
+    for (int i = 0; i < kSize; ++i) {
+      T& out = y.at[row * kSize + i];
+      const T result = times(alpha, totals[i]);
+      // With beta 0 the old value takes no part: it may be NaN.
+      out = beta == T{} ? result : result + times(beta, out);
+    }
+    if (has_more) add_diagonal<1>(terms, true, false, a, row, alpha, x, y);
+  }
 }
 
 template <bool kGathers, bool kByRows, class T, class I>
@@ -239,7 +278,7 @@ void scatter(const BlockTerms& terms, const Bsr<T, I> a, const Range& all_rows, 
         const Block<const T, width, kByRows> x(b, column);
         const Block<T, width, kByRows> y(c, column);
         for (int64_t row = rows.start; row < rows.end(); ++row) {
-          for_runs(a, [&](const AnyBlock& block, auto count, int64_t start) DOD_INLINED {
+          for_runs(a, [&](const Steps& block, auto count, int64_t start) DOD_INLINED {
             scatter_rows<kGathers, count, width>(terms, a, row, block, start, alpha, x, y);
           });
           if (has_more) add_diagonal<width>(terms, kGathers, true, a, row, alpha, x, y);
@@ -251,6 +290,14 @@ template <class T, class I>
 void gather_variant(const Variant& variant, const Bsr<T, I>& a, const Range& block_rows, T alpha,
                     const Dense<const T>& b, T beta, const Dense<T>& c) {
   const BlockTerms terms(variant, a);
+  const auto run = [&](auto size) {
+    fixed(a.by_rows, [&](auto by_rows) {
+      run_on_processor([&](auto) DOD_INLINED {
+        gather_vector<size, by_rows>(terms, a, block_rows, alpha, b, beta, c);
+      });
+    });
+  };
+  if (c.columns == 1 && !c.by_rows && with_size<8>(a.size, run)) return;
   fixed(c.by_rows, [&](auto by_rows) { gather<by_rows>(terms, a, block_rows, alpha, b, beta, c); });
 }
 
@@ -409,7 +456,7 @@ DOD_INLINED inline void solve_vector(const Variant& variant, const Bsr<T, I> a,
                                      const BlockFactors<T>& factors, const FactorRoom<T>& room,
                                      const Dense<T>& vector) {
   constexpr bool kLower = kForward != kTransposed;
-  const AnyBlock block(a);
+  const Steps block(a);
   const Conjugation<T> conjugated(variant.operation == 'c' || variant.operation == 's');
   const bool unit = variant.diagonal == 'u';
   T* const x = vector.at;

@@ -11,6 +11,7 @@
 #include <mutex>
 #include <set>
 
+#include "tests/kit/guarded.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/spblas/blocks.hpp"
 
@@ -82,7 +83,7 @@ struct Sizes {
   int64_t block;
   int columns;
 };
-constexpr Sizes kSizes[] = {{1, 3}, {2, 7}, {3, 1}, {3, 37}, {4, 1}, {7, 1}, {7, 6}};
+constexpr Sizes kSizes[] = {{1, 3}, {2, 7}, {3, 1}, {3, 37}, {4, 1}, {6, 1}, {7, 1}, {7, 6}};
 
 TYPED_TEST(BsrTest, MultipliesForAllLetters) {
   using T = typename TypeParam::T;
@@ -95,7 +96,7 @@ TYPED_TEST(BsrTest, MultipliesForAllLetters) {
       const bool is_square = std::string("SHA").find(letters.matdescra[0]) != std::string::npos;
       const auto& stored = is_square ? square : letters.matdescra[1] == 'L' ? wide : tall;
       const bool by_rows = letters.base() == 0;
-      const Blocks<T, I> a(stored, size, letters.base(), by_rows, columns % 2, size % 3);
+      const Blocks<T, I> a(stored, size, letters.base(), by_rows, size % 2, size % 3);
       const I m = a.rows, k = a.columns, lb = size, n = columns;
       const auto op = block_operand(stored, size, letters);
       const auto b = random_vector<T>(op.columns * n, 3), c = random_vector<T>(op.rows * n, 4);
@@ -116,8 +117,8 @@ TYPED_TEST(BsrTest, MultipliesForAllLetters) {
         if (n > 1) continue;
         auto y = c;
         Routines<T, I>::bsrmv(&letters.transa, &m, &k, &lb, &alpha, letters.matdescra.data(),
-                              a.val.data(), a.indx.data(), a.pntrb.data(), a.ends(), b.data(),
-                              &beta, y.data());
+                              guarded(a.val).data(), a.indx.data(), a.pntrb.data(), a.ends(),
+                              guarded(b).data(), &beta, y.data());
         ASSERT_LE(max_difference(y, expected), tolerance<T>(168))
             << letters.transa << letters.matdescra << " blocks of " << size;
       }
@@ -135,7 +136,7 @@ TYPED_TEST(BsrTest, SolvesForAllLetters) {
     for (const Letters& letters : all_letters()) {
       if (letters.matdescra[0] != 'T' && letters.matdescra[0] != 'D') continue;
       const bool by_rows = letters.base() == 0;
-      const Blocks<T, I> a(stored, size, letters.base(), by_rows, columns % 2, size % 3);
+      const Blocks<T, I> a(stored, size, letters.base(), by_rows, size % 2, size % 3);
       const I m = a.rows, lb = size, n = columns;
       const auto x = random_vector<T>(order * n, 3);
       const auto b = plain_product(block_operand(stored, size, letters), n, T(1), x, T(), x);
