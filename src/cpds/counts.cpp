@@ -2,6 +2,7 @@
 #include <dod/cpds.h>
 
 #include "core/roz/tree.hpp"
+#include "src/roz/errors.hpp"
 
 namespace dod::cpds {
 namespace {
@@ -42,7 +43,7 @@ int64_t count_entries(int64_t n, const I* ia, const I* ja, const I* perm, const 
       *total_nnz =                                                                               \
           dod::cpds::count_entries(*n, ia, ja, perm, invp, parent, row_counts, col_counts);      \
     } catch (const std::bad_alloc&) {                                                            \
-      *error = -2;                                                                               \
+      *error = dod::roz::kNoMemory;                                                              \
     }                                                                                            \
   }                                                                                              \
   void dod_roz_##p##lnnt_czazive_slave(const I*, const int32_t*) {}

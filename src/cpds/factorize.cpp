@@ -121,8 +121,7 @@ class Factorizer {
     task.least_pivot = least_pivot;
     task.progress = &progress;
     task.matrix_diagonal = diagonal_;
-    const Range schur{plan_.supernodes, plan_.own.nsuper - plan_.supernodes};
-    if (schur.length > 0) task.schur = schur.start;
+    task.eliminated = {0, plan_.supernodes};
     roz::Pivots* const outcomes = reinterpret_cast<roz::Pivots*>(room_.outcomes.get());
     std::fill_n(outcomes, plan_.own.nsuper, roz::Pivots());
     task.outcomes = outcomes;
@@ -135,6 +134,7 @@ class Factorizer {
       return roz::kNotDefinite;
     }
     if (result.error != 0) return int32_t(result.error);
+    const Range schur = task.schur();
     if (!task.store || schur.length == 0) return roz::kDone;
     const roz::StoredFactor<T, I> stored(subtrees_, *task.store);
     borders = stored.in(room_.borders.get(), schur, roz::PanelPart::kAll);

@@ -26,9 +26,10 @@ bool kind_of(int64_t unsym, int64_t fact_type, int64_t fct_mode, int64_t fct_sig
   return hermitian || kind.lu() || indefinite;
 }
 
-// The Schur complement of the last columns: where it begins.
+// The Schur complement of the last columns: where it begins. Without one, that is behind all
+// supernodes.
 struct Trailing {
-  int64_t supernode = -1, first = 0, order = 0;
+  int64_t supernode, first = 0, order = 0;
 
   template <class T, class I>
   bool find(const Supernodes<T, I>& f, const I* snode, int64_t columns) {
@@ -92,43 +93,39 @@ I factorize_blocks(DOD_ROZ_FACTORIZE_PARAMETERS(I, T, Real<T>), const int64_t* x
     task.schedule = {runs.data(), nullptr, int64_t(runs.size())};
   }
   task.least_pivot = *pivot_eps;
-  task.prints_progress = *msglvl != 0;
-  task.total = *work_total;
   task.done = done;
   if (*diag_flag == 1) {
     task.matrix_diagonal = adiag;
     task.pivots = fdiag;
   }
   const bool has_schur = *schur_mode != 0 && *schur_mode != -1;
-  Trailing trailing;
+  Trailing trailing{*nsuper};
   if (!kind_of<T>(*unsym, *fact_type, *fct_mode, *fct_sign, task.kind) ||
       (has_schur && !trailing.find(task.factor, snode, *nschur))) {
     return *error = -1;
   }
-  task.schur = trailing.supernode;
+  task.eliminated = {0, trailing.supernode};
 
-  const auto run = [&] {
-    const FactorizationResult result = factorize(task);
+  const auto add = [&](const FactorizationResult& result) {
     *count_a += I(result.pivots.replaced);
     *count_b += I(result.pivots.positive);
     *count_c += I(result.pivots.negative);
     // Of what isn't a number, nothing can be made.
-    const bool failed = result.error == 0 && std::isinf(result.pivots.largest);
+    const bool failed = result.error == kDone && std::isinf(result.pivots.largest);
     return failed ? -1 : result.error;
   };
-  int64_t failure = run();
-  if (failure == 0 && has_schur) {
+  int64_t failure = add(factorize_and_report(task, *msglvl != 0, *work_total));
+  if (failure == kDone && has_schur) {
     std::fill_n(schur, trailing.order * trailing.order, T(0));
     for (int64_t s = trailing.supernode; s < *nsuper; ++s) {
       copy_schur(task.kind, task.factor, s, trailing.first, trailing.order, schur);
     }
-    task.trailing = true;
-    if (*schur_mode == 2) failure = run();
+    if (*schur_mode == 2) failure = add(factorize(task.rest()));
   }
   if (failure > 0) failure = column_in_matrix(task.factor, perm, failure);
   return *error = I(failure);
 } catch (const std::bad_alloc&) {
-  return *error = -2;
+  return *error = kNoMemory;
 }
 
 }  // namespace

@@ -59,8 +59,8 @@ double multiplications_of(const FactorizationTask<T, I>& task, int64_t s,
 }  // namespace
 
 template <class T, class I>
-FactorizationResult factorize_changes(FactorizationTask<T, I>& task, Array<char>& changed,
-                                      Outcome& outcome) try {
+FactorizationResult factorize_changes(const FactorizationTask<T, I>& task, bool prints,
+                                      Array<char>& changed, Outcome& outcome) try {
   const Supernodes<T, I>& f = task.factor;
   if (changed.empty() || outcome.factorization != task.kind.factorization) {
     changed.assign(f.nsuper, 1);
@@ -84,17 +84,16 @@ FactorizationResult factorize_changes(FactorizationTask<T, I>& task, Array<char>
   outcome.factorization = task.kind.factorization;
   outcome.least_pivot = least;
 
-  task.wanted = changed.data();
-  task.outcomes = outcome.pivots.data();
-  FactorizationResult result = factorize(task);
-  task.wanted = nullptr;
-  task.outcomes = nullptr;
+  FactorizationTask<T, I> changes = task;
+  changes.wanted = changed.data();
+  changes.outcomes = outcome.pivots.data();
+  FactorizationResult result = factorize_and_report(changes, prints);
   changed.assign(f.nsuper, 0);
   result.pivots = {};
   for (const Pivots& pivots : outcome.pivots) result.pivots += pivots;
   return result;
 } catch (const std::bad_alloc&) {
-  return {-2, {}};
+  return {kNoMemory, {}};
 }
 
 #define INSTANTIATE(p, I)                                                                   \
@@ -103,11 +102,11 @@ FactorizationResult factorize_changes(FactorizationTask<T, I>& task, Array<char>
 DOD_ROZ_FOR_EACH_WIDTH(INSTANTIATE)
 #undef INSTANTIATE
 
-#define INSTANTIATE(p, T)                                                                      \
-  template FactorizationResult factorize_changes(FactorizationTask<T, int32_t>&, Array<char>&, \
-                                                 Outcome&);                                    \
-  template FactorizationResult factorize_changes(FactorizationTask<T, int64_t>&, Array<char>&, \
-                                                 Outcome&);
+#define INSTANTIATE(p, T)                                                                    \
+  template FactorizationResult factorize_changes(const FactorizationTask<T, int32_t>&, bool, \
+                                                 Array<char>&, Outcome&);                    \
+  template FactorizationResult factorize_changes(const FactorizationTask<T, int64_t>&, bool, \
+                                                 Array<char>&, Outcome&);
 DOD_FOR_EACH_TYPE(INSTANTIATE)
 
 }  // namespace dod::roz

@@ -15,9 +15,9 @@ Array<char> find_changes(const Layout<I>& layout, Pattern<I> pattern, const char
 
 // Factorizes the supernodes that are marked, those that another least pivot than before changes,
 // and all that depend on them. Without marks it does them all. Afterwards none is marked. The
-// pivots that it returns are those of the whole factor.
+// pivots that it returns are those of the whole factor. `prints` shows the user how far it is.
 template <class T, class I>
-FactorizationResult factorize_changes(FactorizationTask<T, I>& task, Array<char>& changed,
-                                      Outcome& outcome);
+FactorizationResult factorize_changes(const FactorizationTask<T, I>& task, bool prints,
+                                      Array<char>& changed, Outcome& outcome);
 
 }  // namespace dod::roz

@@ -20,10 +20,8 @@ bool makes_schur(const Context<I>& c) {
 }
 
 template <class T, class I, class Work>
-int64_t each_schur_panel(const Context<I>& c, const FactorizationTask<T, I>& task,
-                         const Work& work) {
-  const Range schur{task.schur, c.nsuper - task.schur};
-  return with_panels(task, schur, [&](const Supernodes<T, I>& f, Range some) {
+int64_t each_schur_panel(const FactorizationTask<T, I>& task, const Work& work) {
+  return with_panels(task, task.schur(), [&](const Supernodes<T, I>& f, Range some) {
     for (int64_t s = some.start; s < some.end(); ++s) work(f, s);
   });
 }
@@ -37,13 +35,13 @@ int64_t give_schur(const Context<I>& c, const FactorizationTask<T, I>& task) {
     if (!c.x) return 0;
     T* const x = static_cast<T*>(c.x);
     std::fill_n(x, order * order, T(0));
-    return each_schur_panel(c, task, [&](const Supernodes<T, I>& f, int64_t s) {
+    return each_schur_panel(task, [&](const Supernodes<T, I>& f, int64_t s) {
       copy_schur(task.kind, f, s, first, order, x);
     });
   }
   const auto each = [&](auto&& entry) {
     return each_schur_panel(
-        c, task, [&](const Supernodes<T, I>& f, int64_t s) { each_value(task.kind, f, s, entry); });
+        task, [&](const Supernodes<T, I>& f, int64_t s) { each_value(task.kind, f, s, entry); });
   };
   I* const start = c.schur_row_ptr;
   std::fill_n(start, order + 1, I(0));
@@ -63,13 +61,12 @@ int64_t give_schur(const Context<I>& c, const FactorizationTask<T, I>& task) {
 // Calls change(factor, supernode) for those of the Schur complement, and stores them if they lie in
 // a file. Returns an error as factorize does.
 template <class T, class I, class Change>
-int64_t change_schur(const Context<I>& c, const FactorizationTask<T, I>& task, bool factored,
-                     const Change& change) {
-  if (!task.store) return each_schur_panel(c, task, change);
+int64_t change_schur(const FactorizationTask<T, I>& task, bool factored, const Change& change) {
+  if (!task.store) return each_schur_panel(task, change);
   const StoredFactor<T, I> stored(task.factor, *task.store);
   Array<T> copy(stored.largest_copy());
   bool written = true;
-  const int64_t error = each_schur_panel(c, task, [&](const Supernodes<T, I>& f, int64_t s) {
+  const int64_t error = each_schur_panel(task, [&](const Supernodes<T, I>& f, int64_t s) {
     change(f, s);
     const Panel<T, I> panel = f.panel(s);
     if (factored && task.kind.has_d()) stored.keep_pivots(s, panel);
@@ -94,7 +91,7 @@ void each_schur_block(const Supernodes<T, I>& f, int64_t s, int64_t first, const
 
 // Factorizes the Schur complement, whose own values say what a small pivot is.
 template <class T, class I>
-FactorizationResult factorize_schur(const Context<I>& c, FactorizationTask<T, I>& task) {
+FactorizationResult factorize_schur(const Context<I>& c, const FactorizationTask<T, I>& task) {
   const Solver<I>& solver = solver_of<I>(c);
   const int64_t first = c.n - c.n_trailing;
   SchurUnits units;
@@ -104,22 +101,22 @@ FactorizationResult factorize_schur(const Context<I>& c, FactorizationTask<T, I>
   }
   const bool moves = units.differ();
   if (moves) {
-    const int64_t error = change_schur(c, task, false, [&](const Supernodes<T, I>& f, int64_t s) {
+    const int64_t error = change_schur(task, false, [&](const Supernodes<T, I>& f, int64_t s) {
       each_schur_block(f, s, first, [&](const auto& block) { units.enter(block); });
     });
     if (error != kDone) return {error, {}};
   }
   Real<T> largest = 0;
-  const int64_t error = each_schur_panel(c, task, [&](const Supernodes<T, I>& f, int64_t s) {
+  const int64_t error = each_schur_panel(task, [&](const Supernodes<T, I>& f, int64_t s) {
     each_value(task.kind, f, s,
                [&](int64_t, int64_t, T value) { largest = std::max(largest, std::abs(value)); });
   });
   if (error != kDone) return {error, {}};
-  task.least_pivot = Limits<Real<T>>::least_pivot(largest);
-  task.trailing = true;
-  FactorizationResult result = factorize(task);
+  FactorizationTask<T, I> rest = task.rest();
+  rest.least_pivot = Limits<Real<T>>::least_pivot(largest);
+  FactorizationResult result = factorize(rest);
   if (result.error != kDone || !moves) return result;
-  result.error = change_schur(c, task, true, [&](const Supernodes<T, I>& f, int64_t s) {
+  result.error = change_schur(task, true, [&](const Supernodes<T, I>& f, int64_t s) {
     const Panel<T, I> panel = f.panel(s);
     units.interchange(task.kind, {panel.first - first, panel.l.columns}, panel.ipiv);
     each_schur_block(f, s, first, [&](const auto& block) { units.leave(block); });
@@ -130,7 +127,7 @@ FactorizationResult factorize_schur(const Context<I>& c, FactorizationTask<T, I>
 // Gives the marked rows' Schur complement to the caller and factorizes it, if he wants that, too.
 // `pivots` are those of the other rows. Returns an error as factorize does.
 template <class T, class I>
-int64_t finish_schur(Context<I>& c, FactorizationTask<T, I>& task, Pivots& pivots) {
+int64_t finish_schur(Context<I>& c, const FactorizationTask<T, I>& task, Pivots& pivots) {
   if (pivots.replaced > 0) return kNotSolved;  // nothing would correct it
   if (const int64_t error = give_schur<T, I>(c, task)) return error;
   if (c.vazav[kSchur] != 2) return kDone;
@@ -223,7 +220,7 @@ void take_layout(const Context<I>& c, FactorizationTask<T, I>& task) {
   task.entries = layout.entries.entries(static_cast<const T*>(c.a_values));
   task.schedule = layout.structure.schedule();
   task.store = factor_of<I>(c).store.get();
-  if (makes_schur<I>(c)) task.schur = c.sn_of_col[c.n - c.n_trailing] - 1;
+  task.eliminated = {0, makes_schur<I>(c) ? c.sn_of_col[c.n - c.n_trailing] - 1 : c.nsuper};
 }
 
 template <class T, class I>
@@ -232,7 +229,6 @@ int32_t run_factorization(Context<I>& c) {
   take_layout(c, task);
   task.kind = solver_of<I>(c).kind(c.vazav[kPivoting]);
   task.threads = int(c.nthreads);
-  task.prints_progress = c.msglvl != 0 && c.rank == 0;
   const Real<T> largest = Real<T>(factor_of<I>(c).largest);
   task.least_pivot = Limits<Real<T>>::least_pivot(largest);
 
@@ -247,7 +243,8 @@ int32_t run_factorization(Context<I>& c) {
   c.schur_only = 0;
   Factor<I>& factor = factor_of<I>(c);
   Array<char> marks = std::exchange(factor.marks, {});
-  FactorizationResult result = factorize_changes(task, marks, factor.outcome);
+  const bool prints = c.msglvl != 0 && c.rank == 0;
+  FactorizationResult result = factorize_changes(task, prints, marks, factor.outcome);
   // Rows whose blocks are inverted keep their places.
   const bool postpones = task.kind.factorization != Factorization::kCholesky && !inverts;
   PostponedFactor<I> postponed;
@@ -263,14 +260,14 @@ int32_t run_factorization(Context<I>& c) {
     // Where pivots vanish, others are nearly rounding errors. Larger substitutes are errors of a
     // kind that refinement takes away.
     task.least_pivot = std::sqrt(Limits<Real<T>>::kEpsilon) * largest;
-    result = factorize_changes(task, marks, factor.outcome);
+    result = factorize_changes(task, prints, marks, factor.outcome);
   }
   Pivots pivots = result.pivots;
   if (result.error == 0 && makes_schur<I>(c)) result.error = finish_schur(c, task, pivots);
   factor.trust = trust_in(pivots, task.kind, largest);
   if (inverts && result.error == 0) {
-    const bool all = task.schur < 0 || task.trailing;
-    result.error = invert_diagonal_blocks<T, I>(c, task, all ? c.nsuper : task.schur);
+    const int64_t end = c.vazav[kSchur] == 2 ? int64_t(c.nsuper) : task.eliminated.end();
+    result.error = invert_diagonal_blocks<T, I>(c, task, end);
   }
   const bool indefinite = result.error > 0;
   factor.outcome.spoiled_at = indefinite ? result.error : 0;

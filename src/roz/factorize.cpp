@@ -75,19 +75,19 @@ int64_t finish_supernode(const FactorizationTask<T, I>& task, const Supernodes<T
                          int64_t first, int64_t s, I* done, const Workspace<T, I>& work,
                          Pivots& pivots) {
   const Panel<T, I> panel = f.panel(s);
-  if (task.entries.ia && !task.trailing && !task.store) {
+  if (task.entries.ia && !task.store) {
     assemble(task.kind, f, task.entries, s, task.matrix_diagonal);
   }
   if (task.updates.nupd[s] != 0) {
     const PanelUpdater<T, I> updater(task.kind, f, s, work);
     for (int64_t u = task.updates.xupd[s]; u < task.updates.xupd[s + 1]; ++u) {
       const int64_t source = task.updates.updsn[u] - 1;
-      if (source < first || !task.changes(source, s)) continue;
+      if (source < first || !task.eliminates(source)) continue;
       spin_until([&] { return flag(done, source).load(std::memory_order_acquire) != 0; });
       updater.update(source, task.updates.updlen[u], Source<T, I>::of(f.panel(source)));
     }
   }
-  if (!task.factors(s)) return 0;
+  if (!task.eliminates(s)) return kDone;
 
   const int64_t info = factor_panel(task.kind, panel, task.least_pivot, work.scratch, pivots);
   if (task.kind.factorization == Factorization::kCholesky && task.matrix_diagonal && info == 0) {
@@ -114,20 +114,12 @@ FactorizationResult factorize(const FactorizationTask<T, I>& task) {
   FirstError error;
   std::optional<Windows<T, I>> windows;
   if (task.store) windows.emplace(task, error);
-  if (!workspaces || !done || (windows && !*windows) || !dod_blas_provide_memory()) return {-2, {}};
-  const int64_t begin = task.trailing ? task.schur : 0;
+  if (!workspaces || !done || (windows && !*windows) || !dod_blas_provide_memory()) {
+    return {kNoMemory, {}};
+  }
+  const int64_t begin = task.eliminated.start;
   for (int64_t s = begin; s < f.nsuper; ++s) done[s] = task.wants(s) ? 0 : 1;
 
-  const auto work_of = [&](int64_t s) {
-    return task.wants(s) ? f.columns(s).length * f.row_count(s) : 0;
-  };
-  int64_t total = task.total;
-  for (int64_t s = 0; s < f.nsuper && task.total == 0; ++s) total += work_of(s);
-  std::optional<Progress> own_progress;
-  Progress* progress = task.progress;
-  if (!progress && !task.trailing) {
-    progress = &own_progress.emplace(total, task.prints_progress, "Zazive: factorization phase");
-  }
   Pivots all;
   int32_t adding = 0;
 
@@ -137,16 +129,16 @@ FactorizationResult factorize(const FactorizationTask<T, I>& task) {
     const auto finish = [&](const Supernodes<T, I>& inside, int64_t first, Range run) {
       for (int64_t s = run.start; s < run.end(); ++s) {
         if (!task.wants(s)) continue;
-        if (error.get() == 0) {
+        if (error.get() == kDone) {
           Pivots pivots;
           error.set(finish_supernode(task, inside, first, s, done, work, pivots));
           if (task.outcomes) task.outcomes[s] = pivots;
           own += pivots;
-          if (progress) progress->advance(work_of(s));
-          if (progress && me.index == 0 && !progress->report()) error.set(-13);
+          if (task.progress) task.progress->advance(task.work_of(s));
+          if (task.progress && me.index == 0 && !task.progress->report()) error.set(kStopped);
         }
         // Also after an error, so that nobody waits for ever.
-        if (error.get() != 0 || task.factors(s)) {
+        if (error.get() != kDone || task.eliminates(s)) {
           flag(done, s).store(1, std::memory_order_release);
         }
       }
@@ -161,7 +153,6 @@ FactorizationResult factorize(const FactorizationTask<T, I>& task) {
     const LockGuard guard(adding);
     all += own;
   });
-  if (own_progress && !own_progress->finish(error.get() == 0)) error.set(-13);
   return {error.get(), all};
 }
 

@@ -7,6 +7,7 @@
 #include <cstdlib>
 
 #include "core/service/spin.hpp"
+#include "src/roz/errors.hpp"
 
 namespace dod::roz {
 namespace {
@@ -69,12 +70,12 @@ int64_t PanelStore::provide(const Structure<I>& f, Kind kind, int64_t size) try 
     pivots_bytes_ = 0;
     pivots_ = nullptr;
     pivots_ = allocate<char>(2 * f.n * size);
-    if (!pivots_) return -2;
+    if (!pivots_) return kNoMemory;
     pivots_bytes_ = 2 * f.n * size;
   }
-  return file_.reserve(end) ? 0 : -11;
+  return file_.reserve(end) ? kDone : kNotStored;
 } catch (const std::bad_alloc&) {
-  return -2;
+  return kNoMemory;
 }
 
 #define INSTANTIATE(p, I) template int64_t PanelStore::provide(const Structure<I>&, Kind, int64_t);

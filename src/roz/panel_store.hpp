@@ -63,8 +63,8 @@ static_assert(offsetof(FileRecord, phase) == 34 * sizeof(int64_t) &&
 
 class PanelStore {
  public:
-  // Makes room for a factor whose elements have `size` bytes. Returns 0, -2 when memory is short,
-  // or -11 when the disk is.
+  // Makes room for a factor whose elements have `size` bytes. Returns an error if memory or the
+  // disk is short.
   template <class I>
   int64_t provide(const Structure<I>& f, Kind kind, int64_t size);
 

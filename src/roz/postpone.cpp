@@ -32,7 +32,7 @@ Array<char> find_repeated(const FactorizationTask<T, I>& task, const Array<Pivot
   for (int64_t s = 0; s < f.nsuper; ++s) {
     const bool small = should_wait(outcomes[s].smallest, double(largest));
     repeated[s] |= small;
-    can_wait |= small && (task.schur >= 0 || !is_root(s));
+    can_wait |= small && (task.schur().length > 0 || !is_root(s));
     if (is_root(s)) continue;
     if (repeated[s]) repeated[supernode_of[f.rows(s)[f.columns(s).length] - 1] - 1] = 1;
   }
@@ -164,7 +164,7 @@ class Repetition {
     e.l = panel.l;
     e.u = panel.u;
     take_own_rows(s);
-    task_.factors(s) ? take_all(e, panel.ipiv) : take_all(e);
+    task_.eliminates(s) ? take_all(e, panel.ipiv) : take_all(e);
     values_.keep(kind_, s, e);
   }
 
@@ -180,7 +180,7 @@ class Repetition {
     const Range updates{task_.updates.xupd[s], task_.updates.nupd[s]};
     for (int64_t i = updates.start; i < updates.end(); ++i) {
       const int64_t source = task_.updates.updsn[i] - 1, count = task_.updates.updlen[i];
-      if (!task_.changes(source, s)) continue;
+      if (!task_.eliminates(source)) continue;
       spin_until([&] { return flag(source).load(std::memory_order_acquire) != 0; });
       report_failure();  // the source's, too
       const Supernode& from = supernodes_[source];
@@ -193,9 +193,9 @@ class Repetition {
     Supernode& e = supernodes_[s];
     e.l = panel.l;
     e.u = panel.u;
-    if (task_.factors(s)) {
+    if (task_.eliminates(s)) {
       const I *const rows = f_.rows(s), *const end = rows + f_.row_count(s);
-      if (task_.schur >= 0) e.schur = end - std::lower_bound(rows, end, f_.xsuper[task_.schur]);
+      e.schur = end - std::lower_bound(rows, end, f_.xsuper[task_.schur().start]);
       take_postponed(updates, e, work);
       eliminate(e, outcomes_[s], work);
     } else {

@@ -76,7 +76,7 @@ class Windows {
           if (b + 1 < batch_count_) continue;
           finish(f, window.start, run.supernodes);
           // After an error some may have no pivots.
-          if (error_.get() == 0) write(f, run.supernodes);
+          if (error_.get() == kDone) write(f, run.supernodes);
         }
         start += run_count_;
         // By now all threads have left the last batch, so that there is room for the next one.
@@ -116,7 +116,7 @@ class Windows {
   }
   template <class Access>
   void attempt(const Access& access) {
-    if (error_.get() == 0 && !access()) error_.set(kNotStored);
+    if (error_.get() == kDone && !access()) error_.set(kNotStored);
   }
 
   bool wants_any(Range some) const {
@@ -139,7 +139,7 @@ class Windows {
       if (!task_.wants(s)) continue;
       for (int64_t u = task_.updates.xupd[s]; u < task_.updates.xupd[s + 1]; ++u) {
         const int64_t source = task_.updates.updsn[u] - 1;
-        if (source >= window.start || !task_.changes(source, s)) continue;
+        if (source >= window.start || !task_.eliminates(source)) continue;
         needs_[source].rows = std::max<int64_t>(needs_[source].rows, task_.updates.updlen[u]);
       }
     }
@@ -197,7 +197,7 @@ class Windows {
     await(batches_[b].unread, 0);
     await(run.batches, b);
     for (int64_t s = run.supernodes.start; s < run.supernodes.end(); ++s) {
-      if (error_.get() == 0) update(f, s, b, work);
+      if (error_.get() == kDone) update(f, s, b, work);
     }
     add(run.batches, 1);
     add(batches_[b].users, -1);
@@ -215,7 +215,7 @@ class Windows {
     const PanelUpdater<T, I> updater(task_.kind, f, s, work);
     for (; next < end && *next <= last; ++next) {
       const int64_t source = *next - 1;
-      if (!task_.changes(source, s)) continue;
+      if (!task_.eliminates(source)) continue;
       updater.update(source, all.updlen[next - all.updsn],
                      {l_of(source).in(memory_of_l(source)), u_of(source).in(memory_of_u(source)),
                       stored_.pivots(source), f.panel(source).ipiv});
@@ -226,7 +226,7 @@ class Windows {
 
   // Fills a panel with the matrix's values, or with what an earlier call has left.
   bool begin_panel(const Supernodes<T, I>& f, int64_t s) const {
-    if (task_.trailing || !task_.wants(s)) return stored_.read(s, f.panel(s));
+    if (!task_.entries.ia || !task_.wants(s)) return stored_.read(s, f.panel(s));
     assemble(task_.kind, f, task_.entries, s, task_.matrix_diagonal);
     return true;
   }
@@ -241,7 +241,7 @@ class Windows {
     }
     while (const std::optional<Range> next = next_to_write()) {
       for (int64_t s = next->start; s < next->end(); ++s) {
-        if (task_.kind.has_d() && task_.factors(s)) stored_.keep_pivots(s, f.panel(s));
+        if (task_.kind.has_d() && task_.eliminates(s)) stored_.keep_pivots(s, f.panel(s));
       }
       attempt([&] { return stored_.write(f, *next, copy_.get()); });
     }
