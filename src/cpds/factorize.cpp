@@ -438,10 +438,8 @@ int32_t factorize(Solver<I>& solver) {
   if (goes_on && factor.schur) {
     error = finish_schur(solver, factor, factorizer, pivots);
   } else if (goes_on && pivots.replaced > 0) {
-    // Where pivots vanish, others are nearly rounding errors. Larger substitutes are errors of a
-    // kind that refinement takes away.
     report = {};
-    error = factorizer.run(std::sqrt(Limits::kEpsilon) * largest, false, report);
+    error = factorizer.run(Limits::substitute_pivot(largest), false, report);
     pivots = report.pivots;
   }
   c.bytes_now -= released;

@@ -257,9 +257,7 @@ int32_t run_factorization(Context<I>& c) {
     take_factor<T, I>(c, postponed);
     take_layout(c, task);
   } else if (result.error == 0 && result.pivots.replaced > 0 && !makes_schur<I>(c)) {
-    // Where pivots vanish, others are nearly rounding errors. Larger substitutes are errors of a
-    // kind that refinement takes away.
-    task.least_pivot = std::sqrt(Limits<Real<T>>::kEpsilon) * largest;
+    task.least_pivot = Limits<Real<T>>::substitute_pivot(largest);
     result = factorize_changes(task, prints, marks, factor.outcome);
   }
   Pivots pivots = result.pivots;

@@ -49,7 +49,7 @@ class Repetition {
         // What postponed rows meet may need blocks of 2.
         kind_(task.kind.has_d() ? Kind{Factorization::kBunchKaufman, task.kind.hermitian}
                                 : task.kind),
-        least_(std::pow(double(std::numeric_limits<Real<T>>::epsilon()), 0.375) * largest),
+        least_(Limits<Real<T>>::least_sure_pivot(largest)),
         repeated_(repeated),
         grows_(grows),
         values_(task, repeated),
@@ -264,7 +264,6 @@ class Repetition {
   // Eliminates only as many columns as let U grow little. Where the pivots are small numbers of
   // ones and zeros, each of them can double what stands in another column.
   bool eliminate_slowly(Supernode& e, Pivots& pivots) const {
-    constexpr Real<T> kGrowth = 500;
     const bool is_root = e.is_root();
     const int64_t n = e.l.columns;
     const Array<T> l(e.l.data, e.l.at(0, n)), u(e.u.data, e.u.at(0, n));
@@ -281,7 +280,7 @@ class Repetition {
       if (!is_root) find_least_pivots(e, least_);
       eliminate_largest(e, most);
       finish_elimination(kind_, e);
-      if (is_root ? e.count == n : most <= 1 || size() <= kGrowth * before) break;
+      if (is_root ? e.count == n : most <= 1 || size() <= Limits<Real<T>>::kGrowth * before) break;
       std::copy(l.begin(), l.end(), e.l.data);
       std::copy(u.begin(), u.end(), e.u.data);
       e.columns = columns;

@@ -5,6 +5,7 @@
 #include "core/roz/layout.hpp"
 #include "core/service/buffer.hpp"
 #include "src/roz/factorize.hpp"
+#include "src/roz/quality.hpp"
 
 namespace dod::roz {
 
@@ -22,15 +23,12 @@ struct PostponedFactor {
 // from the largest value of the matrix.
 template <class R>
 bool have_spoiled(const Pivots& pivots, R largest) {
-  // In good factors values grow 300 times at most. Of an interior-point method's last steps, whose
-  // condition is 1e10, growth by less than 5e4 has spoiled one in twenty.
-  constexpr double kGrowth = 500;
-  return pivots.replaced > 0 || pivots.largest > kGrowth * double(largest);
+  return pivots.replaced > 0 || pivots.largest > Limits<R>::kGrowth * double(largest);
 }
 // Whether they have grown so far that hardly a digit is left.
 template <class R>
 bool have_lost_digits(const Pivots& pivots, R largest) {
-  return std::sqrt(std::numeric_limits<R>::epsilon()) * pivots.largest > double(largest);
+  return Limits<R>::half_the_digits() * pivots.largest > double(largest);
 }
 // Whether such a factor should have left a pivot for later.
 inline bool should_wait(double pivot, double largest) { return pivot < 0.01 * largest; }

@@ -36,6 +36,20 @@ struct Limits {
   // A solution in two numbers explains its right-hand side to epsilon squared. A singular matrix
   // never gets beyond epsilon.
   static R beyond_rounding() { return std::pow(kEpsilon, R(4) / 3); }
+
+  // In good factors values grow 300 times at most. Of an interior-point method's last steps, whose
+  // condition is 1e10, growth by less than 5e4 has spoiled one in twenty.
+  static constexpr R kGrowth = 500;
+  // Growth by one over this leaves hardly a digit.
+  static R half_the_digits() { return std::sqrt(kEpsilon); }
+  // Where pivots vanish, others are nearly rounding errors. Larger substitutes, such as this, are
+  // errors of a kind that refinement takes away.
+  static R substitute_pivot(R largest) { return half_the_digits() * largest; }
+  // Where a row can wait for better pivots, it does for those that may be rounding errors of values
+  // that have grown.
+  static double least_sure_pivot(double largest) {
+    return std::pow(double(kEpsilon), 0.375) * largest;
+  }
 };
 
 // ---- Factors

@@ -13,6 +13,7 @@
 
 #include "core/blas/openblas.hpp"
 #include "core/service/buffer.hpp"
+#include "src/roz/errors.hpp"
 #include "src/service/team.hpp"
 
 namespace dod::roz {
@@ -453,7 +454,7 @@ template <class T, class I>
 int64_t solve(const SolveTask<T, I>& task) try {
   const Matrix<T>& x = task.x;
   if (x.empty()) return 0;
-  if (!dod_blas_provide_memory()) return -2;
+  if (!dod_blas_provide_memory()) return kNoMemory;
   std::optional<Division> own;
   const Division& division =
       task.division ? *task.division : own.emplace(task.factor, task.threads);
@@ -494,9 +495,9 @@ int64_t solve(const SolveTask<T, I>& task) try {
       me.meet();  // the next ones may lie where another thread still has a part of these
     }
   });
-  return pool && pool->failed() ? -11 : 0;
+  return pool && pool->failed() ? kNotStored : kDone;
 } catch (const std::bad_alloc&) {
-  return -2;
+  return kNoMemory;
 }
 
 #define INSTANTIATE(p, T)                                    \
