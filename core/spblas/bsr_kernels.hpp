@@ -290,14 +290,20 @@ template <class T, class I>
 void gather_variant(const Variant& variant, const Bsr<T, I>& a, const Range& block_rows, T alpha,
                     const Dense<const T>& b, T beta, const Dense<T>& c) {
   const BlockTerms terms(variant, a);
+  bool done = false;
   const auto run = [&](auto size) {
     fixed(a.by_rows, [&](auto by_rows) {
-      run_on_processor([&](auto) DOD_INLINED {
-        gather_vector<size, by_rows>(terms, a, block_rows, alpha, b, beta, c);
+      run_on_processor([&](auto bytes) DOD_INLINED {
+        // Wider lines than two registers would leave none for the sums.
+        if constexpr (std::bit_ceil(unsigned(size)) * sizeof(T) <= 2 * bytes) {
+          gather_vector<size, by_rows>(terms, a, block_rows, alpha, b, beta, c);
+          done = true;
+        }
       });
     });
   };
-  if (c.columns == 1 && !c.by_rows && with_size<8>(a.size, run)) return;
+  if (c.columns == 1 && !c.by_rows) with_size<8>(a.size, run);
+  if (done) return;
   fixed(c.by_rows, [&](auto by_rows) { gather<by_rows>(terms, a, block_rows, alpha, b, beta, c); });
 }
 
