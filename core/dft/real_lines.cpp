@@ -126,14 +126,17 @@ class RealPlan : public Plan {
  public:
   using T = std::complex<R>;
 
-  explicit RealPlan(int64_t n) : n_(n), complex_(plan_lines<R>(n % 2 ? n : n / 2)) {
+  explicit RealPlan(int64_t n) : RealPlan(n, plan_lines<R>(n % 2 ? n : n / 2)) {}
+  // Without a plan of complex lines it only parts and joins halves.
+  RealPlan(int64_t n, PlanPointer complex) : n_(n), complex_(std::move(complex)) {
     if (n % 2) return;
     const int64_t roots = std::min(n / 4 + 1, kRoots);
     roots_ = allocate<T>(roots);
     if (!roots_) return;
     for (int64_t k = 0; k < roots; ++k) roots_[k] = T(root(k, n));
   }
-  bool complete() const { return complex_ && (n_ % 2 || roots_); }
+  bool has_roots() const { return n_ % 2 || roots_; }
+  bool complete() const { return complex_ && has_roots(); }
   int64_t elements() const { return n_ % 2 ? n_ : n_ / 2; }
 
   int32_t from_real(R scale, int64_t count, const Lines<const R>& from, const Lines<T>& to) const {
@@ -543,6 +546,12 @@ class WavePlan : public Plan {
   std::optional<RealPlan<R>> period_;
 };
 
+template <class R>
+const Plan* make_halves_plan(int64_t n) {
+  std::unique_ptr<RealPlan<R>> plan(new (std::nothrow) RealPlan<R>(n, nullptr));
+  return plan && plan->has_roots() ? plan.release() : nullptr;
+}
+
 template <class P, class... Arguments>
 const Plan* make_plan(Arguments... arguments) {
   std::unique_ptr<P> plan(new (std::nothrow) P(arguments...));
@@ -565,6 +574,9 @@ const Plan* make_plan(Arguments... arguments) {
                                      const Lines<const std::complex<R>>& from,                 \
                                      const Lines<R>& to) {                                     \
     return static_cast<const RealPlan<R>&>(plan).to_real(scale, count, from, to);              \
+  }                                                                                            \
+  const dod::Plan* dod::dod_dft_##p##_halves_plan(const int64_t& n) {                          \
+    return dod::make_halves_plan<R>(n);                                                        \
   }                                                                                            \
   void dod::dod_dft_##p##_part_halves(const Plan& plan, const Range& twins,                    \
                                       const std::complex<R>* from, std::complex<R>* to) {      \

@@ -30,6 +30,7 @@ enum Wave : int32_t {
 //   numbers as it stands. Makes its transform of that of these, for a range of k from 0 to n / 4
 //   together with n / 2 - k. It may work in place.
 // join_halves: the opposite, before a backward transform of n / 2 complex numbers.
+// halves_plan: for these two alone, which takes little memory; null when that is short.
 //
 // wave_plan: for points 0 to n.
 // waves: in place, on the points that the waves have, the first of which is lines.first. Backward,
@@ -44,6 +45,7 @@ enum Wave : int32_t {
   extern "C" DOD_EXPORT int32_t dod_dft_##p##_to_real(                                            \
       const Plan& plan, const R& scale, const int64_t& count,                                     \
       const Lines<const std::complex<R>>& from, const Lines<R>& to);                              \
+  extern "C" DOD_EXPORT const Plan* dod_dft_##p##_halves_plan(const int64_t& n);                  \
   extern "C" DOD_EXPORT void dod_dft_##p##_part_halves(                                           \
       const Plan& plan, const Range& twins, const std::complex<R>* from, std::complex<R>* to);    \
   extern "C" DOD_EXPORT void dod_dft_##p##_join_halves(                                           \
@@ -82,6 +84,15 @@ PlanPointer plan_real_lines(int64_t n) {
     return PlanPointer(dod_dft_s_real_plan(n));
   } else {
     return PlanPointer(dod_dft_d_real_plan(n));
+  }
+}
+
+template <class R>
+PlanPointer plan_halves(int64_t n) {
+  if constexpr (std::is_same_v<R, float>) {
+    return PlanPointer(dod_dft_s_halves_plan(n));
+  } else {
+    return PlanPointer(dod_dft_d_halves_plan(n));
   }
 }
 

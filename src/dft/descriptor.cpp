@@ -159,10 +159,8 @@ int32_t commit(dod_dft_node* node, int32_t domain) {
   const double elements = double(node->running_size);
   node->multiplications = elements * std::log2(elements + 1) * double(node->number_of_transforms);
   node->fourstep_plan = plan_long_line<R>(*node);
-  // A line that threads share needs no other plan, unless they take its real numbers two by two.
-  const bool in_pairs = domain == DOD_DFT_REAL && node->dims[0].length % 2 == 0;
-  const int32_t planned = node->fourstep_plan && !in_pairs ? 0 : node->rank;
-  for (int32_t d = 0; d < planned; ++d) {
+  // A line that threads share needs no other plan.
+  for (int32_t d = 0; d < node->rank && !node->fourstep_plan; ++d) {
     dod_dft_dimension& dimension = node->dims[d];
     // Packed results hold lines of real numbers along each dimension.
     const bool real = domain == DOD_DFT_REAL && (d == 0 || node->storage_code);

@@ -16,9 +16,12 @@ namespace {
 template <class R>
 struct LongLine : Plan {
   std::unique_ptr<const SharedLine> line;
-  // A length without factors to cut it by becomes a convolution of so many elements.
+  // A length without factors to cut it by becomes a convolution of so many elements. The second
+  // halves of its factors mirror the first ones: chirp[n - j] is chirp[j], or -chirp[j] if n is
+  // odd.
   int64_t length, room = 0;
   Buffer<std::complex<R>> chirp, filter;
+  PlanPointer halves;  // where the complex numbers are pairs of real ones
   mutable WorkMemory memory, signals, whole_lines;
 };
 
@@ -86,27 +89,33 @@ void for_all(int64_t n, int threads, const Work& work) {
   });
 }
 
-// Backward as forward with the parts of all numbers exchanged.
-template <class R>
-int32_t convolve(const LongLine<R>& plan, int threads, Direction way, R scale,
-                 const std::complex<R>* from, std::complex<R>* to) {
+// read(j) returns an element, and write(k, element) takes the first results. Backward as forward
+// with the parts of all numbers exchanged.
+template <class R, class Read, class Write>
+int32_t convolve(const LongLine<R>& plan, int threads, Direction way, R scale, const Read& read,
+                 int64_t results, const Write& write) {
   using T = std::complex<R>;
   const int64_t n = plan.length, room = plan.room;
   Buffer<char> memory = plan.signals.take(room * sizeof(T));
   if (!memory) return DOD_DFT_NO_MEMORY;
   T* const signal = reinterpret_cast<T*>(memory.get());
-  const T *const chirp = plan.chirp.get(), *const filter = plan.filter.get();
+  const auto chirp = [n, first = plan.chirp.get()](int64_t j) {
+    return 2 * j <= n ? first[j] : n % 2 ? -first[n - j] : first[n - j];
+  };
   const auto turned = [=](T x) { return way == kForward ? x : T(x.imag(), x.real()); };
   for_all(room, threads,
-          [=](int64_t j) { signal[j] = j < n ? times(turned(from[j]), chirp[j]) : T(); });
+          [&](int64_t j) { signal[j] = j < n ? times(turned(read(j)), chirp(j)) : T(); });
   int32_t status = transform_cut(plan, threads, kForward, R(1), signal, signal);
   if (!status) {
-    for_all(room, threads, [=](int64_t k) { signal[k] = times(signal[k], filter[k]); });
+    for_all(room, threads, [=, filter = plan.filter.get()](int64_t k) {
+      signal[k] = times(signal[k], filter[std::min(k, room - k)]);
+    });
     status = transform_cut(plan, threads, kForward, R(1), signal, signal);
   }
   if (!status) {
-    for_all(n, threads,
-            [=](int64_t j) { to[j] = scale * turned(times(signal[j ? room - j : 0], chirp[j])); });
+    for_all(results, threads, [&](int64_t j) {
+      write(j, scale * turned(times(signal[j ? room - j : 0], chirp(j))));
+    });
   }
   plan.signals.give_back(std::move(memory));
   return status;
@@ -115,7 +124,10 @@ int32_t convolve(const LongLine<R>& plan, int threads, Direction way, R scale,
 template <class R>
 int32_t transform(const LongLine<R>& plan, int threads, Direction way, R scale,
                   const std::complex<R>* from, std::complex<R>* to) {
-  return (plan.room ? convolve<R> : transform_cut<R>)(plan, threads, way, scale, from, to);
+  if (!plan.room) return transform_cut(plan, threads, way, scale, from, to);
+  return convolve(
+      plan, threads, way, scale, [=](int64_t j) { return from[j]; }, plan.length,
+      [=](int64_t j, std::complex<R> x) { to[j] = x; });
 }
 
 template <class R>
@@ -138,21 +150,25 @@ bool plan_complex_line(LongLine<R>& plan, int64_t n, int threads) {
   if (!convolution) return plan.line != nullptr;
   const double cost = 2 * convolution->cost + 30 * double(room);
   if (plan.line && plan.line->cost <= cost) return true;
-  plan.chirp = allocate<T>(n);
-  plan.filter = allocate<T>(room);
-  if (!plan.chirp || !plan.filter) return false;
+  plan.chirp = allocate<T>(n / 2 + 1);
+  plan.filter = allocate<T>(room / 2 + 1);
+  Buffer<char> memory = plan.signals.take(room * sizeof(T));
+  if (!plan.chirp || !plan.filter || !memory) return false;
   plan.line = std::move(convolution);
   plan.room = room;
-  T *const chirp = plan.chirp.get(), *const filter = plan.filter.get();
+  T *const chirp = plan.chirp.get(), *const signal = reinterpret_cast<T*>(memory.get());
   for_all(room, threads, [=](int64_t j) {
     const int64_t distance = std::min(j, room - j);
-    filter[j] = 0;
+    signal[j] = 0;
     if (distance >= n) return;
     const std::complex<double> element = chirp_element(distance, n);
-    if (j < n) chirp[j] = T(element);
-    filter[j] = T(std::conj(element) / double(room));
+    if (2 * j <= n) chirp[j] = T(element);
+    signal[j] = T(std::conj(element) / double(room));
   });
-  return transform_cut(plan, threads, kForward, R(1), filter, filter) == DOD_DFT_OK;
+  if (transform_cut(plan, threads, kForward, R(1), signal, signal)) return false;
+  std::copy_n(signal, room / 2 + 1, plan.filter.get());
+  plan.signals.give_back(std::move(memory));
+  return true;
 }
 
 }  // namespace
@@ -174,8 +190,11 @@ Plan* plan_long_line(const dod_dft_node& node) {
     if (node.dims[0].input_stride[way] != 1 || node.dims[0].output_stride[way] != 1) return nullptr;
   }
   std::unique_ptr<LongLine<R>> plan(new (std::nothrow) LongLine<R>);
-  const int64_t elements = real && length % 2 == 0 ? length / 2 : length;
-  return plan && plan_complex_line(*plan, elements, threads) ? plan.release() : nullptr;
+  if (!plan) return nullptr;
+  const bool in_pairs = real && length % 2 == 0;
+  if (in_pairs && !(plan->halves = plan_halves<R>(length))) return nullptr;
+  return plan_complex_line(*plan, in_pairs ? length / 2 : length, threads) ? plan.release()
+                                                                           : nullptr;
 }
 
 template <class R>
@@ -200,30 +219,30 @@ int32_t transform_odd_line(const dod_dft_node& node, Direction way, const void* 
   using T = std::complex<R>;
   const LongLine<R>& plan = plan_of<R>(node);
   const int threads = threads_of(node);
-  const int64_t n = plan.length, half = n / 2 + 1;
-  Buffer<char> memory = plan.whole_lines.take(n * sizeof(T));
-  if (!memory) return DOD_DFT_NO_MEMORY;
-  T* const line = reinterpret_cast<T*>(memory.get());
+  const int64_t n = plan.length;
+  const R scale = R(scale_of(node, way));
+  const auto through = [&](int64_t results, const auto& read, const auto& write) -> int32_t {
+    if (plan.room) return convolve(plan, threads, way, scale, read, results, write);
+    Buffer<char> memory = plan.whole_lines.take(n * sizeof(T));
+    if (!memory) return DOD_DFT_NO_MEMORY;
+    T* const line = reinterpret_cast<T*>(memory.get());
+    for_all(n, threads, [&](int64_t j) { line[j] = read(j); });
+    const int32_t status = transform_cut(plan, threads, way, scale, line, line);
+    if (!status) for_all(results, threads, [&](int64_t j) { write(j, line[j]); });
+    plan.whole_lines.give_back(std::move(memory));
+    return status;
+  };
   if (way == kForward) {
-    const R* const x = static_cast<const R*>(input);
-    for_all(n, threads, [=](int64_t j) { line[j] = x[j]; });
-  } else {
-    const T* const waves = static_cast<const T*>(input);
-    for_all(half, threads, [=](int64_t k) {
-      line[k] = k ? waves[k] : waves[k].real();
-      if (k) line[n - k] = std::conj(waves[k]);
-    });
+    return through(
+        n / 2 + 1, [x = static_cast<const R*>(input)](int64_t j) { return T(x[j]); },
+        [waves = static_cast<T*>(output)](int64_t k, T wave) { waves[k] = wave; });
   }
-  const int32_t status = transform(plan, threads, way, R(scale_of(node, way)), line, line);
-  if (!status && way == kForward) {
-    T* const waves = static_cast<T*>(output);
-    for_all(half, threads, [=](int64_t k) { waves[k] = line[k]; });
-  } else if (!status) {
-    R* const x = static_cast<R*>(output);
-    for_all(n, threads, [=](int64_t j) { x[j] = line[j].real(); });
-  }
-  plan.whole_lines.give_back(std::move(memory));
-  return status;
+  return through(
+      n,
+      [n, waves = static_cast<const T*>(input)](int64_t k) {
+        return k == 0 ? T(waves[0].real()) : 2 * k < n ? waves[k] : std::conj(waves[n - k]);
+      },
+      [x = static_cast<R*>(output)](int64_t j, T sum) { x[j] = sum.real(); });
 }
 
 }  // namespace
@@ -233,7 +252,7 @@ int32_t transform_long_real_line(const dod_dft_node& node, Direction way, const 
                                  void* output) {
   using T = std::complex<R>;
   if (node.dims[0].length % 2) return transform_odd_line<R>(node, way, input, output);
-  const Plan& real = *static_cast<const Plan*>(node.dims[0].real_plan);
+  const Plan& halves = *plan_of<R>(node).halves;
   const int threads = threads_of(node);
   const int64_t twins = node.dims[0].length / 4 + 1;
   const R scale = R(scale_of(node, way));
@@ -243,11 +262,11 @@ int32_t transform_long_real_line(const dod_dft_node& node, Direction way, const 
     if (const int32_t status = transform(plan_of<R>(node), threads, way, scale, from, to)) {
       return status;
     }
-    run_team(threads, [&](Member me) { core::part_halves(real, me.share(twins, 8), to, to); });
+    run_team(threads, [&](Member me) { core::part_halves(halves, me.share(twins, 8), to, to); });
     return DOD_DFT_OK;
   }
   run_team(threads, [&](Member me) {
-    core::join_halves(real, me.share(twins, 8), static_cast<const T*>(input), to);
+    core::join_halves(halves, me.share(twins, 8), static_cast<const T*>(input), to);
   });
   return transform(plan_of<R>(node), threads, way, scale, to, to);
 }
