@@ -9,9 +9,12 @@ DOD_BEGIN_C
 
 /* The factorization is done in phases, and the handle keeps what they find:
 
-     dod_sparse_qr_reorder_i4(a, &descr);             the places of the entries: once for a matrix
-     dod_sparse_d_qr_factorize_i4(a, values);         their values: the handle's own, or others in
-   the same places if values isn't null dod_sparse_d_qr_solve_i4(10, a, 0, 102, 1, x, n, b, m);
+     dod_sparse_qr_reorder_i4(a, &descr);                        once for a matrix
+     dod_sparse_d_qr_factorize_i4(a, values);                    for new values
+     dod_sparse_d_qr_solve_i4(10, a, 0, 102, 1, x, n, b, m);     for each b
+
+   Reorder looks at the places of the entries. Their values are the handle's own, or others in the
+   same places if values isn't null.
 
    A phase without the one before it returns 1. The handle has a real CSR matrix; its arrays have to
    stay until the last factorization. descr is of type 20.

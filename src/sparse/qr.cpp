@@ -63,6 +63,7 @@ class QrFactorization {
     rows_ = a.rows;
     columns_ = a.columns;
     tree_ = {};
+    full_rows_ = {};
     return Status(
         plan_fronts<I>({a.rows, a.columns, nullptr, a.indx, a.pntrb, a.pntre, a.base, a.first},
                        leaves_out, tree_));
@@ -71,8 +72,11 @@ class QrFactorization {
   Status factor(const Csr<T, I>& a) {
     const T largest = largest_element(a);
     if (!std::isfinite(largest)) return kFailed;
-    const Array<T> tolerances = find_tolerances(a, largest);
-    if (!factor_fronts(tree_, a, tolerances.data(), factor_)) return kNoMemory;
+    Array<T> tolerances = find_errors(a, largest);
+    const T least = reveals_rank && columns_ > 0
+                        ? *std::max_element(tolerances.begin(), tolerances.end())
+                        : T(0);
+    if (!factor_fronts(tree_, a, least, tolerances.data(), factor_)) return kNoMemory;
     if (!tree_.full_rows.empty() && !factor_full_rows(a, tolerances)) return kNoMemory;
     is_factored_ = true;
     return kDone;
@@ -117,10 +121,12 @@ class QrFactorization {
     return largest;
   }
 
-  // What may be left of a column that depends on others. The errors grow with its length, and add
-  // up like the root of the number of rows and columns: regressions and grids leave up to 0.9 times
-  // that, with either precision.
-  Array<T> find_tolerances(const Csr<T, I>& a, T largest) const {
+  // The rounding errors of each column grow with its length, and with the columns that are
+  // eliminated before it. Most regressions make a tenth of what this allows, the worst ones 0.8 of
+  // it.
+  Array<T> find_errors(const Csr<T, I>& a, T largest) const {
+    const double rounding = double(std::numeric_limits<T>::epsilon()) *
+                            std::clamp(3 * double(tree_.most_columns), 12., 100.);
     const double unit = std::max(largest, std::numeric_limits<T>::min()), scale = 1 / unit;
     Array<double> squares(columns_, 0);
     for (const I row : tree_.rows) {
@@ -129,15 +135,10 @@ class QrFactorization {
         squares[a.column(k)] += element * element;
       }
     }
-    if (reveals_rank && columns_ > 0) {
-      squares.assign(columns_, *std::max_element(squares.begin(), squares.end()));
-    }
-    const double rounding = 4 * double(std::numeric_limits<T>::epsilon()) *
-                            std::sqrt(double(tree_.rows.size()) + double(columns_));
-    Array<T> tolerances(columns_);
-    std::transform(squares.begin(), squares.end(), tolerances.begin(),
+    Array<T> errors(columns_);
+    std::transform(squares.begin(), squares.end(), errors.begin(),
                    [=](double square) { return T(rounding * unit * std::sqrt(square)); });
-    return tolerances;
+    return errors;
   }
 
   bool factor_full_rows(const Csr<T, I>& a, const Array<T>& tolerances) {

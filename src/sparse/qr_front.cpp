@@ -1,10 +1,25 @@
 // Threads take whole branches of fronts, and share the last ones.
+//
+// A front with three columns of its own (a, b, c) and two others, when it is filled (x from the
+// matrix, y from a front below) and when it is factored:
+//
+//      a b c  d e         a b c  d e
+//      x x .  . x         r r r  r r     r  stays as a part of R
+//      x . x  x .         v r r  r r     v  stays as a part of a reflector
+//      . x .  x .         . v r  r r     u  goes up to the next front
+//      . y y  y y         . v v  u u
+//      . . y  y y         . . v  v u
+//      . . .  x x         . . .  v v
+//
+// Rows are in the order of their first columns, so that reflectors can end where a column does.
 #include "src/sparse/qr_front.hpp"
 
 #include <cmath>
 #include <optional>
 
 #include "core/lapack/reflect.hpp"
+#include "core/roz/order.hpp"
+#include "core/service/simd.hpp"
 #include "src/lapack/block_columns.hpp"
 #include "src/lapack/qr_panels.hpp"
 #include "src/lapack/reflectors.hpp"
@@ -33,6 +48,13 @@ struct Panel {
   int64_t end;  // the row behind the last one that they touch
 };
 
+// Rounding errors of a column come back in those that depend on it, times their factors for it. So
+// a few random samples of all columns' errors go through the fronts with R, and tell how much they
+// leave of each column.
+constexpr int kSamples = 4;
+template <class T>
+using Errors = Lanes<T, kSamples * sizeof(T)>;
+
 // Where a thread, or a team, has one front after the other.
 template <class T, class I>
 struct Room {
@@ -47,6 +69,8 @@ struct Room {
   I* column_places;  // of the matrix's columns
 
   int64_t *column_of, *end, *offset;  // of each reflector; where its packed vector begins
+  Errors<T>* errors;                  // of the columns, from the fronts below
+  Errors<T>* shares;                  // what each row of R takes from them, for an element of 1
   T* tau;
   T *factors, *corners;  // of the panels: their T, and what lies under the vectors' ones and zeros
   Panel* panels;
@@ -65,7 +89,8 @@ struct Room {
       return (make(arrays) && ...);
     };
     const int64_t width = size.width;
-    return get(width, reach, filled, column_of, end, offset, tau, panels, first_panel) &&
+    return get(width, reach, filled, column_of, end, offset, errors, shares, tau, panels,
+               first_panel) &&
            get(size.rows, sources, row_places) && get(columns, column_places) &&
            get(kPanel * width, factors, corners) && get(size.elements, elements) &&
            get(size.left, next_left) && get(2 * kPanel * std::max(widest, kPanel), products) &&
@@ -76,10 +101,11 @@ struct Room {
 template <class T, class I>
 class Elimination {
  public:
-  Elimination(const FrontTree<I>& tree, const Csr<T, I>& a, const T* tolerances,
+  Elimination(const FrontTree<I>& tree, const Csr<T, I>& a, T least, T* tolerances,
               QrFactor<T, I>& factor)
       : tree_(tree),
         a_(a),
+        least_(least),
         tolerances_(tolerances),
         factor_(factor),
         done_(tree.fronts.size(), 0),
@@ -120,7 +146,8 @@ class Elimination {
   }
 
  private:
-  // The rows that a front passes up: a triangle by columns, or the top of one.
+  // The rows that a front passes up: a triangle by columns, or the top of one. Behind each column
+  // are its errors.
   struct Left {
     int64_t rows = 0;
     T* values = nullptr;
@@ -128,7 +155,7 @@ class Elimination {
   };
   static int64_t elements_before(int64_t column, int64_t rows) {
     const int64_t growing = std::min(column, rows);
-    return growing * (growing + 1) / 2 + (column - growing) * rows;
+    return growing * (growing + 1) / 2 + (column - growing) * rows + column * kSamples;
   }
   static int64_t most_left(const Front& front) {
     return elements_before(front.left_columns(), front.left_rows());
@@ -197,9 +224,17 @@ class Elimination {
   // Finds the place of each row.
   void arrange(const Front& front, int threads, Room<T, I>& room) {
     const I* const first_row = tree_.first_row.data() + front.own.start;
+    // Calls row(first column, number) for the matrix's rows.
+    const auto each_row = [&](const auto& row) {
+      int64_t column = 0;
+      for (int64_t k = front.given.start; k < front.given.end(); ++k) {
+        while (first_row[column + 1] <= k) ++column;
+        row(column, tree_.rows[k]);
+      }
+    };
     int64_t* const next = room.reach;
     std::fill_n(next, front.width, int64_t{0});
-    for (int64_t j = 0; j < front.own.length; ++j) next[j] = first_row[j + 1] - first_row[j];
+    each_row([&](int64_t column, I) { ++next[column]; });
     each_below(front, [&](int64_t c) {
       const I* const places = tree_.places_of(tree_.fronts[c]);
       for (int64_t i = 0; i < left_[c].rows; ++i) ++next[places[i]];
@@ -212,9 +247,7 @@ class Elimination {
       room.sources[next[column]] = source;
       *place++ = I(next[column]++);
     };
-    for (int64_t j = 0; j < front.own.length; ++j) {
-      for (I k = first_row[j]; k < first_row[j + 1]; ++k) put(j, tree_.rows[k]);
-    }
+    each_row(put);
     each_below(front, [&](int64_t c) {
       const I* const places = tree_.places_of(tree_.fronts[c]);
       const FactoredFront<T, I>& below = factor_.fronts[c];
@@ -240,10 +273,10 @@ class Elimination {
     const Matrix<T>& f = room.front;
     for (int64_t j = mine.start; j < mine.end(); ++j) {
       std::fill_n(f.at(0, j), reach(room, j + kPanel - 1), T(0));
+      room.errors[j] = {};
     }
     const I* row = room.row_places;
-    const int64_t end = tree_.first_row[front.own.end()];
-    for (int64_t k = tree_.first_row[front.own.start]; k < end; ++k, ++row) {
+    for (int64_t k = front.given.start; k < front.given.end(); ++k, ++row) {
       for (int64_t e = a_.begin(tree_.rows[k]); e < a_.end(tree_.rows[k]); ++e) {
         const int64_t j = room.column_places[a_.column(e)];
         if (j >= mine.start && j < mine.end()) f(*row, j) += a_.val[e];
@@ -257,8 +290,9 @@ class Elimination {
         const int64_t rows = std::min(k + 1, left_[c].rows), j = places[k];
         if (j >= mine.start && j < mine.end()) {
           for (int64_t i = 0; i < rows; ++i) f(row[i], j) = value[i];
+          for (int64_t i = 0; i < kSamples; ++i) room.errors[j].lanes[i] += value[rows + i];
         }
-        value += rows;
+        value += rows + kSamples;
       }
       row += left_[c].rows;
     });
@@ -266,8 +300,41 @@ class Elimination {
 
   // ---- Factoring
 
-  T tolerance(const Front& front, int64_t column) const {
-    return tolerances_[tree_.columns_of(front)[column]];
+  // What the first rows of R leave of a column's errors.
+  static Errors<T> errors_of(int64_t column, int64_t rows, const Room<T, I>& room) {
+    const T* const r = room.front.at(0, column);
+    Errors<T> even = room.errors[column], odd;  // one sum alone would wait for each addition
+    for (int64_t i = 0; i + 1 < rows; i += 2) {
+      even.lanes -= r[i] * room.shares[i].lanes;
+      odd.lanes -= r[i + 1] * room.shares[i + 1].lanes;
+    }
+    if (rows % 2 == 1) even.lanes -= r[rows - 1] * room.shares[rows - 1].lanes;
+    return {even.lanes + odd.lanes};
+  }
+
+  // More than this is left of a column that doesn't depend on others.
+  T tolerance(int64_t column, const Errors<T>& errors) const {
+    T most = 0;
+    for (int k = 0; k < kSamples; ++k) most = std::max(most, std::abs(errors.lanes[k]));
+    return std::max(tolerances_[column] + most, least_);
+  }
+
+  // Whether no more is left of a column than errors. Else this is the diagonal element of the next
+  // row of R.
+  bool is_dependent(const Front& front, int64_t j, int64_t row, T diagonal,
+                    Room<T, I>& room) const {
+    const int64_t column = tree_.columns_of(front)[j];
+    const Errors<T> errors = errors_of(j, row, room);
+    if (std::abs(diagonal) <= tolerance(column, errors)) return true;
+    // The same for every number of threads, and none near zero: a single one may be all that
+    // counts.
+    uint64_t random = roz::scatter(column);
+    for (int k = 0; k < kSamples; ++k, random >>= 16) {
+      const T any = T(random & 0xffff) / 0x8000 - 1;
+      const T own = tolerances_[column] * (any + std::copysign(T(1), any)) / 2;
+      room.shares[row].lanes[k] = (errors.lanes[k] + own) / diagonal;
+    }
+    return false;
   }
 
   // Notes a reflector that begins in the next row.
@@ -284,13 +351,14 @@ class Elimination {
       if (rows > 0) {
         T* const x = f.at(i, j);
         const T norm = length(rows, x);
-        if (j >= front.own.length || !(norm <= tolerance(front, j))) {
+        const T diagonal = rows == 1 ? *x : -std::copysign(norm, *x);
+        if (j >= front.own.length || !is_dependent(front, j, i, diagonal, room)) {
           T& tau = room.tau[i];
           make_reflector(rows, norm, x, tau);
           if (tau != T(0)) {
-            const T diagonal = std::exchange(*x, T(1));
+            const T first = std::exchange(*x, T(1));
             reflect_left(Reflector<T>{tau, x}, f.block({i, rows}, {j + 1, f.columns - j - 1}));
-            *x = diagonal;
+            *x = first;
           }
           add_reflector(room, j, i + rows);
         }
@@ -300,6 +368,7 @@ class Elimination {
   }
 
   static T length(int64_t rows, const T* x) {
+#pragma clang fp reassociate(on) contract(fast)
     T sum = 0;
     for (int64_t i = 0; i < rows; ++i) sum += x[i] * x[i];
     constexpr T kLeast = std::numeric_limits<T>::min() / std::numeric_limits<T>::epsilon();
@@ -339,7 +408,7 @@ class Elimination {
       const int64_t own = std::min(front.own.length - j, wide);
       int64_t good = 0;
       while (good < std::min(own, count) &&
-             !(std::abs(panel(good, good)) <= tolerance(front, j + good))) {
+             !is_dependent(front, j + good, i + good, panel(good, good), room)) {
         ++good;
       }
       const bool depends = good < own;
@@ -460,7 +529,7 @@ class Elimination {
     made.rows = room.front.rows;
     made.width = front.width;
     made.own = front.own.length;
-    made.rank = room.filled[front.own.length - 1];
+    made.rank = made.own > 0 ? room.filled[made.own - 1] : 0;
     made.reflectors = room.row;
     int64_t vectors = 0;
     for (int64_t i = 0; i < room.row; ++i) {
@@ -515,15 +584,23 @@ class Elimination {
     const Range columns = me.share(made.width), reflectors = me.share(made.reflectors);
     for (int64_t j = columns.start; j < columns.end(); ++j) {
       const int64_t filled = std::min(room.filled[j], made.rank);
-      T* const to = made.r + packed_column(room, made, j) * made.rank;
+      const int64_t place = packed_column(room, made, j);
+      T* const to = made.r + place * made.rank;
       std::copy_n(from.at(0, j), filled, to);
       std::fill(to + filled, to + made.rank, T(0));
-      if (j < made.own) continue;
+      if (j < made.own) {
+        const int64_t column = made.columns[place];
+        const bool depends = place >= made.rank;
+        if (depends) tolerances_[column] = tolerance(column, errors_of(j, filled, room));
+        continue;
+      }
       const int64_t k = j - made.own, rows = std::min(k + 1, left_[f].rows);
       const int64_t left = std::min(room.filled[j] - made.rank, rows);
       T* const up = left_[f].values + elements_before(k, left_[f].rows);
       std::copy_n(from.at(made.rank, j), left, up);
       std::fill(up + left, up + rows, T(0));
+      const Errors<T> errors = errors_of(j, made.rank, room);
+      for (int i = 0; i < kSamples; ++i) up[rows + i] = errors.lanes[i];
     }
     for (int64_t i = reflectors.start; i < reflectors.end(); ++i) {
       const int64_t end = room.end[i];
@@ -536,7 +613,8 @@ class Elimination {
 
   const FrontTree<I>& tree_;
   const Csr<T, I>& a_;
-  const T* tolerances_;
+  const T least_;
+  T* tolerances_;
   QrFactor<T, I>& factor_;
   Array<int64_t> single_, shared_;  // the fronts of the top that one thread takes, and the others
   Array<char> done_;                // fronts of which others have to know
@@ -550,15 +628,15 @@ class Elimination {
 }  // namespace
 
 template <class T, class I>
-bool factor_fronts(const FrontTree<I>& tree, const Csr<T, I>& a, const T* tolerances,
+bool factor_fronts(const FrontTree<I>& tree, const Csr<T, I>& a, T least, T* tolerances,
                    QrFactor<T, I>& factor) {
   factor.fronts.resize(tree.fronts.size());
   factor.memory.clear();
-  return Elimination<T, I>(tree, a, tolerances, factor).run();
+  return Elimination<T, I>(tree, a, least, tolerances, factor).run();
 }
 
 #define INSTANTIATE(T, I) \
-  template bool factor_fronts(const FrontTree<I>&, const Csr<T, I>&, const T*, QrFactor<T, I>&);
+  template bool factor_fronts(const FrontTree<I>&, const Csr<T, I>&, T, T*, QrFactor<T, I>&);
 INSTANTIATE(float, int32_t)
 INSTANTIATE(double, int32_t)
 INSTANTIATE(float, int64_t)

@@ -104,9 +104,10 @@ struct QrFactor {
 };
 
 // Factors a matrix after its plan, on all threads. A column depends on others when nothing longer
-// than its tolerance is left of it. False without memory.
+// than its tolerance is left of it: at least this, and what errors make. `tolerances` has each
+// column's own errors, and gets the tolerances of dependent columns. False without memory.
 template <class T, class I>
-bool factor_fronts(const FrontTree<I>& tree, const Csr<T, I>& a, const T* tolerances,
+bool factor_fronts(const FrontTree<I>& tree, const Csr<T, I>& a, T least, T* tolerances,
                    QrFactor<T, I>& factor);
 
 }  // namespace dod::sparse

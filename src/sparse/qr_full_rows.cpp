@@ -45,7 +45,7 @@ FullRows<T, I>::FullRows(int64_t count, Array<T> w, const Array<I>& dependent, c
     : count_(count), w_(std::move(w)), tau_(count), factor_(count * count), small_(2 * count) {
   const int64_t columns = int64_t(w_.size()) / count;
   const Matrix<T> all{w_.data(), columns, count, columns};
-  Array<T> s(dependent.size() * count), column(2 * count);
+  Array<T> s(dependent.size() * count), column(2 * count, T(0));
   for (size_t j = 0; j < dependent.size(); ++j) {
     for (int64_t i = 0; i < count; ++i) {
       s[j * count + i] = std::exchange(all(dependent[j], i), T(0));
@@ -55,18 +55,13 @@ FullRows<T, I>::FullRows(int64_t count, Array<T> w, const Array<I>& dependent, c
 
   T norm = 0;
   for (int64_t i = 0; i < count; ++i) {
-    std::fill(column.begin(), column.end(), T(0));
-    column[i] = 1;
-    for (int64_t k = i; k < count; ++k) {
-      column[count + k] = all(i, k);
-      norm = std::hypot(norm, all(i, k));
-    }
-    small_.add(column.data(), T(0));
+    for (int64_t k = i; k < count; ++k) norm = std::hypot(norm, all(i, k));
   }
+  // Unknowns that only the full rows determine come first. Behind the others, their values would
+  // get rounding errors times the weights of these rows.
   for (size_t j = 0; j < dependent.size(); ++j) {
     const T* const open = &s[j * count];
-    std::fill_n(column.data(), count, T(0));
-    std::copy_n(open, count, &column[count]);
+    std::copy_n(open, count, column.data());
     T largest = 0;
     for (int64_t i = 0; i < count; ++i) largest = std::max(largest, std::abs(open[i]));
     const T rounding = 100 * std::numeric_limits<T>::epsilon() * largest;
@@ -74,16 +69,29 @@ FullRows<T, I>::FullRows(int64_t count, Array<T> w, const Array<I>& dependent, c
       determined_.push_back(dependent[j]);
     }
   }
+  for (int64_t i = 0; i < count; ++i) {
+    std::fill(column.begin(), column.end(), T(0));
+    for (int64_t k = i; k < count; ++k) column[k] = all(i, k);
+    column[count + i] = 1;
+    small_.add(column.data(), T(0));
+  }
 }
 
 template <class T, class I>
 void FullRows<T, I>::multiply_by_q(T* y, T* full) const {
-  change(y, full, [this](T* small) { small_.multiply_by_q(small); });
+  change(y, full, [this](T* small) {
+    small_.multiply_by_q(small);
+    std::rotate(small + rank(), small + rank() + count_, small + 2 * count_);
+  });
 }
 
 template <class T, class I>
 void FullRows<T, I>::solve(T* y, T* full) const {
-  change(y, full, [this](T* small) { small_.solve(small); });
+  change(y, full, [this](T* small) {
+    std::rotate(small + rank(), small + count_, small + 2 * count_);
+    small_.solve(small);
+    std::rotate(small + rank(), small + rank() + count_, small + 2 * count_);
+  });
   for (size_t j = 0; j < determined_.size(); ++j) y[determined_[j]] = full[j];
 }
 
@@ -101,11 +109,11 @@ void FullRows<T, I>::change(T* y, T* full, const Work& work) const {
                {y + count_, columns - count_, 1, columns}, small.data());
   };
   reflect(kAdjoint<T>);
-  std::copy_n(y, count_, &small[0]);
-  std::copy_n(full, count_, &small[count_]);
+  std::copy_n(full, count_, &small[0]);
+  std::copy_n(y, count_, &small[count_]);
   work(small.data());
-  std::copy_n(&small[0], count_, y);
-  std::copy_n(&small[count_], count_, full);
+  std::copy_n(&small[0], count_, full);
+  std::copy_n(&small[count_], count_, y);
   reflect(Operation::kPlain);
 }
 

@@ -25,7 +25,7 @@ class GrowingQr {
 // With A = Q R for the other rows, D for the full ones and W = D R^-1, the whole matrix is
 // [Q 0; 0 I] [I; W] R. What is missing is a factorization of [I; W]. Reflectors H take W^T to a
 // triangle T, and so leave alone all but as many unknowns as there are full rows. The rest is
-// small: [I 0; T^T S], where S has a column for each unknown that the other rows leave open.
+// small: [S T^T; 0 I], where S has a column for each unknown that the other rows leave open.
 template <class T, class I>
 class FullRows {
  public:

@@ -79,8 +79,7 @@ Graph<I> neighbours_of(const Rows<I>& rows) {
 }
 
 template <class I>
-int32_t order_columns(const Rows<I>& rows, Array<I>& perm) {
-  const Graph<I> graph = neighbours_of(rows);
+int32_t dissect_columns(const Graph<I>& graph, Array<I>& perm) {
   const int64_t n = graph.size();
   int64_t most = 1;
   for (int64_t j = 0; j < n; ++j) most = std::max(most, graph.start[j + 1] - graph.start[j]);
@@ -130,6 +129,48 @@ Graph<I> stars(const Rows<I>& rows, const Array<I>& first, const Array<I>& perm)
   return graph;
 }
 
+// Adds a front to the tree, above those that are known to be below it. Returns its number.
+template <class I>
+int64_t add_front(const Front& front, FrontTree<I>& tree) {
+  const int64_t number = int64_t(tree.fronts.size());
+  for (int64_t c = front.child; c >= 0; c = tree.fronts[c].sibling) tree.fronts[c].up = number;
+  tree.fronts.push_back(front);
+  return number;
+}
+
+// Gives a front its rows of the matrix. If they are many, fronts below it that have the same
+// columns and eliminate none take parts of them: so threads can share the rows, caches hold them,
+// and the rounding errors of long sums don't add up.
+template <class I>
+void give_rows(Front& front, Range rows, FrontTree<I>& tree) {
+  constexpr int64_t kLeast = 1024, kParts = 16;
+  const int64_t most = std::max(kLeast, kParts * front.width);
+  if (rows.length <= most) {
+    front.given = rows;
+    front.rows += rows.length;
+    return;
+  }
+  int64_t list = front.list;
+  if (front.own.length > 0) {
+    list = int64_t(tree.columns.size());
+    for (int64_t k = 0; k < front.width; ++k) {
+      tree.columns.push_back(I(tree.columns[front.list + k]));
+      tree.places.push_back(I(k));
+    }
+  }
+  int64_t size = most;
+  while (kParts * size < rows.length) size *= kParts;
+  const int64_t parts = (rows.length + size - 1) / size;
+  for (int64_t i = 0; i < parts; ++i) {
+    const Range some = balanced_range(rows.length, i, parts);
+    Front part{{front.own.start, 0}, list, front.width, {}};
+    give_rows(part, {rows.start + some.start, some.length}, tree);
+    part.sibling = front.child;
+    front.rows += part.left_rows();
+    front.child = add_front(part, tree);
+  }
+}
+
 // Finds the columns of each front, from where the own ones begin in the order, and joins the fronts
 // into trees.
 template <class I>
@@ -154,15 +195,14 @@ void list_columns(const Rows<I>& rows, const Array<I>& begin, const Array<I>& pe
       others.push_back(I(other));
     };
     others.clear();
-    const int64_t number = int64_t(tree.fronts.size()), list = int64_t(tree.columns.size());
+    const int64_t list = int64_t(tree.columns.size());
     const int64_t first = tree.first_row[own.start], end = tree.first_row[own.end()];
     for (int64_t k = first; k < end; ++k) {
       rows.each_entry(tree.rows[k], [&](int64_t column) { take(place[column]); });
     }
-    Front front{own, list, 0, end - first, -1, below[s]};
+    Front front{own, list, 0, {}, 0, -1, below[s]};
     for (int64_t c = front.child; c >= 0; c = tree.fronts[c].sibling) {
-      Front& child = tree.fronts[c];
-      child.up = number;
+      const Front& child = tree.fronts[c];
       front.rows += child.left_rows();
       for (int64_t k = child.own.length; k < child.width; ++k) take(tree.columns[child.list + k]);
     }
@@ -179,8 +219,10 @@ void list_columns(const Rows<I>& rows, const Array<I>& begin, const Array<I>& pe
         tree.places[k] = place_above[tree.columns[k]];
       }
     }
-    if (!others.empty()) front.sibling = std::exchange(below[run_of[others[0]]], number);
-    tree.fronts.push_back(front);
+    give_rows(front, {first, end - first}, tree);
+    if (!others.empty()) front.sibling = below[run_of[others[0]]];
+    const int64_t number = add_front(front, tree);
+    if (!others.empty()) below[run_of[others[0]]] = number;
   }
   for (I& column : tree.columns) column = perm[column];
 }
@@ -221,15 +263,11 @@ void divide(FrontTree<I>& tree) {
   });
 }
 
-}  // namespace
-
 template <class I>
-int32_t plan_fronts(const Csr<char, I>& a, bool leaves_out, FrontTree<I>& tree) {
+FrontTree<I> plan_in_order(const Rows<I>& rows, bool leaves_out, Array<I> perm) {
   constexpr size_t kMostFull = 64;
-  const Rows<I> rows{a};
-  Array<I> perm;
-  if (const int32_t status = order_columns(rows, perm)) return status;
-
+  const Csr<char, I>& a = rows.a;
+  FrontTree<I> tree;
   for (int64_t row = 0; row < a.rows; ++row) {
     if (leaves_out && rows.is_long(row)) tree.full_rows.push_back(I(row));
   }
@@ -255,6 +293,18 @@ int32_t plan_fronts(const Csr<char, I>& a, bool leaves_out, FrontTree<I>& tree) 
                   [&](int64_t place, int64_t row) { tree.rows[place] = I(row); });
   list_columns(rows, begin, perm, place, tree);
   divide(tree);
+  return tree;
+}
+
+}  // namespace
+
+template <class I>
+int32_t plan_fronts(const Csr<char, I>& a, bool leaves_out, FrontTree<I>& tree) {
+  const Rows<I> rows{a};
+  const Graph<I> graph = neighbours_of(rows);
+  Array<I> perm;
+  if (const int32_t status = dissect_columns(graph, perm)) return status;
+  tree = plan_in_order(rows, leaves_out, std::move(perm));
   return kDone;
 }
 

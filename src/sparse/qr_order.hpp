@@ -14,11 +14,13 @@ namespace dod::sparse {
 using roz::Array;
 
 // Columns that are eliminated together. The front's rows are those of the matrix whose first column
-// is one of these, and what the fronts below leave. What it leaves itself goes up.
+// is one of these, and what the fronts below leave. What it leaves itself goes up. Where many rows
+// have the same first columns, fronts without columns of their own make a few of them before.
 struct Front {
   Range own;             // the columns that it eliminates, by their places in the order
   int64_t list, width;   // where its columns begin in FrontTree::columns, and how many it has
-  int64_t rows = 0;      // at most
+  Range given;           // the rows of the matrix that it gets, by their places in FrontTree::rows
+  int64_t rows = 0;      // all of them, at most
   int64_t up = -1;       // the front above, or none
   int64_t child = -1;    // the last one below
   int64_t sibling = -1;  // the one before it below the same front

@@ -51,9 +51,17 @@ Rows gradients(int64_t side) {
   return a;
 }
 
-Rows with_anchor(Rows a) {
-  add_row(a, {{a.columns / 3, 1}});
+Rows with_anchor(Rows a, double weight = 1) {
+  add_row(a, {{a.columns / 3, weight}});
   return a;
+}
+
+// Both beside each other, with nothing in common.
+Rows apart(Rows a, const Rows& b) {
+  for (const auto& e : b.entries) {
+    a.entries.push_back({e.row + a.rows, e.column + a.columns, e.value});
+  }
+  return {a.rows + b.rows, a.columns + b.columns, a.entries};
 }
 
 Rows with_full_rows(Rows a, int count) {
@@ -110,16 +118,27 @@ Rows with_sums(Rows a) {
 
 // A regression with a column for each level of two factors, which add up to the same. Each column
 // is `growth` times as large as the one before it.
-Rows two_factors(double growth) {
+Rows two_factors(int64_t rows, double growth) {
   constexpr int64_t kFirst = 6, kSecond = 4;
   std::mt19937_64 random(7);
   Rows a{0, kFirst + kSecond, {}};
-  while (a.rows < 1000) {
+  while (a.rows < rows) {
     const auto level = [&](int64_t from, int64_t count) {
       const int64_t column = from + int64_t(random() % count);
       return std::pair{column, std::pow(growth, column)};
     };
     add_row(a, {level(0, kFirst), level(kFirst, kSecond)});
+  }
+  return a;
+}
+
+// Households with what they pay for rent, for food, and for both.
+Rows totals() {
+  std::mt19937_64 random(11);
+  Rows a{0, 3, {}};
+  while (a.rows < 40) {
+    const double rent = double(random() % 9000 + 1000), food = double(random() % 9 + 1);
+    add_row(a, {{0, rent + food}, {1, rent}, {2, food}});
   }
   return a;
 }
@@ -152,14 +171,18 @@ const std::vector<Problem>& problems() {
       {"system", transport(50)},
       {"repeated entries", {2, 2, {{0, 0, 1}, {0, 1, 2}, {0, 0, 3}, {1, 1, 4}}}},
       {"open constant", gradients(40), 1},
-      {"two factors", two_factors(1), 1},
-      {"two factors in other units", two_factors(30), 1},
+      {"two factors", two_factors(1000, 1), 1},
+      {"two factors in other units", two_factors(1000, 30), 1},
+      {"two factors of many rows", two_factors(150000, 1), 1},
+      {"totals", totals(), 1},
       {"sums", with_sums(with_anchor(gradients(25))), 25 * 25 / 2},
       {"few rows", few_rows(30)},
       {"no entries", {4, 3, {}}},
       {"full row", with_full_rows(with_anchor(gradients(35)), 1)},
       {"full row for the constant", with_full_rows(gradients(35), 1)},
       {"full rows", with_full_rows(patches(3000, 32, 3), 3)},
+      {"full rows for what little is known",
+       with_full_rows(apart(gradients(14), with_anchor(gradients(14), 1e-7)), 2)},
       {"full rows of a system",
        [] {
          Rows a = transport(32);
@@ -251,6 +274,42 @@ TYPED_TEST(SparseQrTest, ComesAsCloseAsPossible) {
       EXPECT_LT(distance_from_best(a, same, b), kRounding<T>);
     }
   }
+}
+
+// The others tell all but a constant, which follows from a sum.
+TYPED_TEST(SparseQrTest, TakesFullRowsExactlyWhateverTheirWeight) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const Rows open = gradients(30);
+  Vector<T> wanted(open.columns);
+  for (size_t i = 0; i < wanted.size(); ++i) wanted[i] = T(i * 37 % 101);
+  for (const double weight : {1e-8, 1., 1e4, 1e8}) {
+    SCOPED_TRACE(weight);
+    Rows rows = open;
+    for (int64_t j = 0; j < open.columns; ++j) rows.entries.push_back({open.rows, j, weight});
+    ++rows.rows;
+    const auto a = narrowed<T>(rows);
+    std::vector<Wide<T>> b(a.rows);
+    for (const auto& e : a.entries) b[e.row] += widen(e.value) * widen(wanted[e.column]);
+    const Stored<T, I> handle(a, 'r', 0);
+    ASSERT_EQ((Routines<T, I>::reorder(handle, &kGeneral)), 0);
+    ASSERT_EQ((Routines<T, I>::factorize(handle, nullptr)), 0);
+    const auto x = solve<T, I>(handle, a, guarded(Vector<T>(b.begin(), b.end())));
+    EXPECT_LT(max_difference(Vector<T>(x.begin(), x.end()), wanted), 100 * kRounding<T>);
+  }
+}
+
+// A plain sum of so many would be far off in single precision.
+TYPED_TEST(SparseQrTest, FindsTheMeanOfManyNumbers) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  Triplets<T> a{2000000, 1, {}};
+  for (int64_t row = 0; row < a.rows; ++row) a.entries.push_back({row, 0, T(1)});
+  const Stored<T, I> handle(a, 'r', 0);
+  ASSERT_EQ((Routines<T, I>::reorder(handle, &kGeneral)), 0);
+  ASSERT_EQ((Routines<T, I>::factorize(handle, nullptr)), 0);
+  const auto x = solve<T, I>(handle, a, Guarded<T>(a.rows, T(2)));
+  EXPECT_NEAR(double(x[0]), 2, kRounding<T>);
 }
 
 TYPED_TEST(SparseQrTest, FactorizesNewValuesInTheSamePlaces) {
