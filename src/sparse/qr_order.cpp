@@ -1,9 +1,10 @@
-// Columns are ordered by nested dissection of the graph in which those that share a row are
-// neighbours, and joined as in a Cholesky factorization of A^T A, whose factor is R.
+// Columns are ordered by nested dissection or minimum degree of the graph in which those that share
+// a row are neighbours, and joined as in a Cholesky factorization of A^T A, whose factor is R.
 #include "src/sparse/qr_order.hpp"
 
 #include <cmath>
 
+#include "core/roz/degree.hpp"
 #include "core/roz/symbolic.hpp"
 #include "src/roz/context.hpp"
 #include "src/roz/dissect.hpp"
@@ -305,6 +306,16 @@ int32_t plan_fronts(const Csr<char, I>& a, bool leaves_out, FrontTree<I>& tree) 
   Array<I> perm;
   if (const int32_t status = dissect_columns(graph, perm)) return status;
   tree = plan_in_order(rows, leaves_out, std::move(perm));
+
+  // Many networks have no small separators. The other order takes no time beside so much work,
+  // which doesn't count what many rows take in any order.
+  constexpr double kMuch = 2e7;  // for each column
+  double work = 0;
+  for (const Front& front : tree.fronts) work += front.own.length > 0 ? front.work : 0;
+  if (work > kMuch * double(a.columns)) {
+    FrontTree<I> other = plan_in_order(rows, leaves_out, roz::MinimumDegree<I>(graph).order());
+    if (other.work < tree.work) tree = std::move(other);
+  }
   return kDone;
 }
 

@@ -105,6 +105,20 @@ Rows transport(int64_t side) {
   return a;
 }
 
+// Each row compares a few nodes, any of them. No small part of such a network separates the rest.
+Rows network(int64_t rows, int64_t nodes, int entries) {
+  std::mt19937_64 random(13);
+  Rows a{0, nodes, {}};
+  while (a.rows < rows) {
+    std::vector<std::pair<int64_t, double>> row;
+    for (int i = 0; i < entries; ++i) {
+      row.push_back({int64_t(random() % nodes), random_value<double>(random)});
+    }
+    add_row(a, row);
+  }
+  return a;
+}
+
 // Every third column is the sum of the two before it, and some rows and columns are empty.
 Rows with_sums(Rows a) {
   Rows made{a.rows + 5, (a.columns + 1) / 2 * 3 + 4, {}};
@@ -169,6 +183,7 @@ const std::vector<Problem>& problems() {
       {"dense", with_full_rows({0, 60, {}}, 80)},
       {"one column", {3, 1, {{2, 0, 5}}}},
       {"system", transport(50)},
+      {"network", network(3500, 2700, 4)},
       {"repeated entries", {2, 2, {{0, 0, 1}, {0, 1, 2}, {0, 0, 3}, {1, 1, 4}}}},
       {"open constant", gradients(40), 1},
       {"two factors", two_factors(1000, 1), 1},
