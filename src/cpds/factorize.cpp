@@ -229,7 +229,7 @@ class Factorizer {
 
 // ---- The Schur complement of marked rows
 
-// Copies that to where the whole of it lies by rows.
+// Copies what a process has of one triangle to where the whole complement lies by rows.
 template <class T>
 void place_schur(roz::Kind kind, const Tiling& tiling, const Holding& held, int side, T* values,
                  T* schur) {
@@ -240,7 +240,7 @@ void place_schur(roz::Kind kind, const Tiling& tiling, const Holding& held, int 
   });
 }
 
-// Finds the units in which it is factorized, from the matrix that process 0 has.
+// Finds the units for it in the matrix that process 0 has.
 template <class T, class I>
 int32_t find_units(Solver<I>& solver, const Factor<I>& factor, roz::SchurUnits& units) {
   const Communicator& all = solver.everybody();
