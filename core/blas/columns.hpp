@@ -29,10 +29,29 @@ DOD_INLINED inline void each_row(int64_t m, const T* a, bool align, Step step) {
   each_run<kLanes, kParts<T>>(i, m * kParts<T>, step);
 }
 
-// How a pass adds up the sums of a transposed product.
+// Where a y that is added to enters the sums. What is nowhere in them isn't read.
+enum class Place { kFirst, kLast, kNowhere };
+
+// How a pass adds up its sums: align and conjugate are for those of a transposed product.
 struct Sums {
   bool align = true, conjugate = false;
+  Place y = Place::kFirst;
 };
+
+// The dot product whose terms the lanes hold: of complex numbers, products with the second vector
+// and with its parts exchanged.
+template <class T, int kBytes>
+DOD_INLINED inline T add_up(const Lanes<Real<T>, kBytes> (&products)[kParts<T>], bool conjugate) {
+  Real<T> same[kParts<T>], crossed[kParts<T>];
+  products[0].add_up(same);
+  if constexpr (kParts<T> == 1) {
+    return same[0];
+  } else {
+    products[1].add_up(crossed);
+    const Real<T> sign = conjugate ? -1 : 1;
+    return {same[0] - sign * same[1], crossed[0] + sign * crossed[1]};
+  }
+}
 
 // y = A factors + y where kPlain, and sums = A^T x where kTransposed (conjugate: A^H x), in one
 // pass over the kColumns columns of A. What is not asked for needs no arguments.
@@ -47,7 +66,9 @@ DOD_INLINED inline void multiply_columns(const Matrix<const T>& a,
   Lanes<R, kBytes> products[kColumns][kParts];
   each_row<kBytes>(a.rows, a.data, how.align, [&](auto run, int64_t i) DOD_INLINED {
     Lanes<R, kBytes> total[kParts], in[kParts];
-    if constexpr (kPlain) total[0].template load<run>(reinterpret_cast<R*>(y) + i);
+    if constexpr (kPlain) {
+      if (how.y == Place::kFirst) total[0].template load<run>(reinterpret_cast<R*>(y) + i);
+    }
     if constexpr (kTransposed) {
       in[0].template load<run>(reinterpret_cast<const R*>(x) + i);
       if constexpr (kParts == 2) in[1] = in[0].swapped();
@@ -64,21 +85,16 @@ DOD_INLINED inline void multiply_columns(const Matrix<const T>& a,
     }
     if constexpr (kPlain) {
       if constexpr (kParts == 2) total[0].lanes += total[1].turned().lanes;
+      if (how.y == Place::kLast) {
+        Lanes<R, kBytes> before;
+        before.template load<run>(reinterpret_cast<const R*>(y) + i);
+        total[0].lanes += before.lanes;
+      }
       total[0].template store<run>(reinterpret_cast<R*>(y) + i);
     }
   });
   if constexpr (kTransposed) {
-    for (int c = 0; c < kColumns; ++c) {
-      R same[kParts], crossed[kParts];
-      products[c][0].add_up(same);
-      if constexpr (kParts == 1) {
-        sums[c] = same[0];
-      } else {
-        products[c][1].add_up(crossed);
-        const R sign = how.conjugate ? -1 : 1;
-        sums[c] = {same[0] - sign * same[1], crossed[0] + sign * crossed[1]};
-      }
-    }
+    for (int c = 0; c < kColumns; ++c) sums[c] = add_up<T>(products[c], how.conjugate);
   }
 }
 

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "core/blas/dots.hpp"
 #include "core/blas/gemm_kernels.hpp"
 #include "core/blas/gemm_memory.hpp"
 #include "core/service/arithmetic.hpp"
@@ -33,23 +34,20 @@ void scale(T beta, const Matrix<T>& c) {
 template <class T>
 bool multiply(const GemmKernel<T>& kernel, const Product<T>& p) {
   const int64_t m = p.c.rows, n = p.c.columns, k = p.depth();
+  if (p.a.plain() &&
+      (m * k * int64_t(sizeof(T)) <= kPlainBytes || n <= kFewColumns || m <= kFewRows)) {
+    each_slab(p, kernel.depth, kernel.multiply_plain);
+    return true;
+  }
   const int64_t depth = std::min(kernel.depth, k), block_rows = std::min(m, kernel.rows);
-  const bool plain_a = p.a.plain() && (m * k * int64_t(sizeof(T)) <= kPlainBytes ||
-                                       n <= kFewColumns || m <= kFewRows);
-  const bool plain_b = plain_a || m <= block_rows;
+  const bool plain_b = m <= block_rows;
   const int64_t block_columns = plain_b ? n : std::min(n, kWideBytes / int64_t(depth * sizeof(T)));
-  const int64_t room_a = plain_a ? 0 : round_up(block_rows, kernel.tile.rows) * depth;
+  const int64_t room_a = round_up(block_rows, kernel.tile.rows) * depth;
   const int64_t room_b = plain_b ? 0 : round_up(block_columns, kernel.tile.columns) * depth;
   const Panels<T> panels(panel_memory, room_a + room_b);
-  if (!plain_a && !panels.get()) return false;
+  if (!panels.get()) return false;
 
-  for (int64_t l = 0; l < k; l += depth) {
-    Product<T> slab = p.inner({l, std::min(depth, k - l)});
-    if (l > 0) slab.beta = T(1);
-    if (plain_a) {
-      kernel.multiply_plain(slab);
-      continue;
-    }
+  each_slab(p, depth, [&](const Product<T>& slab) {
     for (int64_t j = 0; j < n; j += block_columns) {
       const Range columns{j, std::min(block_columns, n - j)};
       const Matrix<T> panels_b{panels.get() + room_a, slab.depth(), columns.length, depth};
@@ -63,8 +61,18 @@ bool multiply(const GemmKernel<T>& kernel, const Product<T>& p) {
         (plain_b ? kernel.multiply_plain_b : kernel.multiply)(block);
       }
     }
-  }
+  });
   return true;
+}
+
+// Where C has few real numbers, a transposed A would be turned for little use. A strictly
+// reproducible sum must not depend on how large the caller's block of C is.
+template <class T>
+bool pays_by_dots(const Product<T>& p) {
+  constexpr int64_t kMost = 512, kMostByDepth = 5;
+  const int64_t numbers = p.c.rows * p.c.columns * kParts<T>;
+  return !p.a.plain() && p.b.plain() && numbers <= kMost && numbers <= kMostByDepth * p.depth() &&
+         !(processor_profile().mode & kStrict);
 }
 
 // openblas serves when there is no memory for panels.
@@ -72,6 +80,7 @@ template <class T, class Routine>
 void sequential_gemm(const Product<T>& p, Routine* openblas) {
   if (p.c.empty()) return;
   if (p.depth() <= 0 || p.alpha == T{}) return scale(p.beta, p.c);
+  if (pays_by_dots(p)) return multiply_by_dots(p);
   if (!multiply(kernel_for<T>(processor_profile().code_path), p)) p.run(openblas);
 }
 

@@ -42,7 +42,8 @@ void gemm(Product<T> p) {
     if (!kernel_records) return strategy_gemm(p);
   }
   const int threads = threads_for(p);
-  if (threads > 1 && !strict && share_depth(p, threads)) return;
+  if (threads == 1) return run_kernel(p);
+  if (!strict && share_depth(p, threads)) return;
   run_grid(p, square_grid(shape_of(p), threads), run_kernel<T>);
 }
 

@@ -51,8 +51,8 @@ void gemv(Operation operation, T alpha, Matrix<const T> a, const T* x, int64_t i
                      y, incy);
   };
   // With a zero increment all threads would meet in one element.
-  const int threads = incy && processor_threads_level2() ? threads_for<T>(m * n, kRead) : 1;
-  if (threads <= 1) return multiply(a, x, incx, beta, y, incy);
+  const int threads = incy ? threads_for<T>(m * n, kRead) : 1;
+  if (threads <= 1 || !processor_threads_level2()) return multiply(a, x, incx, beta, y, incy);
 
   if (shares_sums<T>(plain, m, n, threads)) {
     const PartialVectors<T> partials(threads, plain ? m : n);

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "src/blas/dot.hpp"
 #include "src/lapack/reflectors.hpp"
 #include "src/service/team.hpp"
 
@@ -59,6 +60,7 @@ class ReflectorProduct {
   int64_t room() const { return width_ * (h_.count() + threads_ * run_length()); }
 
   void run(T* memory) const {
+    if (side_ == Side::kLeft && c_.columns == 1 && h_.by_columns()) return run_on_column();
     const ReflectorBlocks<T> blocks{h_, width_, memory};
     run_team(threads_, [&](Member me) {
       share_parts(me, blocks.count(), [&](int64_t block) { blocks.form_factor(block); });
@@ -78,13 +80,35 @@ class ReflectorProduct {
   int64_t vectors() const { return count_vectors(side_, c_); }
   int64_t run_length() const { return std::min(Runs::kLongest, vectors()); }
 
-  void apply(const ReflectorBlocks<T>& blocks, const Matrix<T>& c, T* work) const {
+  // Calls work(block) in the order in which that many blocks of reflectors meet C.
+  template <class Work>
+  void each_block(int64_t count, const Work& work) const {
     const bool ascending =
         (side_ == Side::kLeft) == ((operation_ != Operation::kPlain) == h_.forward());
-    for (int64_t step = 0; step < blocks.count(); ++step) {
-      const int64_t block = ascending ? step : blocks.count() - 1 - step;
+    for (int64_t step = 0; step < count; ++step) work(ascending ? step : count - 1 - step);
+  }
+
+  void apply(const ReflectorBlocks<T>& blocks, const Matrix<T>& c, T* work) const {
+    each_block(blocks.count(), [&](int64_t block) {
       blocks.apply(blocks.range(block), side_, operation_, c, work);
-    }
+    });
+  }
+
+  // For a single vector the products among the reflectors would be most of the work. One by one
+  // they need none, and the second pass over a reflector finds it in the cache.
+  void run_on_column() const {
+    const Conjugation<T> conjugation(operation_ != Operation::kPlain);
+    each_block(h_.count(), [&](int64_t j) {
+      const Reflectors<T> h = h_.part({j, 1});
+      const Range rest = h.rest();
+      const T* const v = h.stored.at(rest.start, 0);
+      T* const c = c_.at(h_.touched({j, 1}).start, 0);
+      T& at_unit = c[h.units().start];
+      const T factor =
+          times(conjugation(*h.tau), at_unit + dot_on_one_thread(rest.length, v, c + rest.start));
+      at_unit -= factor;
+      Kernels<T>::axpy(rest.length, -factor, v, 1, c + rest.start, 1);
+    });
   }
 
   Reflectors<T> h_;

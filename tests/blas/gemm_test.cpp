@@ -111,7 +111,8 @@ TYPED_TEST(GemmTest, AgreesWithPlainLoopOnEveryInstructionSet) {
   using T = TypeParam;
   for (int32_t code_path : {dod::kBaseline, dod::kAvx2}) {
     dod::processor_profile().code_path = std::min(code_path, this->profile.code_path);
-    for (const Shape s : {Shape{7, 9, 11}, Shape{100, 90, 300}, Shape{310, 400, 270}}) {
+    for (const Shape s :
+         {Shape{7, 9, 11}, Shape{11, 9, 2300}, Shape{100, 90, 300}, Shape{310, 400, 270}}) {
       EXPECT_LT((error<T>('N', 'T', s, T(2), T(1))), kMostError) << code_path << ' ' << s;
       EXPECT_LT((error<T>('C', 'N', s, T(2), T(3))), kMostError) << code_path << ' ' << s;
     }
