@@ -16,16 +16,11 @@ T* first_element(int64_t n, T* x, int64_t inc) {
   return inc < 0 ? x - (n - 1) * inc : x;
 }
 
-// x = beta x from element 0 on; x is not read where beta is 0. It stands apart because the compiler
-// would gather and scatter the elements for a processor that can, which takes longer.
+// x = beta x from element 0 on; x is not read where beta is 0.
 template <class T>
-[[gnu::noinline]] void scale(int64_t n, T beta, T* x, int64_t inc) {
+void scale(int64_t n, T beta, T* x, int64_t inc) {
   if (beta == T(1)) return;
-  if (beta == T{} && inc == 1) {
-    std::fill_n(x, n, T{});
-  } else {
-    for (int64_t i = 0; i < n; ++i) x[i * inc] = beta == T{} ? T{} : scaled(beta, x[i * inc]);
-  }
+  for (int64_t i = 0; i < n; ++i) x[i * inc] = beta == T{} ? T{} : scaled(beta, x[i * inc]);
 }
 
 // Calls work(piece, memory) for pieces of n elements that fit into half of a first-level cache,
