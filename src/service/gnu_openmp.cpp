@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <link.h>
 #include <pthread.h>
+#include <sys/single_threaded.h>
 
 #include <algorithm>
 #include <atomic>
@@ -16,17 +17,14 @@ namespace {
 
 struct Runtime {
   void* handle;
+  const char* name;  // as Linux lists it
   int (*in_parallel)();
   int (*thread_number)();
 };
 
-// Held while Linux is asked for its libraries: it locks them, and would leave them locked in the
-// child of a fork that happens meanwhile.
-constinit int32_t libraries_lock = 0;
-__attribute__((constructor)) void keep_forks_apart() {
-  const auto unlock = [] { dod_serv_unlock(&libraries_lock); };
-  pthread_atfork([] { dod_serv_lock(&libraries_lock); }, unlock, unlock);
-}
+// Linux locks its libraries while a thread loads one. If a process is forked meanwhile, nobody
+// unlocks them in the child, and who asks for them there waits for ever.
+constinit bool may_be_locked = false;
 
 // A process can have several: Python's packages each bring a copy under a name of its own.
 class Runtimes {
@@ -37,6 +35,7 @@ class Runtimes {
   // Any library can be loaded at any time. Linux counts them, so that a look at their names is
   // needed only when there are new ones.
   void update() {
+    if (may_be_locked) return;
     uint64_t loaded = 0;
     const auto read_count = [](dl_phdr_info* first, size_t, void* count) {
       *static_cast<uint64_t*>(count) = first->dlpi_adds;
@@ -50,13 +49,12 @@ class Runtimes {
       }
       return 0;
     };
-    {
-      LockGuard guard(libraries_lock);
-      dl_iterate_phdr(read_count, &loaded);
-      if (loaded == looked_at_.load(std::memory_order_acquire)) return;
-      dl_iterate_phdr(read_name, &names);
+    dl_iterate_phdr(read_count, &loaded);
+    if (loaded == looked_at_.load(std::memory_order_acquire)) return;
+    dl_iterate_phdr(read_name, &names);
+    for (const std::string& name : names) {
+      if (std::none_of(begin(), end(), [&](const Runtime& r) { return r.name == name; })) add(name);
     }
-    for (const std::string& name : names) add(name);
     looked_at_.store(loaded, std::memory_order_release);
   }
 
@@ -72,7 +70,10 @@ class Runtimes {
     const auto function = [=](const char* name) {
       return reinterpret_cast<int (*)()>(dlsym(library, name));
     };
-    const Runtime found = {library, function("omp_in_parallel"), function("omp_get_thread_num")};
+    link_map* place;
+    if (dlinfo(library, RTLD_DI_LINKMAP, &place) != 0) return false;
+    const Runtime found = {library, place->l_name, function("omp_in_parallel"),
+                           function("omp_get_thread_num")};
     LockGuard guard(lock_);
     const int count = count_;
     const bool known =
@@ -91,6 +92,18 @@ class Runtimes {
 };
 
 constinit Runtimes runtimes;
+
+// A child knows the runtimes that its parent had. It looks for others only if its parent had no
+// second thread that could have been loading a library.
+__attribute__((constructor)) void watch_forks() {
+  static constinit thread_local bool alone = true;
+  pthread_atfork(
+      [] {
+        runtimes.update();
+        alone = __libc_single_threaded;
+      },
+      nullptr, [] { may_be_locked |= !alone; });
+}
 
 }  // namespace
 
