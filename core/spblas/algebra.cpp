@@ -106,58 +106,64 @@ struct Blocks {
 
 // ---- Sums
 
-template <class T, class I>
-bool ascends(const Csr<T, I>& a, int64_t row) {
-  for (int64_t entry = a.begin(row) + 1, end = a.end(row); entry < end; ++entry) {
-    if (a.indx[entry - 1] >= a.indx[entry]) return false;
-  }
-  return true;
-}
-
-// Row i of a sum where the columns of both matrices ascend.
-template <class T, class I, class Left, class Right, class Values>
-void merge_row(const Csr<T, I>& a, const Csr<T, I>& b, int64_t row, Pass pass,
-               const CsrResult<T, I>& c, const Left& left_term, const Right& right_term,
-               const Values& values) {
-  constexpr int64_t kNone = std::numeric_limits<int64_t>::max();
-  int64_t i = a.begin(row), j = b.begin(row);
+// Calls put(column, terms...) for each column of a row of a sum, with the entry of A, of B or of
+// both. False where the columns don't ascend.
+template <class T, class I, class Left, class Right, class Put>
+bool merge_row(const Csr<T, I>& a, const Csr<T, I>& b, int64_t row, const Left& left_term,
+               const Right& right_term, const Put& put) {
+  int64_t i = a.begin(row), j = b.begin(row), last = std::numeric_limits<int64_t>::min();
   const int64_t i_end = a.end(row), j_end = b.end(row);
-  const bool fills = pass == Pass::kFill;
-  int64_t next = fills ? c.pntr[row] - c.base : 0;
-  const int64_t end = fills ? c.pntr[row + 1] - c.base : kNone;
-  while (i < i_end || j < j_end) {
-    if (next == end) return c.fill_ends(row, -1);
-    const int64_t left = i < i_end ? a.column(i) : kNone, right = j < j_end ? b.column(j) : kNone;
-    if (fills) {
-      c.indx[next] = I(std::min(left, right) + c.base);
-      if (left <= right) values.set(next, left_term(i));
-      if (left == right) values.add(next, right_term(j));
-      if (left > right) values.set(next, right_term(j));
+  bool ascends = true;
+  const auto next = [&](int64_t column, const auto&... terms) {
+    ascends &= last < column;
+    last = column;
+    put(column, terms...);
+  };
+  while (i < i_end && j < j_end) {
+    const int64_t left = a.column(i), right = b.column(j);
+    if (left < right) {
+      next(left, left_term(i++));
+    } else if (right < left) {
+      next(right, right_term(j++));
+    } else {
+      next(left, left_term(i++), right_term(j++));
     }
-    i += left <= right;
-    j += right <= left;
-    ++next;
   }
-  if (!fills) return void(c.pntr[row + 1] = I(next));
-  c.fill_ends(row, next);
+  for (; i < i_end; ++i) next(a.column(i), left_term(i));
+  for (; j < j_end; ++j) next(b.column(j), right_term(j));
+  return ascends;
 }
 
 // The terms are those of an entry of A and of B.
 template <class T, class I, class Left, class Right, class Values>
-void add_rows(const Csr<T, I>& a, const Csr<T, I>& b, const Range& rows, Pass pass,
-              const CsrResult<T, I>& c, const ColumnTable<I>& table, Left left_term,
-              Right right_term, const Values& values) {
+void add_rows(const Csr<T, I> a, const Csr<T, I> b, const Range& rows, Pass pass,
+              const CsrResult<T, I> c, const ColumnTable<I>& table, Left left_term,
+              Right right_term, const Values values) {
+  const auto for_terms = [=](int64_t row, auto add) {
+    for (int64_t i = a.begin(row), end = a.end(row); i < end; ++i) add(a.column(i), left_term(i));
+    for (int64_t i = b.begin(row), end = b.end(row); i < end; ++i) add(b.column(i), right_term(i));
+  };
   for (int64_t row = rows.start; row < rows.end(); ++row) {
-    if (ascends(a, row) && ascends(b, row)) {
-      merge_row(a, b, row, pass, c, left_term, right_term, values);
-      continue;
+    bool ascends;
+    if (pass == Pass::kCount) {
+      I count = 0;
+      ascends = merge_row(a, b, row, left_term, right_term, [&](auto&&...) { ++count; });
+      c.pntr[row + 1] = count;
+    } else {
+      int64_t next = c.pntr[row] - c.base;
+      const int64_t end = c.pntr[row + 1] - c.base;
+      ascends = merge_row(a, b, row, left_term, right_term,
+                          [&](int64_t column, const auto& first, const auto&... other) {
+                            if (next < end) {
+                              c.indx[next] = I(column + c.base);
+                              values.set(next, first);
+                              (values.add(next, other), ...);
+                            }
+                            ++next;
+                          });
+      if (ascends) c.end_row(row, next);
     }
-    const auto for_terms = [=](int64_t row, auto add) {
-      for (int64_t i = a.begin(row), end = a.end(row); i < end; ++i) add(a.column(i), left_term(i));
-      for (int64_t i = b.begin(row), end = b.end(row); i < end; ++i)
-        add(b.column(i), right_term(i));
-    };
-    make_rows({row, 1}, pass, c, table, for_terms, values);
+    if (!ascends) make_rows({row, 1}, pass, c, table, for_terms, values);
   }
 }
 
@@ -241,23 +247,34 @@ void multiply(const Bsr<T, I>& a, const Bsr<T, I>& b, Taken taken, const Range& 
   make_rows(rows, pass, c, table, for_terms, Blocks<T>(c.val, a, b));
 }
 
-// Calls work(rows) for few rows at a time: a dense matrix then stays in the cache from when they
-// are scaled.
-template <class Work>
-void for_panels(const Range& rows, Work work) {
-  constexpr int64_t kRows = 16;
-  for (int64_t start = rows.start; start < rows.end(); start += kRows) {
-    work(Range{start, std::min(kRows, rows.end() - start)});
+// Calls work(rows) for so few rows of C at a time that they stay in the cache from when they are
+// scaled.
+template <class T, class Work>
+void for_panels(const Range& rows, const Dense<T>& c, Work work) {
+  constexpr int64_t kBytes = 256 << 10, kFewest = 16;
+  const int64_t row_bytes = std::max<int64_t>(c.columns, 1) * int64_t(sizeof(T));
+  const int64_t step = std::max<int64_t>(kBytes / row_bytes / kFewest, 1) * kFewest;
+  for (int64_t start = rows.start; start < rows.end(); start += step) {
+    work(Range{start, std::min(step, rows.end() - start)});
   }
+}
+
+// The elements of a row, which need not ask each time how the matrix lies.
+template <class T>
+auto row_of(const Dense<T>& c, int64_t row) {
+  return [first = &c(row, 0), step = c.by_rows ? 1 : c.leading](int64_t column) -> T& {
+    return first[column * step];
+  };
 }
 
 template <class Matrix, class T>
 void multiply_dense(const Matrix& a, const Matrix& b, const Range& rows, T alpha, T beta,
                     const Dense<T>& c) {
-  for_panels(rows, [&](const Range& some) {
+  for_panels(rows, c, [&](const Range& some) {
     scale_rows(c, some, beta);
     for (int64_t row = some.start; row < some.end(); ++row) {
-      for_product_row(a, b, row, alpha, [&](int64_t column, T value) { c(row, column) += value; });
+      for_product_row(a, b, row, alpha,
+                      [sum = row_of(c, row)](int64_t column, T value) { sum(column) += value; });
     }
   });
 }
@@ -302,14 +319,14 @@ void scale_upper(const Dense<T>& c, const Range& rows, T beta) {
 template <class T, class I>
 void multiply_dense_upper(const Csr<T, I>& a, const Csr<T, I>& b, Part<I> taken, const Range& rows,
                           T alpha, T beta, const Dense<T>& c) {
-  for_panels(rows, [&](const Range& some) {
+  for_panels(rows, c, [&](const Range& some) {
     scale_upper(c, some, beta);
     for (int64_t row = some.start; row < some.end(); ++row) {
+      const auto sum = row_of(c, row);
       for_row(a, row, [&](int64_t inner, T value) {
         const T factor = scaled(alpha, value);
-        taken(b, inner, row, [&](int64_t column, int64_t entry) {
-          c(row, column) += times(factor, b.val[entry]);
-        });
+        taken(b, inner, row,
+              [&](int64_t column, int64_t entry) { sum(column) += times(factor, b.val[entry]); });
       });
     }
   });
@@ -400,9 +417,10 @@ void triple_dense(const Csr<T, I>& a, const Dense<const T>& b, const Range& rows
     c.clear({0, c.rows});                                                                          \
     const Conjugation<T> conjugated(conjugate);                                                    \
     for (int64_t inner = 0; inner < a.rows; ++inner) {                                             \
-      for_row(a, inner, [&](int64_t row, T factor) {                                               \
-        for_row(b, inner, [&](int64_t column, T value) {                                           \
-          c(row, column) += times(conjugated(factor), value);                                      \
+      for_row(a, inner, [&](int64_t row, T value) {                                                \
+        const T factor = conjugated(value);                                                        \
+        for_row(b, inner, [factor, sum = row_of(c, row)](int64_t column, T value) {                \
+          sum(column) += times(factor, value);                                                     \
         });                                                                                        \
       });                                                                                          \
     }                                                                                              \

@@ -22,9 +22,18 @@ struct CsrResult {
   // Gets the number of a row, from 1, whose entries are not as many as pntr says. No more than that
   // are written.
   std::atomic<int64_t>* misfit = nullptr;
+  // Whether each row is placed where the one before it ends. At first pntr then says how far all of
+  // them may go, and in the end how far each went.
+  bool appended = false;
 
-  void fill_ends(int64_t row, int64_t next) const {
-    if (misfit && next != pntr[row + 1] - base) misfit->store(row + 1, std::memory_order_relaxed);
+  // The row has filled its places up to next, or has entries beyond the last of them.
+  void end_row(int64_t row, int64_t next) const {
+    const int64_t end = pntr[row + 1] - base;
+    if (appended && next <= end) {
+      pntr[row + 1] = I(next + base);
+    } else if (misfit && next != end) {
+      misfit->store(row + 1, std::memory_order_relaxed);
+    }
   }
 };
 

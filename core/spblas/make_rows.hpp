@@ -127,7 +127,7 @@ void fill_rows(const Range& rows, const CsrResult<T, I> c, const Marks mark_of, 
         mark = next++;
       }
     });
-    if (kFinds) c.fill_ends(row, is_full ? -1 : next - 1);
+    if (kFinds) c.end_row(row, next - 1 + is_full);
     if constexpr (kFinds && requires { values.val; }) {
       if (c.sorted) {
         sort_entries(&c.indx[first - 1], values.val + (first - 1) * values.elements, next - first,

@@ -28,6 +28,16 @@ int64_t make(int64_t request, Csr<T, I> a, int64_t columns, int threads, int64_t
   std::atomic<int64_t> misfit = 0;
   c.misfit = &misfit;
   constexpr int64_t kMost = kMostEntries<I>;
+  if (request == 0 && threads == 1) {
+    // Who makes all rows alone needn't count them first, if they fit.
+    c.pntr[0] = I(c.base);
+    std::fill_n(c.pntr + 1, rows, I(std::clamp<int64_t>(nzmax, 0, kMost - 1) + c.base));
+    c.appended = true;
+    if (!run_pass(Pass::kFill, a, columns, threads, c, bound, kernel)) return kNoMemory;
+    if (!misfit) return 0;
+    c.appended = false;
+    misfit = 0;
+  }
   if (request < 2) {
     if (!run_pass(Pass::kCount, a, columns, threads, c, bound, kernel)) return kNoMemory;
     place_rows(rows, c);

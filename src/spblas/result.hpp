@@ -89,8 +89,9 @@ bool run_pass(Pass pass, const Csr<T, I>& a, int64_t columns, int threads, const
     if (has_few_columns) return ColumnTable<I>::for_all(columns);
     int64_t longest = 0;
     for (int64_t row = some.start; row < some.end(); ++row) {
-      longest = std::max(longest, pass == Pass::kCount ? int64_t{bound(row)}
-                                                       : int64_t{c.pntr[row + 1]} - c.pntr[row]);
+      longest = std::max(longest, pass == Pass::kCount || c.appended
+                                      ? int64_t{bound(row)}
+                                      : int64_t{c.pntr[row + 1]} - c.pntr[row]);
     }
     return ColumnTable<I>::for_rows(longest, columns);
   };

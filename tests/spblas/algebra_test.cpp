@@ -111,14 +111,18 @@ class SparseAlgebra : public TeamTest<4> {};
 TYPED_TEST_SUITE(SparseAlgebra, Kinds);
 
 // Runs a routine in one call, in a counting and a filling call, and with one entry too little room.
-// run(request, result) makes the call.
+// run(request, result) makes the call. One thread makes and places all rows in one pass.
 template <class T, class I, class Run>
 void check_requests(const Entries<T>& expected, int64_t rows, bool ascending, Run run) {
   const int64_t size = expected.size();
   Result<T, I> whole(rows, size), stepwise(rows, size);
-  run(0, whole);
-  EXPECT_EQ(whole.info, 0);
-  whole.expect(expected, rows, ascending);
+  for (int threads : {1, 4}) {
+    dod_serv_set_num_threads(threads);
+    whole = Result<T, I>(rows, size);
+    run(0, whole);
+    EXPECT_EQ(whole.info, 0);
+    whole.expect(expected, rows, ascending);
+  }
 
   stepwise.nzmax = 0;
   run(1, stepwise);
@@ -129,13 +133,16 @@ void check_requests(const Entries<T>& expected, int64_t rows, bool ascending, Ru
   EXPECT_EQ(stepwise.info, 0);
   stepwise.expect(expected, rows, ascending);
 
-  for (int request : {0, 2}) {
-    Result<T, I> narrow(rows, size - 1);
-    narrow.ic = whole.ic;
-    run(request, narrow);
-    const int64_t last_row = expected.rbegin()->first.first;
-    EXPECT_EQ(narrow.info, last_row + 1);
-    narrow.expect(expected, last_row, ascending);
+  for (int threads : {1, 4}) {
+    dod_serv_set_num_threads(threads);
+    for (int request : {0, 2}) {
+      Result<T, I> narrow(rows, size - 1);
+      narrow.ic = whole.ic;
+      run(request, narrow);
+      const int64_t last_row = expected.rbegin()->first.first;
+      EXPECT_EQ(narrow.info, last_row + 1);
+      narrow.expect(expected, last_row, ascending);
+    }
   }
 }
 
