@@ -15,18 +15,20 @@ namespace {
 // of one column keep their order. False without memory.
 template <class T, class I>
 bool sort_by_digits(I* columns, T* values, int64_t n) {
-  constexpr int kBits = 11;  // the counters stay in the first-level cache
+  constexpr int kMost = 11;  // the counters then stay in the first-level cache
+  const int bits = n < 1 << kMost ? 8 : kMost;
   const auto other_columns = allocate<I>(n);
   const auto other_values = allocate<T>(n);
   if (!other_columns || !other_values) return false;
   I *from = columns, *to = other_columns.get();
   T *from_values = values, *to_values = other_values.get();
   int shift = 0;
-  for (int64_t left = *std::max_element(columns, columns + n); left > 0; left >>= kBits) {
-    const auto digit = [=](I column) { return (column >> shift) & ((1 << kBits) - 1); };
-    int64_t next[(1 << kBits) + 1] = {};
+  for (int64_t left = *std::max_element(columns, columns + n); left > 0; left >>= bits) {
+    const auto digit = [=](I column) { return (column >> shift) & ((1 << bits) - 1); };
+    int64_t next[(1 << kMost) + 1];
+    std::fill_n(next, (1 << bits) + 1, 0);
     for (int64_t i = 0; i < n; ++i) ++next[digit(from[i]) + 1];
-    std::partial_sum(std::begin(next), std::end(next), next);
+    std::partial_sum(next, next + (1 << bits), next);
     for (int64_t i = 0; i < n; ++i) {
       const int64_t place = next[digit(from[i])]++;
       to[place] = from[i];
@@ -34,7 +36,7 @@ bool sort_by_digits(I* columns, T* values, int64_t n) {
     }
     std::swap(from, to);
     std::swap(from_values, to_values);
-    shift += kBits;
+    shift += bits;
   }
   if (from != columns) {
     std::copy_n(from, n, columns);
@@ -43,12 +45,41 @@ bool sort_by_digits(I* columns, T* values, int64_t n) {
   return true;
 }
 
+// The same for up to kFew entries. Each goes where as many come before it: the processor counts all
+// of them sooner than it guesses for each entry where to stop.
+constexpr int64_t kFew = 64;
+template <class T, class I>
+void sort_by_rank(I* columns, T* values, int64_t n) {
+  I from[kFew], rank[kFew];
+  T from_values[kFew];
+  std::copy_n(columns, n, from);
+  std::copy_n(values, n, from_values);
+  for (int64_t i = 0; i < n; ++i) {
+    I before = 0;
+    for (int64_t j = 0; j < i; ++j) {
+      const I follows = from[j] <= from[i];
+      before += follows;
+      rank[j] += 1 - follows;
+    }
+    rank[i] = before;
+  }
+  for (int64_t i = 0; i < n; ++i) {
+    columns[rank[i]] = from[i];
+    values[rank[i]] = from_values[i];
+  }
+}
+
 // Sorts the entries of a row and adds up those for one place. Returns how many are left.
 template <class T, class I>
-int64_t combine(I* columns, T* values, int64_t n) {
-  // One thread sorts a row, so that the others would wait for comparisons in a very long one.
-  constexpr int64_t kLong = 1 << 12;
-  if (n < kLong || !sort_by_digits(columns, values, n)) sort_entries(columns, values, n);
+int64_t combine(I* columns, T* values, int64_t n, bool is_familiar) {
+  if (!std::is_sorted(columns, columns + n)) {
+    const bool is_short = n <= kFew;
+    if (is_short && !is_familiar) {
+      sort_by_rank(columns, values, n);
+    } else if (is_short || !sort_by_digits(columns, values, n)) {
+      sort_entries(columns, values, n);
+    }
+  }
   int64_t kept = 0;
   for (int64_t i = 0; i < n; ++i) {
     if (kept > 0 && columns[i] == columns[kept - 1]) {
@@ -80,13 +111,16 @@ std::optional<Matrix<T, I>> csr_of_coo(const Matrix<T, I>& coo, bool turned) {
       owning(Format::kCsr, rows, turned ? coo.rows : coo.columns, coo.base, std::move(arrays));
   made.sorted = true;
 
+  // Of a small matrix that is converted again and again the processor knows the order by heart.
+  const bool is_familiar = entries < 1 << 14;
   std::atomic<bool> combined = false;
   for_rows(made.csr(), threads, [&] {
     return [&](Range some) {
       for (int64_t row = some.start; row < some.end(); ++row) {
         const int64_t begin = made.starts[row] - made.base;
         const int64_t length = made.starts[row + 1] - made.starts[row];
-        const int64_t left = combine(made.indices + begin, made.values + begin, length);
+        const int64_t left =
+            combine(made.indices + begin, made.values + begin, length, is_familiar);
         ends[row] = I(made.starts[row] + left);
         if (left < length) combined.store(true, std::memory_order_relaxed);
       }
