@@ -68,6 +68,21 @@ class Derived {
     return &static_cast<Kept<Record>*>(node)->record;
   }
 
+  // Puts a record in the place of the one that is there; copies keep theirs. False without memory.
+  template <class Record>
+  bool replace(const Use& use, const Record& record) {
+    try {
+      auto made = std::make_shared<Kept<Record>>(use, Record(record));
+      nodes_.reserve(nodes_.size() + 1);
+      const std::shared_ptr<Node> before = look<Record>(use);
+      std::erase(nodes_, before);
+      nodes_.push_back(std::move(made));
+      return true;
+    } catch (const std::bad_alloc&) {
+      return false;
+    }
+  }
+
   // Drops all records but those of the types named, unless they were made of the same values.
   template <class... Lasting>
   void follow(uint64_t values) {

@@ -79,11 +79,8 @@ Status prepare_mv(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
   const ChosenSlicing choice{named ? *named : best_slicing(csr), named.has_value()};
   const Status status = make_storage(*rows, choice.slicing);
   if (status) return status;
-  ChosenSlicing* const kept =
-      rows->derived.template get<ChosenSlicing>({}, [&] { return std::optional(choice); });
-  if (!kept) return kNoMemory;
-  *kept = choice;
-  return kDone;
+  // Prepared sweeps may share the record, but not the storage that it now names.
+  return rows->derived.replace({}, choice) ? kDone : kNoMemory;
 }
 
 #define INSTANTIATE(w, I, p, T) \

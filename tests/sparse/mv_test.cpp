@@ -178,6 +178,31 @@ TYPED_TEST(SparseMvTest, StoresTheMatrixAsItIsReadFastest) {
   }
 }
 
+// Another storage for products takes none away from sweeps that were prepared before.
+TYPED_TEST(SparseMvTest, LeavesSweepsTheirStorage) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const sparse_descr full{21, 42, 50};
+  Triplets<T> stored{4000, 4000, {}};
+  for (int64_t i = 0; i < 4000; ++i) {
+    if (i > 0) stored.entries.push_back({i, i - 1, T(1)});
+    stored.entries.push_back({i, i, T(4)});
+    if (i < 3999) stored.entries.push_back({i, i + 1, T(1)});
+  }
+  const Stored<T, I> a(stored, 'r', 0);
+  const auto b = random_vector<T>(4000);
+  Vector<T> x(4000, T(0)), y(x);
+  ASSERT_EQ((DOD_HANDLE_ROUTINE(I, set_symgs_hint)(a, 10, full, 100)), 0);
+  for (int time = 0; time < 2; ++time) {
+    ASSERT_EQ(ForAll<I>::optimize(a), 0);
+    parts = 0;
+    ASSERT_EQ((DOD_SPARSE_ROUTINE(T, I, symgs_mv)(10, a, full, T(1), b.data(), x.data(), y.data())),
+              0);
+    EXPECT_TRUE(parts > 0 && by_diagonals) << time;
+    ASSERT_EQ(ForAll<I>::set_mv(a, 10, full, 199), 0);
+  }
+}
+
 // Slices are filled up with zeros, which must not turn an infinity elsewhere in x into NaN.
 TYPED_TEST(SparseMvTest, KeepsInfinitiesInTheirRows) {
   using T = typename TypeParam::T;
