@@ -41,15 +41,18 @@ Status close_up(Matrix<T, I>& a) {
   const int64_t lines = a.lines();
   if (a.csr().contiguous()) return kDone;
   bool has_gaps = lines == 0;
-  for (int64_t i = 0, next = a.base; i < lines; next = a.ends[i++]) {
-    has_gaps |= a.starts[i] != next || a.ends[i] < next;
+  for (int64_t i = 0; i < lines; ++i) {
+    has_gaps |= a.ends[i] < a.starts[i] || (i > 0 && a.starts[i] != a.ends[i - 1]);
   }
   if (has_gaps) return copy(a);
   // Only the positions have to lie in one array. The caller's values stay in use, and may change.
   a.own.starts = allocate<I>(lines + 1);
   if (!a.own.starts) return kNoMemory;
+  const int64_t before = a.starts[0] - a.base;  // entries that belong to no line
   a.own.starts[0] = I(a.base);
-  std::copy_n(a.ends, lines, &a.own.starts[1]);
+  for (int64_t i = 0; i < lines; ++i) a.own.starts[i + 1] = I(a.ends[i] - before);
+  a.indices += before;
+  a.values += before * a.elements();
   a.starts = a.own.starts.get();
   a.ends = a.starts + 1;
   return kDone;

@@ -125,14 +125,14 @@ TYPED_TEST(SparseConvertTest, FollowsValuesAfterAnExport) {
   using T = typename TypeParam::T;
   using I = typename TypeParam::I;
   auto stored = random_triplets<T>(20, 30);
-  Compressed<T, I> rows(stored, false, 1);
+  Compressed<T, I> rows(stored, false, 1, 3);
   std::vector<I> ends(rows.ends(), rows.ends() + 20);
   sparse_handle* handle = nullptr;
   ASSERT_EQ((Create<T, I>::csr(&handle, 1, 20, 30, rows.pntrb.data(), ends.data(), rows.indx.data(),
                                rows.val.data())),
             0);
   const OwnedHandle<I> a(handle);
-  for (int time = 0; time < 2; ++time) {
+  for (int time = 0; time < 3; ++time) {
     Exported<T, I>(handle, 10).expect(places_of(stored, 10), 1);
     for (T& value : rows.val) value *= T(2);
     for (auto& entry : stored.entries) entry.value *= T(2);
