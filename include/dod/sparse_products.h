@@ -64,9 +64,9 @@ DOD_FOR_EACH_INDEX(DOD_DECLARE)
 DOD_FOR_EACH_TYPE_AND_INDEX(DOD_DECLARE)
 #undef DOD_DECLARE
 
-/* Symmetric products cost half of general ones and give the upper triangle of C with the diagonal;
-   of blocks on the diagonal all elements. The operations 11 and 12 mean the same, and A^T is the
-   conjugate transpose of a complex A, except for a symmetric B (type 21).
+/* Symmetric products give the upper triangle of C with the diagonal; of blocks on the diagonal all
+   elements. The operations 11 and 12 mean the same, and A^T is the conjugate transpose of a complex
+   A, except for a symmetric B (type 21).
 
    syrk: C = A A^T or A^T A as a new handle, for CSR and BSR.
 
