@@ -143,6 +143,7 @@ class RealPlan : public Plan {
     if (!stands_alone(count, from.stride, to.stride)) {
       return from_real_lines(scale, count, from, to);
     }
+    if (n_ % 2) return from_odd_line(scale, from.first, to.first);
     const T* const packed = reinterpret_cast<const T*>(from.first);
     T* const waves = to.first;
     if (core::transform(*complex_, kForward, scale, 1, {packed, 1, 0}, {waves, 1, 0})) return 1;
@@ -153,6 +154,7 @@ class RealPlan : public Plan {
     if (!stands_alone(count, from.stride, to.stride)) {
       return to_real_lines(scale, count, from, to);
     }
+    if (n_ % 2) return to_odd_line(scale, from.first, to.first);
     T* const packed = reinterpret_cast<T*>(to.first);
     join_halves({0, n_ / 4 + 1}, from.first, packed);
     return core::transform(*complex_, kBackward, scale, 1, {packed, 1, 0}, {packed, 1, 0});
@@ -250,9 +252,30 @@ class RealPlan : public Plan {
   }
 
  private:
-  // Whether there is a single line, packed as it stands, whose result has room for the packed one.
+  // Whether there is a single line without gaps, whose result has room for the packed one or, if it
+  // is odd, that is short.
   bool stands_alone(int64_t count, int64_t from_stride, int64_t to_stride) const {
-    return count == 1 && n_ % 2 == 0 && from_stride == 1 && to_stride == 1;
+    return count == 1 && from_stride == 1 && to_stride == 1 && (n_ % 2 == 0 || n_ <= kShortOdd);
+  }
+  static constexpr int64_t kShortOdd = 256;
+
+  int32_t from_odd_line(R scale, const R* from, T* to) const {
+    alignas(64) T line[kShortOdd];
+    std::copy_n(from, n_, line);
+    if (core::transform(*complex_, kForward, scale, 1, {line, 1, 0}, {line, 1, 0})) return 1;
+    std::copy_n(line, n_ / 2 + 1, to);
+    return 0;
+  }
+  int32_t to_odd_line(R scale, const T* from, R* to) const {
+    alignas(64) T line[kShortOdd];
+    line[0] = from[0].real();
+    for (int64_t k = 1; k <= n_ / 2; ++k) {
+      line[k] = from[k];
+      line[n_ - k] = std::conj(from[k]);
+    }
+    if (core::transform(*complex_, kBackward, scale, 1, {line, 1, 0}, {line, 1, 0})) return 1;
+    for (int64_t j = 0; j < n_; ++j) to[j] = line[j].real();
+    return 0;
   }
 
   // Calls work(lines, complex lines to work in), which lie like those of the caller.
