@@ -1,7 +1,7 @@
 /* Sparse BLAS on matrices of square blocks, stored by block rows (BSR). m and k count blocks of lb
-   rows and columns; indx names their block columns, and pntrb and pntre count from the index base.
-   The elements of a block lie by rows where indices count from 0, and by columns where they count
-   from 1; so do dense matrices.
+   rows and columns; indx names their block columns, and positions count from pntrb[0]. The elements
+   of a block lie by rows where indices count from 0, and by columns where they count from 1; so do
+   dense matrices.
 
    The letters are those of dod/spblas.h but for these points. D takes the blocks on the diagonal as
    a whole, the other types cut through them. In products an unknown type stands for a symmetric

@@ -31,7 +31,7 @@ void product(char transa, int64_t m, int64_t n, int64_t k, int64_t size, T alpha
   const Description given = describe_blocks(transa, matdescra);
   const auto [variant, negative] = resolve<T>(given);
   const int64_t base = given.zero_based ? 0 : 1;
-  const Csr<T, I> blocks{m, k, val, indx, pntrb, pntre, base, base};
+  const Csr<T, I> blocks{m, k, val, indx, pntrb, pntre, base, pntrb[0]};
   if (!is_letter(transa, 'N')) std::swap(m, k);
   const bool by_rows = given.zero_based && (ldb != 1 || ldc != 1);
   multiply<T, I>(variant, {blocks, size, given.zero_based, given.type == 'd'},

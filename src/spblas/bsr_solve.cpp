@@ -78,7 +78,8 @@ void solve_described(char transa, int64_t m, int64_t n, int64_t size, T alpha,
   const bool by_rows = given.zero_based && (ldb != 1 || ldc != 1), diagonal = given.type == 'd';
   const Dense<T> result{c, ldc, by_rows, order, n};
   if (alpha == T{}) return clear(result);
-  const Csr<T, I> blocks{m, m, val, indx, pntrb, pntre, base, base};
+  const bool is_identity = diagonal && given.diagonal == Diagonal::kUnit;
+  const Csr<T, I> blocks{m, m, val, indx, pntrb, pntre, base, is_identity ? base : int64_t{*pntrb}};
   solve<T, I>(variant, {blocks, size, given.zero_based, diagonal}, alpha,
               {b, ldb, by_rows, order, n}, result);
 }

@@ -13,8 +13,8 @@ struct Blocks {
   Vector<T> val;
   std::vector<I> indx, pntrb, pntre;
 
-  // The blocks of a row stand in no order; before unused ones precede the rows and gap unused ones
-  // follow each of them.
+  // The blocks of a row stand in no order, and gap unused ones follow each row. Positions count as
+  // if so many more stood before the first row.
   Blocks(const Triplets<T>& a, int64_t size, int64_t base, bool by_rows, int64_t gap = 0,
          int64_t before = 0)
       : rows(a.rows / size), columns(a.columns / size), size(size) {
@@ -25,13 +25,8 @@ struct Blocks {
       const int64_t i = e.row % size, j = e.column % size;
       block[by_rows ? i * size + j : i + j * size] += e.value;
     }
-    const auto leave = [&](int64_t count) {
-      indx.resize(indx.size() + count, I(base));
-      val.resize(indx.size() * size * size, T(1e30));
-    };
-    leave(before);
     for (const auto& line : lines) {
-      pntrb.push_back(I(indx.size() + base));
+      pntrb.push_back(I(before + indx.size() + base));
       std::vector<int64_t> order;
       for (const auto& [column, block] : line) order.push_back(column);
       std::shuffle(order.begin(), order.end(), std::mt19937_64(7));
@@ -40,8 +35,9 @@ struct Blocks {
         const auto& block = line.at(column);
         val.insert(val.end(), block.begin(), block.end());
       }
-      pntre.push_back(I(indx.size() + base));
-      leave(gap);
+      pntre.push_back(I(before + indx.size() + base));
+      indx.resize(indx.size() + gap, I(base));
+      val.resize(indx.size() * size * size, T(1e30));
     }
     if (gap == 0) pntrb.push_back(pntre.back());
   }
