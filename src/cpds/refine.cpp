@@ -39,74 +39,24 @@ int32_t lead(Solver<I>& solver, const Solve& how, const Work& work) {
   return all.least(error);
 }
 
-// to = from, whose rows are multiplied by 2^(sign exponent).
-template <class T>
-void scale_rows(const Matrix<const T>& from, const int32_t* exponents, int sign,
-                const Matrix<T>& to, int threads) {
-  if (!exponents && from.data == to.data) return;
-  split(from.rows, threads, [&](Slice rows) {
-    for (int64_t j = 0; j < from.columns; ++j) {
-      for (int64_t i = rows.start; i < rows.start + rows.length; ++i) {
-        to(i, j) = roz::times_power(from(i, j), exponents ? sign * exponents[i] : 0);
-      }
-    }
-  });
-}
-
-// The whole solve, or only the refinement of what x has, by process 0. All of it works on the
-// scaled matrix.
+// The scaled matrix on process 0.
 template <class T, class I>
-class WholeSolve {
- public:
-  int corrections = 0;
-  float norm = 0;
-
-  WholeSolve(const Solver<I>& solver, Operation operation, bool has_solutions, T* room)
-      : settings_(solver.context.vazav), has_solutions_(has_solutions), room_(room) {
-    const Factor<I>& factor = solver.factors[solver.context.matrix_index];
-    // The right-hand sides belong to the matrix's rows and the solution to its columns; with the
-    // transposed matrix it is the other way round.
-    before_ = factor.scaling.of_rows(), after_ = factor.scaling.of_columns();
-    if (operation != Operation::kPlain) std::swap(before_, after_);
-    system_.a = {solver.pattern(), reinterpret_cast<const T*>(factor.values.get()),
-                 solver.type->hermitian, operation, &solver.columns};
-    system_.row_exponents = before_;
-    system_.trust = factor.trust;
-    const double bytes = (sizeof(T) + 2.0 * sizeof(I)) * double(solver.ja.size());
-    system_.threads = thread_count({.bytes = bytes});
-  }
-
-  // Some columns, with room for so many.
-  template <class Solve>
-  int32_t run(const Solve& solve, const Matrix<const T>& given, const Matrix<T>& x) {
-    system_.solve = solve;
-    const Matrix<T> b{room_, given.rows, given.columns, given.rows};
-    scale_rows(given, before_, 1, b, system_.threads);
-    int32_t error = roz::kDone;
-    if (has_solutions_) {
-      scale_rows<T>(x, after_, -1, x, system_.threads);
-    } else {
-      error = solve(b, x);
-    }
-    const I steps = settings_[roz::kRefinement];
-    roz::Refinement refinement(steps, settings_[roz::kTolerance]);
-    if (!error && steps != 0) error = roz::refine<T, I>(system_, b, x, refinement);
-    if (!error && !has_solutions_) error = roz::make_right<T, I>(system_, b, x, corrections);
-    if (!error && settings_[roz::kResidual] < 0) {
-      error = roz::find_norm<T, I>(system_, b, x, refinement, norm);
-    }
-    corrections += refinement.residuals;
-    scale_rows<T>(x, after_, 1, x, system_.threads);
-    return error;
-  }
-
- private:
-  const I* const settings_;
-  const bool has_solutions_;
-  T* const room_;
-  const int32_t *before_, *after_;
-  roz::LinearSystem<T, I> system_;
-};
+roz::LinearSystem<T, I> system_of(const Solver<I>& solver, Operation operation) {
+  const Factor<I>& factor = solver.factors[solver.context.matrix_index];
+  roz::LinearSystem<T, I> system;
+  system.a = {solver.pattern(), reinterpret_cast<const T*>(factor.values.get()),
+              solver.type->hermitian, operation, &solver.columns};
+  system.row_exponents = factor.scaling.of_rows();
+  system.column_exponents = factor.scaling.of_columns();
+  // The right-hand sides belong to the matrix's rows and the solution to its columns; with the
+  // transposed matrix it is the other way round.
+  if (operation != Operation::kPlain) std::swap(system.row_exponents, system.column_exponents);
+  system.trust = factor.trust;
+  const double bytes = (sizeof(T) + 2.0 * sizeof(I)) * double(solver.ja.size());
+  system.threads = thread_count({.bytes = bytes});
+  system.most_threads = thread_count();
+  return system;
+}
 
 }  // namespace
 
@@ -115,32 +65,27 @@ int32_t solve_wholly(Solver<I>& solver, const Matrix<const T>& b, const Matrix<T
                      bool has_solutions) {
   const Communicator& all = solver.everybody();
   roz::Context<I>& c = solver.context;
-  // Enough for fast products. What callers ask for concerns all right-hand sides at once.
-  constexpr int64_t kTogether = 64;
-  const bool asked = c.vazav[roz::kRefinement] != 0 || c.vazav[roz::kResidual] < 0;
-  const int64_t together = asked ? b.columns : std::min(b.columns, kTogether), kept = c.bytes_now;
+  const int64_t kept = c.bytes_now;
+  roz::Request request{{c.vazav[roz::kRefinement], c.vazav[roz::kTolerance]},
+                       has_solutions,
+                       c.vazav[roz::kResidual] < 0};
   Buffer<char> room;
-  int32_t error =
-      provide(solver, {{&room, all.first() ? b.rows * together * int64_t(sizeof(T)) : 0}});
+  const int64_t columns = all.first() ? request.together(b.columns) : 0;
+  int32_t error = provide(solver, {{&room, b.rows * columns * int64_t(sizeof(T))}});
   if (error != roz::kDone) return error;
   const Solve how{c.matrix_index, roz::operation_of(c.vazav), 0, true};
-  int32_t results[2] = {};
   error = lead<T>(solver, how, [&](const auto& solve) {
-    WholeSolve<T, I> whole(solver, how.operation, has_solutions, reinterpret_cast<T*>(room.get()));
-    int32_t error = roz::kDone;
-    for (int64_t start = 0; start < b.columns && error == roz::kDone; start += together) {
-      const Range some{start, std::min(together, b.columns - start)};
-      error = whole.run(solve, b.columns_of(some), x.columns_of(some));
-    }
-    results[0] = whole.corrections;
-    results[1] = std::bit_cast<int32_t>(whole.norm);
-    return error;
+    const roz::ThreadLimit threads(thread_count());
+    roz::LinearSystem<T, I> system = system_of<T>(solver, how.operation);
+    system.solve = solve;
+    return roz::solve_scaled(system, b, x, reinterpret_cast<T*>(room.get()), request);
   });
   c.bytes_now = kept;
   if (error != roz::kDone) return error;
+  int32_t results[] = {request.corrections, std::bit_cast<int32_t>(request.norm)};
   all.broadcast(results, 2);
   c.vazav[roz::kRefined] = I(results[0]);
-  if (c.vazav[roz::kResidual] < 0) c.vazav[roz::kResidual] = I(uint32_t(results[1]));
+  if (request.wants_norm) c.vazav[roz::kResidual] = I(uint32_t(results[1]));
   return error;
 }
 

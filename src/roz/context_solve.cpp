@@ -1,7 +1,6 @@
 // The solve on a solver's context, between the caller's order of rows and the factor's.
 #include <algorithm>
-#include <atomic>
-#include <cmath>
+#include <bit>
 
 #include "src/roz/context.hpp"
 #include "src/roz/refine.hpp"
@@ -99,162 +98,96 @@ SolveTask<T, I> task_of(const Context<I>& c, const Matrix<T>& x) {
   return task;
 }
 
-// ---- The whole solve, in the caller's order of rows but scaled
+// ---- The whole solve, in the caller's order of rows
 
 template <class T, class I>
 class WholeSolve {
  public:
-  explicit WholeSolve(const Context<I>& c)
-      : c_(c),
-        n_(c.n),
-        columns_(c.perm, factor_of<I>(c).scaling.of_columns()),
-        rows_(layout_of<I>(c).rows(), factor_of<I>(c).scaling.of_rows()) {
+  explicit WholeSolve(const Context<I>& c) : c_(c), n_(c.n) {
     const Solver<I>& solver = solver_of<I>(c);
+    const Factor<I>& factor = factor_of<I>(c);
     const Operation operation = operation_of(c.vazav);
-    // The solution belongs to the rows where the transposed matrix is meant.
-    if (operation != Operation::kPlain) std::swap(columns_, rows_);
     system_.a = {solver.pattern(), static_cast<const T*>(c.a_values), solver.type->hermitian,
                  operation, &solver.columns};
-    system_.row_exponents = rows_.exponents;
-    system_.trust = factor_of<I>(c).trust;
+    system_.row_exponents = factor.scaling.of_rows();
+    system_.column_exponents = factor.scaling.of_columns();
+    b_rows_ = layout_of<I>(c).rows();
+    x_rows_ = c.perm;
+    // The solution belongs to the rows where the transposed matrix is meant.
+    if (operation != Operation::kPlain) {
+      std::swap(system_.row_exponents, system_.column_exponents);
+      std::swap(b_rows_, x_rows_);
+    }
+    system_.trust = factor.trust;
     system_.solve = [this](const Matrix<const T>& b, const Matrix<T>& x) {
-      return solve_with_factor(b, x);
+      SolveTask<T, I> task = task_of<T, I>(c_, x);
+      task.b = b;
+      task.b_rows = b_rows_;
+      task.x_rows = x_rows_;
+      return int32_t(solve(task));
     };
     const double bytes = (sizeof(T) + 2.0 * sizeof(I)) * double(c.a_row_ptr[n_]);
-    system_.threads = std::min(int(c.nthreads), threads_for({.bytes = bytes}, DOD_DOMAIN_ZAZIVE));
+    system_.most_threads = int(c.nthreads);
+    system_.threads =
+        std::min(system_.most_threads, threads_for({.bytes = bytes}, DOD_DOMAIN_ZAZIVE));
   }
 
-  // Solves, or only refines solutions that the context's x has already.
+  // Solves, or only refines solutions that the context's x has already. The caller gets them when
+  // they are right.
   int32_t run(bool has_solutions) {
-    const I asked = c_.vazav[kRefinement], part = c_.vazav[kPartial];
-    const bool wants_norm = c_.vazav[kResidual] < 0;
-    if (has_solutions && part >= 1 && part <= 3) return kBadInput;
-    Refinement refinement(asked, c_.vazav[kTolerance]);
+    I* const vazav = c_.vazav;
+    const I part = vazav[kPartial];
+    if (has_solutions && wants_part(vazav)) return kBadInput;
+    Request request{{vazav[kRefinement], vazav[kTolerance]}, has_solutions, vazav[kResidual] < 0};
 
-    // What a caller asks for concerns all right-hand sides at once.
-    const int64_t nrhs = c_.nrhs, at_once = std::min(nrhs, kTogether),
-                  together = asked != 0 || wants_norm ? nrhs : at_once;
-    const bool changes_b = rows_.exponents || part == 1 || part == 2;
-    const Buffer<T> memory = changes_b ? allocate<T>(n_ * together) : nullptr;
-    if (changes_b && !memory) return kNoMemory;
-    const Matrix<T> x{static_cast<T*>(c_.rhs), n_, nrhs, n_};
-    const Matrix<const T> given{static_cast<const T*>(c_.b), n_, nrhs, n_};
-    int corrections = 0;
-    float norm = 0;
-    for (int64_t start = 0; start < nrhs; start += together) {
-      const Range some{start, std::min(together, nrhs - start)};
-      const Matrix<T> solution = x.columns_of(some);
-      Matrix<const T> b = given.columns_of(some);
-      if (changes_b) b = take_right_hand_sides(b, {memory.get(), n_, some.length, n_});
-      int32_t error = kDone;
-      if (has_solutions) {
-        take_solutions(some, solution);
-      } else {
-        error = system_.solve(b, solution);
-      }
-      if (!error && asked != 0) error = refine<T, I>(system_, b, solution, refinement);
-      if (!error && !has_solutions) error = make_right<T, I>(system_, b, solution, corrections);
-      if (!error && wants_norm) error = find_norm<T, I>(system_, b, solution, refinement, norm);
-      if (error) return error;
+    const int64_t nrhs = c_.nrhs;
+    const bool takes_marked = part == 1 || part == 2, gives_marked = part == 1 || part == 3;
+    const int64_t scaled = system_.row_exponents ? n_ * request.together(nrhs) : 0,
+                  chosen = takes_marked ? n_ * nrhs : 0;
+    const Buffer<T> memory = allocate<T>(scaled + chosen);
+    if (!memory) return kNoMemory;
+    const auto columns = [&]<class V>(V* data) { return Matrix<V>{data, n_, nrhs, n_}; };
+    Matrix<const T> b = columns(static_cast<const T*>(c_.b));
+    if (takes_marked) {
+      const Matrix<T> marked = columns(memory.get() + scaled);
+      std::fill_n(marked.data, chosen, T(0));
+      copy(b, marked, true);
+      b = marked;
     }
-    give_solutions(x, static_cast<T*>(c_.vazav[kInPlace] && !has_solutions ? c_.b : c_.x));
-    if (overflows_) return kNotSolved;
+    const Matrix<T> x = columns(static_cast<T*>(c_.rhs)),
+                    outside =
+                        columns(static_cast<T*>(vazav[kInPlace] && !has_solutions ? c_.b : c_.x));
+    if (has_solutions) copy(outside, x, false);
+    if (const int32_t error = solve_scaled(system_, b, x, memory.get(), request)) return error;
+    copy(x, outside, gives_marked);
 
     // Calls that share their settings only read them, unless there is something to tell.
-    const I done = I(refinement.residuals + corrections);
-    if (c_.vazav[kRefined] != done) c_.vazav[kRefined] = done;
-    if (wants_norm) c_.vazav[kResidual] = I(std::bit_cast<uint32_t>(norm));
+    if (vazav[kRefined] != request.corrections) vazav[kRefined] = I(request.corrections);
+    if (request.wants_norm) vazav[kResidual] = I(std::bit_cast<uint32_t>(request.norm));
     return kDone;
   }
 
  private:
-  // Right-hand sides that are solved with at a time: enough for fast products, and a bound for the
-  // memory.
-  static constexpr int64_t kTogether = 128;
-
-  // The caller's rows or columns: which one is in each place of the factor, and how it is scaled.
-  struct Order {
-    const I* perm;
-    const int32_t* exponents;
-
-    Order(const I* perm, const int32_t* exponents) : perm(perm), exponents(exponents) {}
-    T scaled(T value, int64_t i) const {
-      return exponents ? times_power(value, exponents[i]) : value;
-    }
-    T unscaled(T value, int64_t i) const {
-      return exponents ? times_power(value, -exponents[i]) : value;
-    }
-  };
-
-  int32_t solve_with_factor(const Matrix<const T>& b, const Matrix<T>& x) const {
-    SolveTask<T, I> task = task_of<T, I>(c_, x);
-    task.b = b;
-    task.b_rows = rows_.perm;
-    task.x_rows = columns_.perm;
-    return int32_t(solve(task));
-  }
-
-  // A partial solve knows the marked rows alone.
-  Matrix<T> take_right_hand_sides(const Matrix<const T>& b, const Matrix<T>& to) const {
-    const I part = c_.vazav[kPartial];
-    if (part == 1 || part == 2) {
-      std::fill_n(to.data, n_ * to.columns, T(0));
-      each_marked(to, [&](int64_t i, int64_t j) { to(i, j) = rows_.scaled(b(i, j), i); });
-    } else {
-      each_element(to, [&](int64_t i, int64_t j) {
-        to(i, j) = rows_.scaled(b(i, j), i);
-        look(b(i, j), to(i, j));
-      });
-    }
-    return to;
-  }
-  void take_solutions(Range some, const Matrix<T>& to) const {
-    const Matrix<const T> x{static_cast<const T*>(c_.x) + some.start * n_, n_, some.length, n_};
-    each_element(to, [&](int64_t i, int64_t j) { to(i, j) = columns_.unscaled(x(i, j), i); });
-  }
-  void give_solutions(const Matrix<T>& from, T* outside) const {
-    const Matrix<T> x{outside, n_, from.columns, n_};
-    const I part = c_.vazav[kPartial];
-    if (part == 1 || part == 3) {
-      each_marked(from, [&](int64_t i, int64_t j) { x(i, j) = columns_.scaled(from(i, j), i); });
-    } else {
-      each_element(from, [&](int64_t i, int64_t j) {
-        x(i, j) = columns_.scaled(from(i, j), i);
-        look(from(i, j), x(i, j));
-      });
-    }
-  }
-
-  // Notes a number that scaling has made infinite.
-  void look(T before, T after) const {
-    if (!std::isfinite(size_of(after)) && std::isfinite(size_of(before))) overflows_ = true;
-  }
-
-  template <class Work>
-  void each_marked(const Matrix<T>& x, const Work& work) const {
+  // Of all rows, or of the marked ones alone.
+  void copy(const Matrix<const T>& from, const Matrix<T>& to, bool marked_only) const {
     const Array<char>& marked = solver_of<I>(c_).marked;
-    for (int64_t j = 0; j < x.columns; ++j) {
-      for (int64_t i = 0; i < n_; ++i) {
-        if (marked[i]) work(i, j);
-      }
-    }
-  }
-  template <class Work>
-  void each_element(const Matrix<T>& x, const Work& work) const {
-    const double bytes = 2.0 * sizeof(T) * double(n_) * double(x.columns);
+    const double bytes = 2.0 * sizeof(T) * double(n_) * double(from.columns);
     split(n_, std::min(int(c_.nthreads), threads_for({.bytes = bytes}, DOD_DOMAIN_ZAZIVE)),
           [&](Slice some) {
-            for (int64_t j = 0; j < x.columns; ++j) {
-              for (int64_t i = some.start; i < some.start + some.length; ++i) work(i, j);
+            for (int64_t j = 0; j < from.columns; ++j) {
+              if (!marked_only)
+                std::copy_n(from.at(some.start, j), some.length, to.at(some.start, j));
+              for (int64_t i = some.start; marked_only && i < some.start + some.length; ++i) {
+                if (marked[i]) to(i, j) = from(i, j);
+              }
             }
           });
   }
 
   const Context<I>& c_;
   const int64_t n_;
-  Order columns_, rows_;  // of the matrix that is solved with
+  const I *b_rows_, *x_rows_;  // the caller's rows in each place of the factor
   LinearSystem<T, I> system_;
-  mutable std::atomic<bool> overflows_{false};
 };
 
 }  // namespace

@@ -141,7 +141,7 @@ class Corrections {
             r(i, j) = sum.value;
             const R size = size_of(sum.value);
             // Where nothing but zero is to come out, rounding errors of much larger sums do.
-            const R least = b(i, j) == T(0) ? std::sqrt(Limits<R>::kEpsilon) * qualities[j].sum : 0;
+            const R least = b(i, j) == T(0) ? Limits<R>::half_the_digits() * qualities[j].sum : 0;
             own[j].take({size, size == 0 ? 0 : size / std::max(largest(i, j), least)});
           });
         });
@@ -151,14 +151,16 @@ class Corrections {
     }
   }
 
-  // Either the solution is small enough for its sums to tell, or it explains b to more digits than
-  // any solution of a singular matrix has beyond those of b.
+  // Either the solution is small enough for its sums to tell, if the factor can't be that of a
+  // singular matrix, or it explains b to more digits than any solution of a singular matrix has
+  // beyond those of b.
   bool is_right(const Column& column) const {
     const Quality<R>& q = column.quality;
-    if (q.is_good()) return true;
+    if (system_.trust != Trust::kNone && q.is_good()) return true;
     return !q.is_meaningless() &&
            (column.rest.size == 0 ||
-            (column.settled && column.rest.error < Limits<R>::beyond_rounding()));
+            (column.settled && column.rest.error < Limits<R>::beyond_rounding() &&
+             column.rest.size <= Limits<R>::half_the_digits() * q.right_side));
   }
 
   // Right in rows with small sums, too. Where pivots were replaced, the substitutes have left

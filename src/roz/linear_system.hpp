@@ -29,9 +29,11 @@ struct LinearSystem {
   // x = op(A)^-1 b, as well as a factor does it. Returns 0 or an error, with which all ends.
   std::function<int32_t(const Matrix<const T>& b, const Matrix<T>& x)> solve;
   Trust trust = Trust::kUsual;  // in that factor
-  int threads = 1;
-  // Where rows of A have been scaled by powers of two: the exponents, for norms as they were.
-  const int32_t* row_exponents = nullptr;
+  int threads = 1;              // for a product with A
+  int most_threads = 1;         // for many right-hand sides
+  // Where A has been scaled by powers of two: the exponents of the rows of op(A) and its columns,
+  // for right-hand sides, solutions and norms in the caller's units.
+  const int32_t *row_exponents = nullptr, *column_exponents = nullptr;
 };
 
 }  // namespace dod::roz

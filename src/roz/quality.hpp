@@ -33,6 +33,9 @@ struct Limits {
   // Rounding errors leave some epsilon where a singular matrix has a pivot of zero, or no solution.
   // They grow on their way, for which this leaves them a quarter of the digits.
   static R nearly_zero() { return std::pow(kEpsilon, R(0.75)); }
+  // What is larger stands out from rounding errors also where these have grown by as much. Growth
+  // by one over this leaves hardly a digit.
+  static R half_the_digits() { return std::sqrt(kEpsilon); }
   // A solution in two numbers explains its right-hand side to epsilon squared. A singular matrix
   // never gets beyond epsilon.
   static R beyond_rounding() { return std::pow(kEpsilon, R(4) / 3); }
@@ -40,8 +43,6 @@ struct Limits {
   // In good factors values grow 300 times at most. Of an interior-point method's last steps, whose
   // condition is 1e10, growth by less than 5e4 has spoiled one in twenty.
   static constexpr R kGrowth = 500;
-  // Growth by one over this leaves hardly a digit.
-  static R half_the_digits() { return std::sqrt(kEpsilon); }
   // Where pivots vanish, others are nearly rounding errors. Larger substitutes, such as this, are
   // errors of a kind that refinement takes away.
   static R substitute_pivot(R largest) { return half_the_digits() * largest; }
@@ -76,7 +77,7 @@ Trust trust_in(const Pivots& pivots, Kind kind, R largest) {
   const bool definite = kind.factorization == Factorization::kCholesky;
   const double least = double(Limits<R>::nearly_zero()) * (definite ? 1 : double(largest));
   if (pivots.replaced > 0 || pivots.smallest < least) return Trust::kNone;
-  return definite ? Trust::kFull : Trust::kUsual;
+  return definite && pivots.smallest >= Limits<R>::half_the_digits() ? Trust::kFull : Trust::kUsual;
 }
 
 // ---- Solutions
@@ -104,12 +105,16 @@ struct Quality {
   }
 
   bool has_small_errors() const { return error <= Limits<R>::kRowError; }
-  bool explains_right_side() const { return residual <= Limits<R>::kResidual * right_side; }
+  // The residual itself is known to epsilon squared of the sums.
+  bool explains_right_side() const {
+    const R unknown = Limits<R>::kEpsilon * Limits<R>::kNoise * sum;
+    return residual + unknown <= Limits<R>::kResidual * right_side;
+  }
   // Right for all that the sums say, and not so large that a singular matrix could have such a
   // solution, too.
   bool is_good() const {
     return has_small_errors() && explains_right_side() &&
-           Limits<R>::nearly_zero() * sum <= right_side;
+           Limits<R>::half_the_digits() * sum <= right_side;
   }
   // So large that rounding errors in the matrix alone could have made it.
   bool is_meaningless() const {

@@ -1,6 +1,7 @@
 #include "src/roz/refine.hpp"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <optional>
 
@@ -78,6 +79,44 @@ bool overflows(const Matrix<const T>& b, const Matrix<const T>& x) {
   return false;
 }
 
+// ---- Units
+
+// to = from, whose rows are multiplied by 2^(sign exponent). False if a number leaves its range.
+template <class T, class I>
+bool scale_rows(const LinearSystem<T, I>& system, const Matrix<const T>& from,
+                const int32_t* exponents, int sign, const Matrix<T>& to) {
+  constexpr int64_t kTogether = 256;  // whose factors stay in the first cache
+  const double bytes = 2.0 * sizeof(T) * double(from.rows) * double(from.columns);
+  const int threads = threads_for({.bytes = bytes}, DOD_DOMAIN_ZAZIVE);
+  std::atomic<bool> fits = true;
+  split(from.rows, std::min(threads, system.most_threads), [&](Slice rows) {
+    for (int64_t done = 0; done < rows.length; done += kTogether) {
+      const int64_t start = rows.start + done, count = std::min(kTogether, rows.length - done);
+      Real<T> factors[kTogether];
+      bool are_numbers = true;
+      for (int64_t i = 0; i < count; ++i) {
+        factors[i] = times_power(Real<T>(1), sign * exponents[start + i]);
+        are_numbers &= std::isnormal(factors[i]);
+      }
+      for (int64_t j = 0; j < from.columns; ++j) {
+        const T* const before = from.at(start, j);
+        T* const after = to.at(start, j);
+        bool is_usual = are_numbers;
+        for (int64_t i = 0; i < count; ++i) {
+          is_usual &= std::isfinite(size_of(before[i] * factors[i]));
+        }
+        for (int64_t i = 0; i < count && is_usual; ++i) after[i] = before[i] * factors[i];
+        for (int64_t i = 0; i < count && !is_usual; ++i) {
+          const bool was_finite = std::isfinite(size_of(before[i]));
+          after[i] = times_power(before[i], sign * exponents[start + i]);
+          if (was_finite && !std::isfinite(size_of(after[i]))) fits = false;
+        }
+      }
+    }
+  });
+  return fits;
+}
+
 }  // namespace
 
 template <class T, class I>
@@ -148,13 +187,50 @@ int32_t find_norm(const LinearSystem<T, I>& system, const Matrix<const T>& b,
   return kDone;
 }
 
+template <class T, class I>
+int32_t solve_scaled(const LinearSystem<T, I>& system, const Matrix<const T>& b, const Matrix<T>& x,
+                     T* room, Request& request) {
+  Refinement& refinement = request.refinement;
+  const int32_t *const of_rows = system.row_exponents, *const of_columns = system.column_exponents;
+  const int64_t together = request.together(b.columns);
+  for (int64_t start = 0; start < b.columns; start += together) {
+    const Range some{start, std::min(together, b.columns - start)};
+    const Matrix<T> solution = x.columns_of(some);
+    Matrix<const T> right_side = b.columns_of(some);
+    if (of_rows) {
+      const Matrix<T> scaled{room, b.rows, some.length, b.rows};
+      if (!scale_rows(system, right_side, of_rows, 1, scaled)) return kNotSolved;
+      right_side = scaled;
+    }
+    int32_t error = kDone;
+    if (!request.has_solutions) {
+      error = system.solve(right_side, solution);
+    } else if (of_columns) {
+      scale_rows<T>(system, solution, of_columns, -1, solution);
+    }
+    if (!error && refinement.steps != 0) error = refine(system, right_side, solution, refinement);
+    if (!error && !request.has_solutions) {
+      error = make_right(system, right_side, solution, request.corrections);
+    }
+    if (!error && request.wants_norm) {
+      error = find_norm<T, I>(system, right_side, solution, refinement, request.norm);
+    }
+    if (error) return error;
+    if (of_columns && !scale_rows<T>(system, solution, of_columns, 1, solution)) return kNotSolved;
+  }
+  request.corrections += refinement.residuals;
+  return kDone;
+}
+
 #define INSTANTIATE_FOR(T, I)                                                                      \
   template int32_t make_right(const LinearSystem<T, I>&, const Matrix<const T>&, const Matrix<T>&, \
                               int&);                                                               \
   template int32_t refine(const LinearSystem<T, I>&, const Matrix<const T>&, const Matrix<T>&,     \
                           Refinement&);                                                            \
   template int32_t find_norm(const LinearSystem<T, I>&, const Matrix<const T>&,                    \
-                             const Matrix<const T>&, const Refinement&, float&);
+                             const Matrix<const T>&, const Refinement&, float&);                   \
+  template int32_t solve_scaled(const LinearSystem<T, I>&, const Matrix<const T>&,                 \
+                                const Matrix<T>&, T*, Request&);
 #define INSTANTIATE(p, T) INSTANTIATE_FOR(T, int32_t) INSTANTIATE_FOR(T, int64_t)
 DOD_FOR_EACH_TYPE(INSTANTIATE)
 

@@ -1,6 +1,7 @@
 // Solutions that can be trusted: solves with a factor that go on until the solution is right.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 
 #include "src/roz/linear_system.hpp"
@@ -45,5 +46,31 @@ int32_t find_norm(const LinearSystem<T, I>& system, const Matrix<const T>& b,
 template <class T, class I>
 int32_t make_right(const LinearSystem<T, I>& system, const Matrix<const T>& b, const Matrix<T>& x,
                    int& steps);
+
+// ---- Whole solves
+
+// What a caller asks of a solve beside the solutions, and what he gets to know.
+struct Request {
+  Refinement refinement;  // without steps, the library corrects what is wrong
+  bool has_solutions;     // which are only refined
+  bool wants_norm;        // of the residual
+
+  int corrections = 0;  // out: how often solutions were looked at or corrected
+  float norm = 0;       // out
+
+  // How many columns are solved with at a time: enough for fast products, and a bound for the
+  // memory. What callers ask for concerns all of them at once.
+  int64_t together(int64_t columns) const {
+    constexpr int64_t kTogether = 128;
+    return refinement.steps != 0 || wants_norm ? columns : std::min(columns, kTogether);
+  }
+};
+
+// The whole solve with a scaled system, for b and x in the caller's units. Where its rows are
+// scaled, `room` is for as many columns as are solved with at a time. Returns kNotSolved also where
+// the solution or the right-hand side leaves the range of numbers; x then has no meaning.
+template <class T, class I>
+int32_t solve_scaled(const LinearSystem<T, I>& system, const Matrix<const T>& b, const Matrix<T>& x,
+                     T* room, Request& request);
 
 }  // namespace dod::roz

@@ -104,15 +104,21 @@ TEST_F(DistributedRefinementTest, PostponesRowsIfThereIsMemory) {
   EXPECT_EQ(bytes, with_rows);
 }
 
-TEST_F(DistributedRefinementTest, KeepsRightHandSidesOfASingularMatrix) {
-  const auto m = matrix_of<double>(singular(false), -2);
-  Solver<double> solver(-2);
-  ASSERT_EQ(solver.phase(12, m), 0);
-  solver.vazav[5] = 1;
-  const auto b = random_vector<double>(2 * m.n);
-  auto sides = b;
-  EXPECT_EQ(solver.call(33, m, 2, sides.data(), nullptr), -3);
-  EXPECT_EQ(sides, b);
+// Of a singular matrix, and of one whose solution is beyond the range of numbers.
+TEST_F(DistributedRefinementTest, KeepsRightHandSidesWithoutASolution) {
+  HardMatrix tiny{12};
+  tiny.add_diagonal([](int64_t) { return 1e-200; });
+  for (const HardMatrix& hard : {singular(false), tiny}) {
+    const auto m = matrix_of<double>(hard, -2);
+    Solver<double> solver(-2);
+    ASSERT_EQ(solver.phase(12, m), 0);
+    solver.vazav[5] = 1;
+    auto b = random_vector<double>(2 * m.n);
+    for (double& element : b) element *= 1e200;
+    auto sides = b;
+    EXPECT_EQ(solver.call(33, m, 2, sides.data(), nullptr), -3);
+    EXPECT_EQ(sides, b);
+  }
 }
 
 // A solve needs no values: the factorization has kept them, wherever they came from.

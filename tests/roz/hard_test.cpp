@@ -86,8 +86,11 @@ void expect_unsolved(int mtype, Vector<T> diagonal, Vector<T> b) {
   m.ia = {1, 2, 3};
   m.ja = {1, 2};
   m.a = std::move(diagonal);
-  Vector<T> x(2);
-  EXPECT_EQ((Solver<T, I>(mtype).call(13, m, 1, b.data(), x.data())), -3) << x[0] << " " << x[1];
+  Solver<T, I> solver(mtype);
+  solver.vazav[5] = 1;
+  const Vector<T> before = b;
+  EXPECT_EQ(solver.call(13, m, 1, b.data(), nullptr), -3);
+  EXPECT_EQ(b, before);
 }
 
 TEST_F(HardTest, ReportsWhatHasNoSolution) {
@@ -143,6 +146,42 @@ TEST_F(HardTest, ReportsSingularDefiniteMatrices) {
     std::vector<double> b = random_vector<double>(m.n), x(b.size());
     EXPECT_NE(Solver<double>(2).call(13, m, 1, b.data(), x.data()), 0) << width;
   }
+}
+
+// Springs of two kinds in a row, held at one end or by nothing, which is the commonest mistake.
+template <class T>
+void try_chains() {
+  constexpr bool kExact = sizeof(T) == 8;  // also for the regular ones
+  for (int64_t nodes = 3; nodes <= 8; ++nodes) {
+    for (int springs = 0; springs < 1 << (nodes - 1); ++springs) {
+      for (const bool held : {false, true}) {
+        HardMatrix hard{nodes};
+        hard.add_diagonal([=](int64_t i) { return held && i == 0; });
+        for (int64_t i = 0; i + 1 < nodes; ++i) {
+          const double stiffness = springs >> i & 1 ? 0x1p20 : 1;
+          hard.add(i, i, stiffness), hard.add(i + 1, i + 1, stiffness);
+          hard.add(i, i + 1, -stiffness);
+        }
+        for (const int mtype : {2, -2, 11}) {
+          const auto m = matrix_of<T>(hard, mtype == 11 ? 11 : -2);
+          for (const T first : {1, -4}) {
+            Vector<T> b(nodes, std::abs(first)), x(nodes);
+            b[0] = first;
+            const int error = Solver<T>(mtype).call(13, m, 1, b.data(), x.data());
+            if (held && !kExact) continue;
+            ASSERT_EQ(error == 0, held) << error << ", type " << mtype << ", " << nodes
+                                        << " nodes, springs " << springs << ", force " << first;
+            if (held) expect_solved(m, x, b);
+          }
+        }
+      }
+    }
+  }
+}
+
+TEST_F(HardTest, ReportsNetworksThatNothingHolds) {
+  try_chains<double>();
+  try_chains<float>();
 }
 
 // The other rows are eliminated by themselves, for which they must be regular. Without the two
