@@ -42,15 +42,14 @@ int32_t lead(Solver<I>& solver, const Solve& how, const Work& work) {
 // The scaled matrix on process 0.
 template <class T, class I>
 roz::LinearSystem<T, I> system_of(const Solver<I>& solver, Operation operation) {
-  const Factor<I>& factor = solver.factors[solver.context.matrix_index];
+  const int64_t matrix = solver.context.matrix_index;
+  const Factor<I>& factor = solver.factors[matrix];
+  const roz::Sides<I> sides = sides_of(solver, matrix, operation, 0);
   roz::LinearSystem<T, I> system;
   system.a = {solver.pattern(), reinterpret_cast<const T*>(factor.values.get()),
               solver.type->hermitian, operation, &solver.columns};
-  system.row_exponents = factor.scaling.of_rows();
-  system.column_exponents = factor.scaling.of_columns();
-  // The right-hand sides belong to the matrix's rows and the solution to its columns; with the
-  // transposed matrix it is the other way round.
-  if (operation != Operation::kPlain) std::swap(system.row_exponents, system.column_exponents);
+  system.row_exponents = sides.b.exponents;
+  system.column_exponents = sides.x.exponents;
   system.trust = factor.trust;
   const double bytes = (sizeof(T) + 2.0 * sizeof(I)) * double(solver.ja.size());
   system.threads = thread_count({.bytes = bytes});

@@ -397,23 +397,22 @@ int32_t solve_together(const Solve& how, const Solver<I>& solver, const Vectors<
   return error;
 }
 
-// A caller's columns, by the rows of the factor or by its columns.
+// A caller's columns, in the order of the scaled matrix.
 template <class T, class I>
-struct Sides {
+struct Reordered {
   Matrix<T> x;
-  const I* moved;  // which of the caller's rows is meant; null where each stands for itself
+  roz::Placing<I> side;
   int64_t columns = x.columns;
 
-  T& operator()(int64_t i, int64_t j) const { return x(moved ? moved[i] : i, j); }
+  T& operator()(int64_t i, int64_t j) const { return x(side.order ? side.order[i] : i, j); }
 };
 
-// The same as they come, with the scaling of the matrix if there is one.
+// The same in its units.
 template <class T, class I>
-struct ScaledSides : Sides<const T, I> {
-  const int32_t* exponents;
-
+struct Scaled : Reordered<const T, I> {
   T operator()(int64_t i, int64_t j) const {
-    const int64_t row = this->moved ? this->moved[i] : i;
+    const auto& [order, exponents, outside] = this->side;
+    const int64_t row = order ? order[i] : i;
     return exponents ? roz::times_power(this->x(row, j), exponents[row]) : this->x(row, j);
   }
 };
@@ -441,30 +440,21 @@ int32_t solve(Solver<I>& solver, const Solve& how, const Matrix<const T>& b, con
                                    {&dealt, plan.rows.own * size},
                                    {&work, Vectors<T>::count(plan) * size}});
   if (error != roz::kDone) return error;
-  // The right-hand sides belong to the matrix's rows and the solution to its columns; with the
-  // transposed matrix it is the other way round.
-  const roz::Scaling& scaling = factor.scaling;
-  const int32_t *before = scaling.of_rows(), *after = scaling.of_columns();
-  const I *from = solver.row_of.empty() ? nullptr : solver.row_of.data(), *to = nullptr;
-  if (how.operation != Operation::kPlain) std::swap(before, after), std::swap(from, to);
-  // What goes from one step to the next is neither.
-  if (how.part > 1) from = nullptr;
-  if (how.part == 1 || how.part == 2) to = nullptr;
-  if (how.scaled || how.part > 1) before = nullptr;
-  if (how.scaled || how.part == 1 || how.part == 2) after = nullptr;
+  roz::Sides<I> sides = sides_of(solver, how.matrix, how.operation, how.part);
+  if (how.scaled) sides.b.exponents = sides.x.exponents = nullptr;
   if (reorders) {
     I* const place = reinterpret_cast<I*>(places.get());
     for (int64_t k = 0; k < b.rows; ++k) place[solver.order.rows[k]] = I(k);
-    from = to = place;
-    before = after = nullptr;
+    sides.b = sides.x = {place};
   }
+  const int32_t* const exponents = sides.x.exponents;
 
   T *const whole = reinterpret_cast<T*>(room.get()), *const own = reinterpret_cast<T*>(dealt.get());
   for (int64_t start = 0; start < b.columns; start += together) {
     const Range some{start, std::min(together, b.columns - start)};
-    const ScaledSides<T, I> given{{b.columns_of(some), from}, before};
+    const Scaled<T, I> given{{b.columns_of(some), sides.b}};
     const Matrix<T> solution = x.columns_of(some);
-    const Sides<T, I> taken{solution, to};
+    const Reordered<T, I> taken{solution, sides.x};
     if (!factor.on_first) {
       const Vectors<T> vectors(plan, some.length, reinterpret_cast<T*>(work.get()));
       plan.rows.deal(all, given, whole, own, on_threads);
@@ -476,10 +466,10 @@ int32_t solve(Solver<I>& solver, const Solve& how, const Matrix<const T>& b, con
       error = std::min(error, solve_postponed(factor, how.operation, how.part, both));
       copy_all(b.rows, both, taken);
     }
-    if (!all.first() || !after) continue;
+    if (!all.first() || !exponents) continue;
     for (int64_t j = 0; j < solution.columns; ++j) {
       for (int64_t i = 0; i < solution.rows; ++i) {
-        solution(i, j) = roz::times_power(solution(i, j), after[i]);
+        solution(i, j) = roz::times_power(solution(i, j), exponents[i]);
       }
     }
   }

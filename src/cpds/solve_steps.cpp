@@ -51,24 +51,18 @@ int32_t reorder(Solver<I>& solver, bool back) {
   const Matrix<T> inside{static_cast<T*>(c.rhs), n, c.nrhs, n},
       outside{static_cast<T*>(back && !in_place ? whole.call.x : whole.call.b), n, c.nrhs, n};
   if (all.first()) {
-    // The right-hand sides belong to the matrix's rows and the solution to its columns; with the
-    // transposed matrix it is the other way round. What goes from one step to the next is neither.
-    const bool ends = c.solve_part == 0 || c.solve_part == (back ? 3 : 1);
-    const bool by_rows = ends && back == (roz::operation_of(c.vazav) != Operation::kPlain);
-    const roz::Scaling& scaling = solver.factors[c.matrix_index].scaling;
-    const int32_t* const exponents = !ends     ? nullptr
-                                     : by_rows ? scaling.of_rows()
-                                               : scaling.of_columns();
-    const I* const moved = by_rows && !solver.row_of.empty() ? solver.row_of.data() : nullptr;
+    const roz::Sides<I> sides =
+        sides_of(solver, c.matrix_index, roz::operation_of(c.vazav), c.solve_part);
+    const roz::Placing<I>& side = back ? sides.x : sides.b;
     const I part = c.vazav[roz::kPartial];
     const bool marked_only =
-        ends && !solver.marked.empty() && (part == 1 || part == (back ? 3 : 2));
+        side.outside && !solver.marked.empty() && (part == 1 || part == (back ? 3 : 2));
     const double bytes = 2.0 * sizeof(T) * double(n) * double(c.nrhs);
     split(n, thread_count({.bytes = bytes}), [&](Slice places) {
       for (int64_t j = 0; j < c.nrhs; ++j) {
         for (int64_t k = places.start; k < places.start + places.length; ++k) {
-          const I column = solver.order.rows[k], row = moved ? moved[column] : column;
-          const int exponent = exponents ? exponents[row] : 0;
+          const I column = solver.order.rows[k], row = side.order ? side.order[column] : column;
+          const int exponent = side.exponents ? side.exponents[row] : 0;
           const bool counts = !marked_only || solver.marked[row];
           if (!back) {
             inside(k, j) = counts ? roz::times_power(outside(row, j), exponent) : T(0);

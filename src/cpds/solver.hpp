@@ -14,6 +14,7 @@
 
 #include "core/cpds/distribution.hpp"
 #include "core/roz/entry_map.hpp"
+#include "src/roz/sides.hpp"
 #include "src/roz/solver.hpp"
 #include "src/service/team.hpp"
 
@@ -357,6 +358,16 @@ template <class T, class I>
 int32_t take_values(Solver<I>& solver);
 template <class T, class I>
 int32_t factorize(Solver<I>& solver);
+
+// The right-hand sides and the solution on process 0, by the matrix's columns.
+template <class I>
+roz::Sides<I> sides_of(const Solver<I>& solver, int64_t matrix, Operation operation, int64_t step) {
+  const roz::Scaling& scaling = solver.factors[matrix].scaling;
+  return {{solver.row_of.empty() ? nullptr : solver.row_of.data(), scaling.of_rows()},
+          {nullptr, scaling.of_columns()},
+          operation,
+          step};
+}
 
 // solve.cpp: Solves with columns that process 0 has in `b`; x gets the solution, and may be b.
 struct Solve {

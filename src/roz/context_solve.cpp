@@ -4,46 +4,47 @@
 
 #include "src/roz/context.hpp"
 #include "src/roz/refine.hpp"
+#include "src/roz/sides.hpp"
 #include "src/roz/steps.hpp"
 #include "src/service/team.hpp"
 
 namespace dod::roz {
 namespace {
 
+template <class I>
+Sides<I> sides_of(const Context<I>& c, int64_t step) {
+  const Scaling& scaling = factor_of<I>(c).scaling;
+  return {{layout_of<I>(c).rows(), scaling.of_rows()},
+          {c.perm, scaling.of_columns()},
+          operation_of(c.vazav),
+          step};
+}
+
 enum class Vectors { kRightHandSides, kSolutions };
 
-// The right-hand sides in the caller's order and in the factor's. A partial solve carries only the
+// The context's vectors in the caller's order and in the factor's. A partial solve carries only the
 // last rows of the factor's order. Where the marked ones aren't these, it takes and gives them
 // alone.
 template <class T, class I>
-struct Sides {
+struct Passage {
   Matrix<T> inside;
-  const I* perm;
-  const int32_t* scale = nullptr;
+  Placing<I> side;
   int64_t skipped = 0;
   const char* marked = nullptr;  // 1 for the caller's rows that count; null for all
   int threads;
 
-  Sides(const Context<I>& c, Vectors vectors, bool partial) {
+  Passage(const Context<I>& c, Vectors vectors, bool partial) {
     const int64_t n = c.is_vbsr ? c.n_expanded : c.n;
     inside = {static_cast<T*>(c.rhs), n, c.nrhs, n};
-    perm = c.is_vbsr ? c.vbsr_perm : c.perm;
-    // What goes from one step of a solve to the next is neither.
-    const bool solutions = vectors == Vectors::kSolutions,
-               outside = c.solve_part == 0 || c.solve_part == (solutions ? 3 : 1);
-    if (c.solver && outside) {
-      const bool transposed = c.vazav[kOperation] == 1 || c.vazav[kOperation] == 2;
-      const Scaling& scaling = factor_of<I>(c).scaling;
-      // The solution belongs to the matrix's columns, the right-hand sides to its rows; with the
-      // transposed matrix it is the other way round.
-      const bool by_rows = solutions == transposed;
-      scale = by_rows ? scaling.of_rows() : scaling.of_columns();
-      const Array<I>& rows = layout_of<I>(c).row_perm;
-      if (by_rows && !rows.empty()) perm = rows.data();
+    if (c.solver) {
+      const Sides<I> sides = sides_of<I>(c, c.solve_part);
+      side = vectors == Vectors::kSolutions ? sides.x : sides.b;
+    } else {
+      side.order = c.is_vbsr ? c.vbsr_perm : c.perm;
     }
     if (partial && ends_with_marked_rows<I>(c)) {
       skipped = n - c.n_trailing;
-    } else if (partial && outside) {
+    } else if (partial && side.outside) {
       marked = solver_of<I>(c).marked.data();
     }
     const double bytes = 2.0 * sizeof(T) * double(n) * double(c.nrhs);
@@ -57,8 +58,9 @@ struct Sides {
     split(inside.rows - skipped, threads, [&](Slice some) {
       for (int64_t j = 0; j < x.columns; ++j) {
         for (int64_t i = skipped + some.start; i < skipped + some.start + some.length; ++i) {
-          if (marked && !marked[perm[i]]) continue;
-          move(x(perm[i], j), inside(i, j), scale ? scale[perm[i]] : 0);
+          const I row = side.order[i];
+          if (marked && !marked[row]) continue;
+          move(x(row, j), inside(i, j), side.exponents ? side.exponents[row] : 0);
         }
       }
     });
@@ -69,10 +71,10 @@ template <class T, class I>
 int32_t to_factor_order(const Context<I>& c) {
   if (c.rank != 0) return kDone;
   const I part = c.vazav[kPartial];
-  const Sides<T, I> sides(c, Vectors::kRightHandSides, part == 1 || part == 2);
-  const int64_t zeros = sides.marked ? sides.inside.rows : sides.skipped;
-  for (int64_t j = 0; j < c.nrhs; ++j) std::fill_n(sides.inside.at(0, j), zeros, T(0));
-  sides.each(c.b, [](const T& outside, T& inside, int exponent) {
+  const Passage<T, I> passage(c, Vectors::kRightHandSides, part == 1 || part == 2);
+  const int64_t zeros = passage.marked ? passage.inside.rows : passage.skipped;
+  for (int64_t j = 0; j < c.nrhs; ++j) std::fill_n(passage.inside.at(0, j), zeros, T(0));
+  passage.each(c.b, [](const T& outside, T& inside, int exponent) {
     inside = times_power(outside, exponent);
   });
   return kDone;
@@ -82,8 +84,8 @@ template <class T, class I>
 int32_t from_factor_order(const Context<I>& c) {
   if (c.rank != 0) return kDone;
   const I part = c.vazav[kPartial];
-  const Sides<T, I> sides(c, Vectors::kSolutions, part == 1 || part == 3);
-  sides.each(c.vazav[kInPlace] ? c.b : c.x, [](T& outside, const T& inside, int exponent) {
+  const Passage<T, I> passage(c, Vectors::kSolutions, part == 1 || part == 3);
+  passage.each(c.vazav[kInPlace] ? c.b : c.x, [](T& outside, const T& inside, int exponent) {
     outside = times_power(inside, exponent);
   });
   return kDone;
@@ -103,27 +105,18 @@ SolveTask<T, I> task_of(const Context<I>& c, const Matrix<T>& x) {
 template <class T, class I>
 class WholeSolve {
  public:
-  explicit WholeSolve(const Context<I>& c) : c_(c), n_(c.n) {
+  explicit WholeSolve(const Context<I>& c) : c_(c), n_(c.n), sides_(sides_of<I>(c, 0)) {
     const Solver<I>& solver = solver_of<I>(c);
-    const Factor<I>& factor = factor_of<I>(c);
-    const Operation operation = operation_of(c.vazav);
     system_.a = {solver.pattern(), static_cast<const T*>(c.a_values), solver.type->hermitian,
-                 operation, &solver.columns};
-    system_.row_exponents = factor.scaling.of_rows();
-    system_.column_exponents = factor.scaling.of_columns();
-    b_rows_ = layout_of<I>(c).rows();
-    x_rows_ = c.perm;
-    // The solution belongs to the rows where the transposed matrix is meant.
-    if (operation != Operation::kPlain) {
-      std::swap(system_.row_exponents, system_.column_exponents);
-      std::swap(b_rows_, x_rows_);
-    }
-    system_.trust = factor.trust;
+                 operation_of(c.vazav), &solver.columns};
+    system_.row_exponents = sides_.b.exponents;
+    system_.column_exponents = sides_.x.exponents;
+    system_.trust = factor_of<I>(c).trust;
     system_.solve = [this](const Matrix<const T>& b, const Matrix<T>& x) {
       SolveTask<T, I> task = task_of<T, I>(c_, x);
       task.b = b;
-      task.b_rows = b_rows_;
-      task.x_rows = x_rows_;
+      task.b_rows = sides_.b.order;
+      task.x_rows = sides_.x.order;
       return int32_t(solve(task));
     };
     const double bytes = (sizeof(T) + 2.0 * sizeof(I)) * double(c.a_row_ptr[n_]);
@@ -175,9 +168,11 @@ class WholeSolve {
     split(n_, std::min(int(c_.nthreads), threads_for({.bytes = bytes}, DOD_DOMAIN_ZAZIVE)),
           [&](Slice some) {
             for (int64_t j = 0; j < from.columns; ++j) {
-              if (!marked_only)
+              if (!marked_only) {
                 std::copy_n(from.at(some.start, j), some.length, to.at(some.start, j));
-              for (int64_t i = some.start; marked_only && i < some.start + some.length; ++i) {
+                continue;
+              }
+              for (int64_t i = some.start; i < some.start + some.length; ++i) {
                 if (marked[i]) to(i, j) = from(i, j);
               }
             }
@@ -186,7 +181,7 @@ class WholeSolve {
 
   const Context<I>& c_;
   const int64_t n_;
-  const I *b_rows_, *x_rows_;  // the caller's rows in each place of the factor
+  const Sides<I> sides_;
   LinearSystem<T, I> system_;
 };
 
