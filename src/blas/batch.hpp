@@ -71,7 +71,7 @@ constexpr Pieces kWhole{1};
 
 // From so many portions of work on, a problem that is more than a thread's share of the call has a
 // team of its own: it makes up for the fork and for what its threads exchange.
-constexpr double kLarge = 10;
+constexpr double kLarge = 5;
 
 // What is done to each problem of a group.
 template <class Run, class Team = std::nullptr_t>
@@ -201,7 +201,7 @@ class GroupsToShare {
   }
 
   void survey() {
-    constexpr double kPortions = 0.01;  // what it takes to look at a group
+    constexpr double kPortions = 0.005;  // what it takes to look at a group
     const int threads = threads_for_portions(kPortions * double(chosen_.length), domain_);
     run_parts(count_, threads, [&](int64_t i) {
       const Range part = balanced_range(chosen_.length, i, count_);

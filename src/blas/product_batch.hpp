@@ -14,6 +14,6 @@ Cost product_cost(double multiplications, int64_t elements) {
 
 // From so many portions on a problem has a team of its own, whose threads also share what they
 // pack. One that leaves little to cut needs it earlier.
-constexpr double least_for_team(int64_t length) { return length < 64 ? kLarge : 240; }
+constexpr double least_for_team(int64_t length) { return length < 64 ? kLarge : 120; }
 
 }  // namespace dod

@@ -51,7 +51,7 @@ class FrontFactorizer {
   void assemble() const {
     const double bytes =
         2.0 * sizeof(T) * triangles_ * double(held_.factor_values + held_.schur_values);
-    const int threads = Cost{.bytes = bytes}.portions() < 2 ? 1 : threads_;
+    const int threads = Cost{.bytes = bytes}.portions() < kLeastPortions ? 1 : threads_;
     run_team(threads, [&](Worker me) {
       const Range in_factor = me.share(held_.factor_values),
                   in_schur = me.share(held_.schur_values);

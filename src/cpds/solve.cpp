@@ -294,7 +294,7 @@ class FrontSolver {
   template <class Work>
   void split_rows(const Matrix<T>& product, const Work& work, int64_t length = kTile) const {
     const double bytes = double(sizeof(T)) * double(product.rows) * double(length);
-    const int threads = Cost{.bytes = bytes}.portions() < 2 ? 1 : threads_;
+    const int threads = Cost{.bytes = bytes}.portions() < kLeastPortions ? 1 : threads_;
     run_team(threads, [&](Member me) {
       const Range some = me.share(product.rows);
       if (some.length > 0) work(some);

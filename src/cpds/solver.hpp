@@ -332,7 +332,7 @@ int32_t provide(Solver<I>& solver, std::initializer_list<Wanted> wanted) {
 // whatever the program has told MPI about threads.
 int thread_count();
 // The same for some work, unless one thread does it as fast.
-inline int thread_count(Cost cost) { return cost.portions() < 2 ? 1 : thread_count(); }
+inline int thread_count(Cost cost) { return cost.portions() < kLeastPortions ? 1 : thread_count(); }
 
 // Goes through the elements of Shares on the threads of this process.
 inline constexpr auto on_threads = [](int64_t n, const auto& work) {

@@ -154,10 +154,11 @@ int32_t commit(dod_dft_node* node, int32_t domain) {
     return DOD_DFT_BAD_SETTINGS;
   }
   release_plans(*node);
-  // n log2(n) for each transform. As many multiplications take longer, but a team has to share the
-  // data too: it caught up with one thread at 64 lines of 256 numbers and at 128 x 128.
+  // 1.5 n log2(n) for each transform. As many multiplications take longer, but a team has to share
+  // the data too: it saved a third of the time from 135 x 135 on.
   const double elements = double(node->running_size);
-  node->multiplications = elements * std::log2(elements + 1) * double(node->number_of_transforms);
+  node->multiplications =
+      1.5 * elements * std::log2(elements + 1) * double(node->number_of_transforms);
   node->fourstep_plan = plan_long_line<R>(*node);
   // A line that threads share needs no other plan.
   for (int32_t d = 0; d < node->rank && !node->fourstep_plan; ++d) {

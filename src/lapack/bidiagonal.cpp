@@ -140,7 +140,11 @@ template <class T>
 void labrd(const Matrix<T>& a, Real<T>* d, Real<T>* e, Reflectors<T> tau, const Matrix<T>& x,
            const Matrix<T>& y) {
   if (a.empty() || x.columns <= 0) return;
-  const int threads = threads_for({.bytes = double(a.rows) * double(a.columns) * sizeof(T)});
+  // Each step reads all that is left, and threads meet several times.
+  constexpr double kLeast = 10;  // portions
+  const int threads =
+      threads_for({.bytes = double(a.rows) * double(a.columns) * sizeof(T) * kParts<T>},
+                  DOD_DOMAIN_ALL, kLeast);
   if (threads > 1 && BidiagonalPanel<T>(a, d, e, tau, x, y).reduce(threads)) return;
   Lapack<T>::labrd(a.rows, a.columns, x.columns, a.data, a.ld, d, e, tau.tauq, tau.taup, x.data,
                    x.ld, y.data, y.ld);

@@ -2,6 +2,7 @@
 // by one; a tall and narrow one is a single panel, whose rows the whole team shares.
 #include <dod/lapack.h>
 
+#include "src/blas/product.hpp"
 #include "src/lapack/arguments.hpp"
 #include "src/lapack/packed_reflectors.hpp"
 #include "src/lapack/qr_panels.hpp"
@@ -65,7 +66,10 @@ void geqrf(const RoutineName& name, const Matrix<T>& a, T* tau, Stop stop) {
   if (n >= 32 * m && factor_wide(a, tau, factor_square)) return;
   // With so many bytes in a column, one thread would take too long for each panel.
   const bool tall = m * int64_t(sizeof(T)) >= 200 * n;
-  const int threads = threads_for({.multiplications = double(m) * double(n) * double(count)});
+  constexpr double kLeast = 40;  // portions; before, threads wait for the panels most of the time
+  const int threads =
+      threads_for({.multiplications = kWeight<T> * double(m) * double(n) * double(count)},
+                  DOD_DOMAIN_ALL, kLeast);
   if (tall || count < tuning(3, name, m, n) || !factor_by_blocks(name, a, tau, threads, stop)) {
     factor_panel(a, tau);
   }

@@ -8,6 +8,7 @@
 #include "core/blas/magnitude.hpp"
 #include "core/lapack/kernels.hpp"
 #include "core/lapack/pivot.hpp"
+#include "src/blas/product.hpp"
 #include "src/lapack/arguments.hpp"
 #include "src/lapack/block_lu.hpp"
 #include "src/service/crew.hpp"
@@ -161,7 +162,7 @@ bool factor_tall(PivotedLu<T>& lu, int threads) {
 template <class T>
 int threads_for_tall(const Matrix<T>& a) {
   return threads_for(
-      {.multiplications = double(a.rows) * a.columns / 2, .bytes = double(a.rows) * sizeof(T)});
+      {.multiplications = double(a.rows) * a.columns, .bytes = 2.0 * a.rows * sizeof(T)});
 }
 
 template <class T>
@@ -177,10 +178,12 @@ int64_t getrf_tall(PivotedLu<T> lu) {
 
 template <class T>
 int64_t getrf_by_blocks(const RoutineName& name, PivotedLu<T> lu) {
+  constexpr double kLeast = 120;  // portions; before, threads wait for the panels most of the time
   const double elements = double(lu.a.rows) * lu.a.columns;
   const double crossover = tuning(3, name, lu.a.rows, lu.a.columns);
   const int threads = elements >= crossover * crossover
-                          ? threads_for({.multiplications = elements * lu.steps() / 2})
+                          ? threads_for({.multiplications = kWeight<T> * elements * lu.steps() / 2},
+                                        DOD_DOMAIN_ALL, kLeast)
                           : 1;
   return threads > 1 && factor_by_blocks(name, lu, threads) ? lu.zero.column : factor_alone(lu);
 }

@@ -18,7 +18,7 @@ namespace dod {
 namespace {
 
 // From so many portions on a matrix gets all threads, which wait for each other at every pivot.
-constexpr double kLargeFactors = 100;
+constexpr double kLargeFactors = 50;
 
 template <class T>
 struct Lu;

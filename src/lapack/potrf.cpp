@@ -7,6 +7,7 @@
 
 #include "core/blas/gemm_memory.hpp"
 #include "core/lapack/cholesky.hpp"
+#include "src/blas/product.hpp"
 #include "src/lapack/tiles.hpp"
 #include "src/service/team.hpp"
 
@@ -106,7 +107,10 @@ int64_t potrf(const RoutineName& name, Triangle triangle, const Matrix<T>& a) {
     const int64_t info = factor(triangle, a);
     return n > kTiny && stop(0, n) ? kStopped : info;
   }
-  const int threads = threads_for({.multiplications = double(n) * n * n / 6});
+  // Before so many portions threads wait for the diagonal tiles most of the time.
+  constexpr double kLeast = 40;
+  const int threads =
+      threads_for({.multiplications = kWeight<T> * double(n) * n * n / 6}, DOD_DOMAIN_ALL, kLeast);
   const int64_t widest = tuning(1, name, n, n);
   if (threads > 1) {
     Tiles tiles(n, n, Tiles::width_for(n, threads, tuning(2, name, n, n), widest));

@@ -21,8 +21,10 @@ DOD_FOR_EACH_TYPE(TRANSPOSE)
 // Threads for the rows of a panel. They meet for every column.
 template <class T>
 int threads_for_rows(const Matrix<T>& a) {
+  constexpr double kLeast = 6;  // portions
   const double narrow = double(a.rows) * std::min(a.columns, kNarrowPanel);
-  return a.rows > a.columns ? threads_for({.bytes = narrow * sizeof(T)}) : 1;
+  return a.rows > a.columns ? threads_for({.bytes = narrow * sizeof(T)}, DOD_DOMAIN_ALL, kLeast)
+                            : 1;
 }
 
 }  // namespace

@@ -138,10 +138,12 @@ class TridiagonalPanel {
   T *partials_ = nullptr, *dots_ = nullptr, *factors_ = nullptr;
 };
 
-// Each column of a panel reads the whole rest of the triangle.
+// Each column of a panel reads the whole rest of the triangle, and threads meet several times.
 template <class T>
 int threads_for_column(int64_t n) {
-  return threads_for({.bytes = double(n) * double(n) / 2 * sizeof(T)});
+  constexpr double kLeast = 5;  // portions
+  return threads_for({.bytes = double(n) * double(n) / 2 * sizeof(T) * kParts<T>}, DOD_DOMAIN_ALL,
+                     kLeast);
 }
 
 // Whether one thread alone reduces a matrix of that order.

@@ -144,27 +144,30 @@ void split(int64_t n, int threads, const Work& work) {
 struct Cost {
   double multiplications = 0, bytes = 0;
 
-  // In portions of work. Two of them take one thread as long as a team needs to wake up and to do
-  // them: some 3 us, with vectors in the second-level cache.
+  // In portions of work, each of which takes one thread some 2 us.
   double portions() const {
-    constexpr double kMultiplications = 40 * 40 * 40, kBytes = 128 << 10;
+    constexpr double kMultiplications = 50 * 50 * 50, kBytes = 128 << 10;
     return multiplications / kMultiplications + bytes / kBytes;
   }
 };
 
+// From so many portions on a team saves a third of the time. It would catch up with one thread
+// earlier, but waits for milliseconds where other programs use the processors, too.
+constexpr double kLeastPortions = 3;
+
 // The threads that so many portions deserve. To wake several takes hardly longer than to wake one,
-// so that from two portions on each of them gets two threads. Where the caller has fixed the number
-// of threads, much smaller work has them all. domain is the one whose setting limits them.
-inline int threads_for_portions(double portions, int32_t domain) {
-  constexpr double kLeast = 2, kLeastFixed = 0.25;
+// so that each portion gets two. Where the caller has fixed the number of threads, much smaller
+// work has them all. domain is the one whose setting limits them.
+inline int threads_for_portions(double portions, int32_t domain, double least = kLeastPortions) {
+  constexpr double kLeastFixed = 0.25;
   if (portions < kLeastFixed) return 1;
   const bool fixed = !dod_serv_get_dynamic();
-  if (!fixed && portions < kLeast) return 1;
+  if (!fixed && portions < least) return 1;
   const int most = dod_serv_domain_get_max_threads(domain);
   return fixed ? most : int(std::min<double>(std::ceil(2 * portions), most));
 }
-inline int threads_for(Cost cost, int32_t domain = DOD_DOMAIN_ALL) {
-  return threads_for_portions(cost.portions(), domain);
+inline int threads_for(Cost cost, int32_t domain = DOD_DOMAIN_ALL, double least = kLeastPortions) {
+  return threads_for_portions(cost.portions(), domain, least);
 }
 
 // The same for a BLAS routine on vectors of n. price is less than 1 where an element takes less

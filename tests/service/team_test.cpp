@@ -63,8 +63,8 @@ TEST(Team, GrowsWithTheWork) {
   };
   dod_serv_set_dynamic(1);
   const int most = dod_serv_get_max_threads();
-  EXPECT_EQ(threads(1.9), 1);
-  EXPECT_EQ(threads(2), std::min(4, most));
+  EXPECT_EQ(threads(2.9), 1);
+  EXPECT_EQ(threads(3), std::min(6, most));
   EXPECT_EQ(threads(1000), most);
   dod_serv_set_dynamic(0);
   dod_serv_set_num_threads(7);
