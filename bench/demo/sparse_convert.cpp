@@ -37,7 +37,7 @@ struct CooToCsr : demo::Problem {
   void run() override {
     dod_sparse_destroy_i8(csr);
     csr = nullptr;
-    dod_sparse_convert_csr_i8(coo, 10, &csr);
+    dod_sparse_convert_csr_i8(coo, DOD_SPARSE_PLAIN, &csr);
   }
 
   // Of the products of both with a vector.
@@ -48,7 +48,9 @@ struct CooToCsr : demo::Problem {
     for (size_t i = 0; i < values.size(); ++i) {
       expected[row_indices[i]] += values[i] * x[column_indices[i]];
     }
-    dod_sparse_d_mv_i8(10, 1, csr, {20, 40, 50}, x.data(), 0, y.data());
+    dod_sparse_d_mv_i8(DOD_SPARSE_PLAIN, 1, csr,
+                       {DOD_SPARSE_GENERAL, DOD_SPARSE_ALL, DOD_SPARSE_STORED}, x.data(), 0,
+                       y.data());
     double largest = 0;
     for (int64_t i = 0; i < rows; ++i) largest = std::max(largest, std::abs(y[i] - expected[i]));
     return largest;

@@ -21,8 +21,9 @@ struct SparseMm : demo::Problem {
   ~SparseMm() override { dod_sparse_destroy_i8(handle); }
 
   void run() override {
-    dod_sparse_d_mm_i8(10, 1, handle, {20, 40, 50}, 101, b.data(), kColumns, kColumns, 0, c.data(),
-                       kColumns);
+    dod_sparse_d_mm_i8(DOD_SPARSE_PLAIN, 1, handle,
+                       {DOD_SPARSE_GENERAL, DOD_SPARSE_ALL, DOD_SPARSE_STORED}, DOD_SPARSE_BY_ROWS,
+                       b.data(), kColumns, kColumns, 0, c.data(), kColumns);
   }
 
   double difference() override {

@@ -11,18 +11,20 @@ struct SparseMv : demo::Problem {
   const int64_t m = a.rows();
   const std::vector<double> x = test::random_vector<double>(m);
   std::vector<double> y = std::vector<double>(m);
-  const sparse_descr general{20, 40, 50};
+  const sparse_descr general{DOD_SPARSE_GENERAL, DOD_SPARSE_ALL, DOD_SPARSE_STORED};
   sparse_handle* handle = nullptr;
 
   SparseMv() {
     dod_sparse_d_create_csr_i8(&handle, 0, m, m, a.pntr.data(), a.pntr.data() + 1, a.indx.data(),
                                a.val.data());
-    dod_sparse_set_mv_hint_i8(handle, 10, general, 1000);
+    dod_sparse_set_mv_hint_i8(handle, DOD_SPARSE_PLAIN, general, 1000);
     dod_sparse_optimize_i8(handle);
   }
   ~SparseMv() override { dod_sparse_destroy_i8(handle); }
 
-  void run() override { dod_sparse_d_mv_i8(10, 1, handle, general, x.data(), 0, y.data()); }
+  void run() override {
+    dod_sparse_d_mv_i8(DOD_SPARSE_PLAIN, 1, handle, general, x.data(), 0, y.data());
+  }
 
   double difference() override {
     run();

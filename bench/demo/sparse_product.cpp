@@ -25,7 +25,7 @@ struct SparseSquare : demo::Problem {
   void run() override {
     dod_sparse_destroy_i8(square);
     square = nullptr;
-    dod_sparse_spmm_i8(10, handle, handle, &square);
+    dod_sparse_spmm_i8(DOD_SPARSE_PLAIN, handle, handle, &square);
   }
 
   // Between A (A x) in plain loops and (A A) x.
@@ -33,7 +33,9 @@ struct SparseSquare : demo::Problem {
     run();
     std::vector<double> x(n), y(n);
     for (int64_t i = 0; i < n; ++i) x[i] = 1 + i % 7;
-    dod_sparse_d_mv_i8(10, 1, square, {20, 40, 50}, x.data(), 0, y.data());
+    dod_sparse_d_mv_i8(DOD_SPARSE_PLAIN, 1, square,
+                       {DOD_SPARSE_GENERAL, DOD_SPARSE_ALL, DOD_SPARSE_STORED}, x.data(), 0,
+                       y.data());
     for (int time = 0; time < 2; ++time) {
       std::vector<double> product(n);
       for (int64_t i = 0; i < n; ++i) {

@@ -11,18 +11,20 @@ struct Symgs : demo::Problem {
   const int64_t m = a.rows();
   const std::vector<double> b = test::random_vector<double>(m);
   std::vector<double> x = std::vector<double>(m);
-  const sparse_descr symmetric{21, 42, 50};
+  const sparse_descr symmetric{DOD_SPARSE_SYMMETRIC, DOD_SPARSE_ALL, DOD_SPARSE_STORED};
   sparse_handle* handle = nullptr;
 
   Symgs() {
     dod_sparse_d_create_csr_i8(&handle, 0, m, m, a.pntr.data(), a.pntr.data() + 1, a.indx.data(),
                                a.val.data());
-    dod_sparse_set_symgs_hint_i8(handle, 10, symmetric, 1000);
+    dod_sparse_set_symgs_hint_i8(handle, DOD_SPARSE_PLAIN, symmetric, 1000);
     dod_sparse_optimize_i8(handle);
   }
   ~Symgs() override { dod_sparse_destroy_i8(handle); }
 
-  void run() override { dod_sparse_d_symgs_i8(10, handle, symmetric, 1, b.data(), x.data()); }
+  void run() override {
+    dod_sparse_d_symgs_i8(DOD_SPARSE_PLAIN, handle, symmetric, 1, b.data(), x.data());
+  }
 
   double difference() override {
     std::vector<double> expected(x);

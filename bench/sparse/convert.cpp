@@ -36,7 +36,7 @@ std::vector<bench::Subject> converting(Make make) {
                                             p->columns.data(), p->values.data());
                                         return [=] {
                                           sparse_handle* csr = nullptr;
-                                          dod_sparse_convert_csr_i8(coo, 10, &csr);
+                                          dod_sparse_convert_csr_i8(coo, DOD_SPARSE_PLAIN, &csr);
                                           dod_sparse_destroy_i8(csr);
                                           (void)p;
                                         };
@@ -58,19 +58,19 @@ std::vector<bench::Subject> converting(Make make) {
 }
 
 std::vector<bench::Subject> transposing(Make make) {
-  std::vector<bench::Subject> all = {{"ours", "", [=](int64_t entries) -> std::function<void()> {
-                                        auto a = std::make_shared<bench::Matrix>(make(entries));
-                                        sparse_handle* handle;  // lives as long as the process
-                                        dod_sparse_d_create_csr_i8(
-                                            &handle, 0, a->rows(), a->rows(), a->pntr.data(),
-                                            a->pntr.data() + 1, a->indx.data(), a->val.data());
-                                        return [=] {
-                                          sparse_handle* made = nullptr;
-                                          dod_sparse_convert_csr_i8(handle, 11, &made);
-                                          dod_sparse_destroy_i8(made);
-                                          (void)a;
-                                        };
-                                      }}};
+  std::vector<bench::Subject> all = {
+      {"ours", "", [=](int64_t entries) -> std::function<void()> {
+         auto a = std::make_shared<bench::Matrix>(make(entries));
+         sparse_handle* handle;  // lives as long as the process
+         dod_sparse_d_create_csr_i8(&handle, 0, a->rows(), a->rows(), a->pntr.data(),
+                                    a->pntr.data() + 1, a->indx.data(), a->val.data());
+         return [=] {
+           sparse_handle* made = nullptr;
+           dod_sparse_convert_csr_i8(handle, DOD_SPARSE_TRANSPOSED, &made);
+           dod_sparse_destroy_i8(made);
+           (void)a;
+         };
+       }}};
 #ifdef HAS_GRAPHBLAS
   all.push_back({"graphblas", bench::kGraphBlas, [=](int64_t entries) -> std::function<void()> {
                    const bench::Matrix a = make(entries);

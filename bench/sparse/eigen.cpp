@@ -30,8 +30,9 @@ bench::Subject ours(int32_t wanted) {
     return [=] {
       int32_t params[10] = {0, 10, 0, 0, 0, 0, 1}, found = 0;
       std::vector<double> values(p->columns), residuals(p->columns);
-      const int32_t status = dod_sparse_d_ev_i4("L", params, a, {20, 0, 50}, p->columns, &found,
-                                                values.data(), p->x.data(), residuals.data());
+      const int32_t status =
+          dod_sparse_d_ev_i4("L", params, a, {DOD_SPARSE_GENERAL, 0, DOD_SPARSE_STORED}, p->columns,
+                             &found, values.data(), p->x.data(), residuals.data());
       check(status == 0 && params[9] == 0, "not found");
     };
   });

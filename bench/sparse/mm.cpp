@@ -9,13 +9,13 @@ constexpr int32_t kColumns = 64;
 std::vector<bench::Subject> subjects(bench::Make make) {
   std::vector<bench::Subject> all;
   all.push_back(bench::subject("ours", "", make, kColumns, [](auto p) {
-    const sparse_descr general{20, 40, 50};
+    const sparse_descr general{DOD_SPARSE_GENERAL, DOD_SPARSE_ALL, DOD_SPARSE_STORED};
     sparse_handle* const a = p->new_handle();
-    dod_sparse_set_mm_hint_i4(a, 10, general, 101, kColumns, 1000);
+    dod_sparse_set_mm_hint_i4(a, DOD_SPARSE_PLAIN, general, DOD_SPARSE_BY_ROWS, kColumns, 1000);
     dod_sparse_optimize_i4(a);
     return [=] {
-      dod_sparse_d_mm_i4(10, 1, a, general, 101, p->x.data(), kColumns, kColumns, 0, p->y.data(),
-                         kColumns);
+      dod_sparse_d_mm_i4(DOD_SPARSE_PLAIN, 1, a, general, DOD_SPARSE_BY_ROWS, p->x.data(), kColumns,
+                         kColumns, 0, p->y.data(), kColumns);
     };
   }));
 #ifdef HAS_EIGEN

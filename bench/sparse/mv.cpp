@@ -10,11 +10,12 @@ namespace {
 std::vector<bench::Subject> subjects(bench::Make make) {
   std::vector<bench::Subject> all;
   all.push_back(bench::subject("ours", "", make, 1, [](auto p) {
-    const sparse_descr general{20, 40, 50};
+    const sparse_descr general{DOD_SPARSE_GENERAL, DOD_SPARSE_ALL, DOD_SPARSE_STORED};
     sparse_handle* const a = p->new_handle();
-    dod_sparse_set_mv_hint_i4(a, 10, general, 1000);
+    dod_sparse_set_mv_hint_i4(a, DOD_SPARSE_PLAIN, general, 1000);
     dod_sparse_optimize_i4(a);
-    return [=] { dod_sparse_d_mv_i4(10, 1, a, general, p->x.data(), 0, p->y.data()); };
+    return
+        [=] { dod_sparse_d_mv_i4(DOD_SPARSE_PLAIN, 1, a, general, p->x.data(), 0, p->y.data()); };
   }));
   all.push_back(bench::subject("csrmv", "", make, 1, [](auto p) {
     return [=] {

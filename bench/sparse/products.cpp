@@ -52,7 +52,7 @@ std::vector<bench::Subject> squares(Make make) {
                                             bench::handle_of(std::move(a), n);
                                         return [=] {
                                           sparse_handle* c = nullptr;
-                                          dod_sparse_spmm_i8(10, handle, handle, &c);
+                                          dod_sparse_spmm_i8(DOD_SPARSE_PLAIN, handle, handle, &c);
                                           dod_sparse_destroy_i8(c);
                                         };
                                       }}};
@@ -78,23 +78,22 @@ std::vector<bench::Subject> squares(Make make) {
 }
 
 std::vector<bench::Subject> triple_products(Make make) {
-  std::vector<bench::Subject> all = {{"ours", "", [=](int64_t entries) -> std::function<void()> {
-                                        bench::Matrix made = make(entries);
-                                        const int64_t n = made.rows();
-                                        sparse_handle* const a =
-                                            bench::handle_of(std::move(made), n);
-                                        sparse_handle* const r =
-                                            bench::handle_of(bench::restriction(n), n);
-                                        sparse_handle* turned = nullptr;
-                                        dod_sparse_convert_csr_i8(r, 11, &turned);
-                                        return [=] {
-                                          sparse_handle *once = nullptr, *twice = nullptr;
-                                          dod_sparse_spmm_i8(10, r, a, &once);
-                                          dod_sparse_spmm_i8(10, once, turned, &twice);
-                                          dod_sparse_destroy_i8(once);
-                                          dod_sparse_destroy_i8(twice);
-                                        };
-                                      }}};
+  std::vector<bench::Subject> all = {
+      {"ours", "", [=](int64_t entries) -> std::function<void()> {
+         bench::Matrix made = make(entries);
+         const int64_t n = made.rows();
+         sparse_handle* const a = bench::handle_of(std::move(made), n);
+         sparse_handle* const r = bench::handle_of(bench::restriction(n), n);
+         sparse_handle* turned = nullptr;
+         dod_sparse_convert_csr_i8(r, DOD_SPARSE_TRANSPOSED, &turned);
+         return [=] {
+           sparse_handle *once = nullptr, *twice = nullptr;
+           dod_sparse_spmm_i8(DOD_SPARSE_PLAIN, r, a, &once);
+           dod_sparse_spmm_i8(DOD_SPARSE_PLAIN, once, turned, &twice);
+           dod_sparse_destroy_i8(once);
+           dod_sparse_destroy_i8(twice);
+         };
+       }}};
 #ifdef HAS_GRAPHBLAS
   all.push_back(bench::graphblas_triple_product(make));
 #endif

@@ -82,14 +82,14 @@ class Ours {
   }
   ~Ours() { dod_sparse_destroy_i8(a_); }
   void run(Phase phase) {
-    const sparse_descr general{20, 0, 0};
+    const sparse_descr general{DOD_SPARSE_GENERAL, 0, 0};
     if (phase == kAnalysis) {
       check(dod_sparse_qr_reorder_i8(a_, &general));
     } else if (phase == kFactorization) {
       check(dod_sparse_d_qr_factorize_i8(a_, nullptr));
     } else {
-      check(dod_sparse_d_qr_solve_i8(10, a_, nullptr, 102, 1, p_.x.data(), p_.columns, p_.b.data(),
-                                     p_.rows));
+      check(dod_sparse_d_qr_solve_i8(DOD_SPARSE_PLAIN, a_, nullptr, DOD_SPARSE_BY_COLUMNS, 1,
+                                     p_.x.data(), p_.columns, p_.b.data(), p_.rows));
     }
   }
 

@@ -4,7 +4,8 @@
 
 namespace {
 
-constexpr sparse_descr kSymmetric{21, 42, 50}, kGeneral{20, 0, 0};
+constexpr sparse_descr kSymmetric{DOD_SPARSE_SYMMETRIC, DOD_SPARSE_ALL, DOD_SPARSE_STORED},
+    kGeneral{DOD_SPARSE_GENERAL, 0, 0};
 
 // A X = B, where x holds B and y becomes X.
 struct System : bench::Problem {
@@ -35,9 +36,10 @@ bench::Subject subject(const char* name, Prepare prepare) {
 }
 
 const bench::Subject product = subject("a product", [](auto p) {
-  dod_sparse_set_mv_hint_i4(p->a, 10, kGeneral, 1000);
+  dod_sparse_set_mv_hint_i4(p->a, DOD_SPARSE_PLAIN, kGeneral, 1000);
   dod_sparse_optimize_i4(p->a);
-  return [=] { dod_sparse_d_mv_i4(10, 1, p->a, kGeneral, p->x.data(), 0, p->y.data()); };
+  return
+      [=] { dod_sparse_d_mv_i4(DOD_SPARSE_PLAIN, 1, p->a, kGeneral, p->x.data(), 0, p->y.data()); };
 });
 
 const bench::Subject there = subject("plain loop", [](auto p) {
@@ -54,23 +56,27 @@ const bench::Subject there_and_back = subject("plain loop", [](auto p) {
 });
 
 const bench::Subject symgs = subject("ours", [](auto p) {
-  dod_sparse_set_symgs_hint_i4(p->a, 10, kSymmetric, 1000);
+  dod_sparse_set_symgs_hint_i4(p->a, DOD_SPARSE_PLAIN, kSymmetric, 1000);
   dod_sparse_optimize_i4(p->a);
-  return [=] { dod_sparse_d_symgs_i4(10, p->a, kSymmetric, 1, p->x.data(), p->y.data()); };
+  return [=] {
+    dod_sparse_d_symgs_i4(DOD_SPARSE_PLAIN, p->a, kSymmetric, 1, p->x.data(), p->y.data());
+  };
 });
 
 const bench::Subject sorv = subject("ours", [](auto p) {
-  dod_sparse_set_sorv_hint_i4(p->a, 110, kGeneral, 1000);
+  dod_sparse_set_sorv_hint_i4(p->a, DOD_SPARSE_FORWARD, kGeneral, 1000);
   dod_sparse_optimize_i4(p->a);
-  return [=] { dod_sparse_d_sorv_i4(110, kGeneral, p->a, 1.2, 1, p->y.data(), p->x.data()); };
+  return [=] {
+    dod_sparse_d_sorv_i4(DOD_SPARSE_FORWARD, kGeneral, p->a, 1.2, 1, p->y.data(), p->x.data());
+  };
 });
 
 const bench::Subject lu_smoother = subject("ours", [](auto p) {
-  dod_sparse_set_lu_smoother_hint_i4(p->a, 10, kGeneral, 1000);
+  dod_sparse_set_lu_smoother_hint_i4(p->a, DOD_SPARSE_PLAIN, kGeneral, 1000);
   dod_sparse_optimize_i4(p->a);
   return [=] {
-    dod_sparse_d_lu_smoother_i4(10, p->a, kGeneral, p->diagonal.data(), nullptr, p->y.data(),
-                                p->x.data());
+    dod_sparse_d_lu_smoother_i4(DOD_SPARSE_PLAIN, p->a, kGeneral, p->diagonal.data(), nullptr,
+                                p->y.data(), p->x.data());
   };
 });
 

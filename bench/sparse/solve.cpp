@@ -14,13 +14,13 @@ bench::Subject subject(const char* name, int32_t columns, Prepare prepare) {
 std::vector<bench::Subject> subjects(int32_t columns) {
   std::vector<bench::Subject> all;
   all.push_back(subject("ours", columns, [](auto p) {
-    const sparse_descr lower{23, 40, 50};
+    const sparse_descr lower{DOD_SPARSE_TRIANGULAR, DOD_SPARSE_LOWER, DOD_SPARSE_STORED};
     sparse_handle* const a = p->new_handle();
-    dod_sparse_set_sm_hint_i4(a, 10, lower, 101, p->columns, 1000);
+    dod_sparse_set_sm_hint_i4(a, DOD_SPARSE_PLAIN, lower, DOD_SPARSE_BY_ROWS, p->columns, 1000);
     dod_sparse_optimize_i4(a);
     return [=] {
-      dod_sparse_d_trsm_i4(10, 1, a, lower, 101, p->x.data(), p->columns, p->columns, p->y.data(),
-                           p->columns);
+      dod_sparse_d_trsm_i4(DOD_SPARSE_PLAIN, 1, a, lower, DOD_SPARSE_BY_ROWS, p->x.data(),
+                           p->columns, p->columns, p->y.data(), p->columns);
     };
   }));
   all.push_back(subject("natural order", columns, [](auto p) {

@@ -10,13 +10,13 @@ struct Pair {
   sparse_handle *matrix, *turned = nullptr;
 
   Pair(bench::Matrix made, int64_t columns) : matrix(bench::handle_of(std::move(made), columns)) {
-    dod_sparse_convert_csr_i8(matrix, 11, &turned);
+    dod_sparse_convert_csr_i8(matrix, DOD_SPARSE_TRANSPOSED, &turned);
   }
 };
 
 sparse_handle* product(const sparse_handle* a, const sparse_handle* b) {
   sparse_handle* c = nullptr;
-  dod_sparse_spmm_i8(10, a, b, &c);
+  dod_sparse_spmm_i8(DOD_SPARSE_PLAIN, a, b, &c);
   return c;
 }
 
@@ -27,7 +27,7 @@ std::vector<bench::Subject> rank_k(Make make) {
                                         const int64_t n = made.rows();
                                         return [a = bench::handle_of(std::move(made), n)] {
                                           sparse_handle* c = nullptr;
-                                          dod_sparse_syrk_i8(10, a, &c);
+                                          dod_sparse_syrk_i8(DOD_SPARSE_PLAIN, a, &c);
                                           dod_sparse_destroy_i8(c);
                                         };
                                       }},
@@ -56,6 +56,8 @@ std::vector<bench::Subject> rank_k(Make make) {
   return all;
 }
 
+constexpr sparse_descr kUpper{DOD_SPARSE_SYMMETRIC, DOD_SPARSE_UPPER, DOD_SPARSE_STORED};
+
 std::vector<bench::Subject> triple_products(Make make) {
   std::vector<bench::Subject> all = {{"ours", "",
                                       [=](int64_t entries) -> std::function<void()> {
@@ -64,7 +66,7 @@ std::vector<bench::Subject> triple_products(Make make) {
                                         return [a = bench::handle_of(std::move(made), n),
                                                 r = bench::handle_of(bench::restriction(n), n)] {
                                           sparse_handle* c = nullptr;
-                                          dod_sparse_sypr_i8(10, r, a, {21, 41, 50}, &c);
+                                          dod_sparse_sypr_i8(DOD_SPARSE_PLAIN, r, a, kUpper, &c);
                                           dod_sparse_destroy_i8(c);
                                         };
                                       }},

@@ -1,5 +1,5 @@
 /* Other forms of a sparse matrix: conversions between the formats, the transpose, sorted rows and
-   copies. operation: 10 the matrix itself, 11 its transpose, 12 its conjugate transpose. */
+   copies. */
 #ifndef DOD_SPARSE_CONVERT_H
 #define DOD_SPARSE_CONVERT_H
 
@@ -13,9 +13,9 @@ DOD_BEGIN_C
 
    order sorts the indices of each row, in CSC of each column, and moves the values with them; the
    caller's arrays change. copy_sparse_matrix gives the handle copies of these arrays, and leaves
-   them to the caller. transposeMatrix makes the transpose for operation 11 or 12 once for all later
-   products, with the values as they are: like optimize, call it again after a change. These three
-   refuse COO matrices (6). */
+   them to the caller. transposeMatrix makes the transpose or the conjugate transpose once for all
+   later products, with the values as they are: like optimize, call it again after a change. These
+   three don't support COO matrices. */
 #define DOD_DECLARE(w, I)                                                                  \
   DOD_EXPORT int32_t dod_sparse_convert_csr_##w(const sparse_handle* a, int32_t operation, \
                                                 sparse_handle** made);                     \
@@ -38,11 +38,11 @@ DOD_FOR_EACH_INDEX(DOD_DECLARE)
    gives a matrix with gaps between its rows arrays of its own without gaps; export_csr_data does so
    too.
 
-   bsrbsr makes a new handle with other blocks, larger or smaller by a whole factor. It returns 0, 5
-   without a BSR matrix, -2 out of memory, -9 when neither size is a multiple of the other, -10 when
-   blocks are left over, -20 for an unknown layout. The argument after the layout is not read.
-   convert_bsr_transpose makes the transpose of a BSR matrix, conjugated for operation 12; the two
-   arguments after the handle are not read.
+   bsrbsr makes a new handle with other blocks, larger or smaller by a whole factor. It returns
+   DOD_SPARSE_OK, DOD_SPARSE_FAILED without a BSR matrix, -2 out of memory, -9 when neither size is
+   a multiple of the other, -10 when blocks are left over, -20 for an unknown layout. The argument
+   after the layout is not read. convert_bsr_transpose makes the transpose of a BSR matrix,
+   conjugated for DOD_SPARSE_CONJUGATED; the two arguments after the handle are not read.
 
    csrbsr converts plain arrays. job[0]: 0 to blocks, 1 to CSR. job[1]: what all arrays count from.
    job[2]: 0 when the elements of a block lie by rows, 1 by columns. job[3]: 1 drops zeros on the

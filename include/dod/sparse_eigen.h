@@ -30,10 +30,10 @@ DOD_BEGIN_C
    elements of A x - e x as [7] says.
 
    gv: the same for A x = e B x with a positive definite B, and x^T B x = 1. B is of A's format and
-   base, and described alike. A B that isn't positive definite returns 6.
+   base, and described alike. A B that isn't positive definite is not supported.
 
    Matrices are in CSR, or in BSR with blocks by rows if base is 0 and by columns if it is 1. Only
-   the upper triangle of a matrix of type 20 counts. */
+   the upper triangle of a general matrix counts. */
 #define DOD_DECLARE(w, I, p, T)                                                                    \
   DOD_EXPORT int32_t dod_sparse_##p##_ev_##w(const char* which, I* params, const sparse_handle* a, \
                                              sparse_descr descr, I wanted, I* found, T* e, T* x,   \

@@ -1,18 +1,16 @@
 /* Sparse matrix handles. A handle stands for a matrix in the caller's arrays: make it, say which
    calls will repeat, let optimize prepare for them, and call.
 
+     const sparse_descr lower = {DOD_SPARSE_SYMMETRIC, DOD_SPARSE_LOWER, DOD_SPARSE_STORED};
      sparse_handle* a;
-     dod_sparse_d_create_csr_i4(&a, 0, rows, columns, starts, starts + 1, indices, values);
-     dod_sparse_set_mv_hint_i4(a, 10, (sparse_descr){20, 40, 50}, 1000);
+     dod_sparse_d_create_csr_i4(&a, 0, n, n, starts, starts + 1, indices, values);
+     dod_sparse_set_mv_hint_i4(a, DOD_SPARSE_PLAIN, lower, 1000);
      dod_sparse_optimize_i4(a);
-     dod_sparse_d_mv_i4(10, 1.0, a, (sparse_descr){20, 40, 50}, x, 0.0, y);
+     dod_sparse_d_mv_i4(DOD_SPARSE_PLAIN, 1.0, a, lower, x, 0.0, y);
      dod_sparse_destroy_i4(a);
 
    Names end in i4 for 32-bit integers and in i8 for 64-bit ones; a handle serves the calls of its
    own element type and width. Scalars and descriptors go by value.
-
-   Each function returns a status: 0 done, 1 a null handle or array, 2 out of memory, 3 an invalid
-   value, 5 failed, 6 not supported.
 
    The arrays are referred to, not copied. Their values may change, but not the places of the
    entries: without optimize, every call follows the arrays, and optimize takes the values as they
@@ -25,28 +23,56 @@
 
 #include <dod/types.h>
 
-typedef struct sparse_handle sparse_handle;
+/* What the routines return. */
+enum {
+  DOD_SPARSE_OK = 0,
+  DOD_SPARSE_NULL_DATA = 1, /* a null handle or array */
+  DOD_SPARSE_NO_MEMORY = 2,
+  DOD_SPARSE_INVALID = 3,
+  DOD_SPARSE_FAILED = 5,
+  DOD_SPARSE_UNSUPPORTED = 6
+};
 
-/* What a call takes the stored entries for.
-   type: 20 general, 21 symmetric, 22 Hermitian, 23 triangular, 24 diagonal, and by whole blocks 25
-   triangular, 26 diagonal.
-   fill: what counts of a matrix that is not general: 40 the lower triangle, 41 the upper one; 42
-   the upper one, or all entries of a symmetric matrix, except in products with dense matrices.
-   diag: 50 the diagonal is stored, 51 it consists of ones. */
+/* op(A): the matrix itself, its transpose, its conjugate transpose. */
+enum { DOD_SPARSE_PLAIN = 10, DOD_SPARSE_TRANSPOSED = 11, DOD_SPARSE_CONJUGATED = 12 };
+
+/* How the elements of dense matrices and of blocks lie. */
+enum { DOD_SPARSE_BY_ROWS = 101, DOD_SPARSE_BY_COLUMNS = 102 };
+
+/* What a call takes the stored entries for: a matrix of this type, */
+enum {
+  DOD_SPARSE_GENERAL = 20,
+  DOD_SPARSE_SYMMETRIC = 21,
+  DOD_SPARSE_HERMITIAN = 22,
+  DOD_SPARSE_TRIANGULAR = 23,
+  DOD_SPARSE_DIAGONAL = 24,
+  DOD_SPARSE_BLOCK_TRIANGULAR = 25, /* this and the next by whole blocks */
+  DOD_SPARSE_BLOCK_DIAGONAL = 26
+};
+/* of which, unless it is general, this part counts, */
+enum {
+  DOD_SPARSE_LOWER = 40,
+  DOD_SPARSE_UPPER = 41,
+  DOD_SPARSE_ALL = 42 /* the upper triangle, or all entries of a symmetric matrix, except in
+                         products with dense matrices */
+};
+/* and whose diagonal is stored or consists of ones. */
+enum { DOD_SPARSE_STORED = 50, DOD_SPARSE_UNIT = 51 };
+
 typedef struct sparse_descr {
   uint32_t type, fill, diag;
 } sparse_descr;
 
-/* A call that will be repeated. operation: 10 the matrix itself, 11 its transpose, 12 its conjugate
-   transpose. hint_count: how often. layout: 101 the dense matrices lie by rows, 102 by columns;
-   columns: how many they have. */
+/* A call that will be repeated. */
 typedef struct sparse_hint {
   int32_t operation;
   sparse_descr descr;
-  int64_t hint_count;
-  int32_t layout;
-  int64_t columns;
+  int64_t hint_count; /* how often */
+  int32_t layout;     /* of the dense matrices */
+  int64_t columns;    /* that they have */
 } sparse_hint;
+
+typedef struct sparse_handle sparse_handle;
 
 DOD_BEGIN_C
 
@@ -54,7 +80,7 @@ DOD_BEGIN_C
    entries row_starts[i] to row_ends[i] - 1; row_ends may be row_starts + 1. A CSC matrix is the
    same by columns. The entries of a COO matrix come in any order, and those for one place add up;
    one outside the matrix is invalid. In a BSR matrix rows, columns and entries count square blocks;
-   block_layout tells how their elements lie: 101 by rows, 102 by columns. */
+   block_layout tells how their elements lie. */
 #define DOD_DECLARE(w, I, p, T)                                                                    \
   DOD_EXPORT int32_t dod_sparse_##p##_create_csr_##w(sparse_handle** handle, int32_t base, I rows, \
                                                      I columns, I* row_starts, I* row_ends,        \
@@ -71,14 +97,15 @@ DOD_BEGIN_C
 DOD_FOR_EACH_TYPE_AND_INDEX(DOD_DECLARE)
 #undef DOD_DECLARE
 
-/* destroy takes a null handle too. policy: 80 optimize keeps no second copy of the matrix, 81 it
-   may. The hints announce calls as sparse_hint describes them, and optimize prepares for these. One
-   that is given again replaces the earlier one. A hint that nothing speeds up is no error. When
-   optimize fails, calls work all the same.
+/* Whether optimize may keep a second copy of the matrix; it may unless set_memory_hint forbids. */
+enum { DOD_SPARSE_ONE_COPY = 80, DOD_SPARSE_MORE_COPIES = 81 };
+
+/* destroy takes a null handle too. The hints announce calls as sparse_hint describes them, and
+   optimize prepares for these. One that is given again replaces the earlier one. A hint that
+   nothing speeds up is no error. When optimize fails, calls work all the same.
 
    optimize chooses how a matrix is stored for products with a vector. Three values of hint_count in
-   set_mv_hint and set_dotmv_hint choose instead: 199 slices of eight rows, 299 slices by diagonals,
-   399 only the arrays that are there. */
+   set_mv_hint and set_dotmv_hint choose instead, see dod/sparse_mv.h. */
 #define DOD_DECLARE(w, I)                                                                      \
   DOD_EXPORT int32_t dod_sparse_destroy_##w(sparse_handle* handle);                            \
   DOD_EXPORT int32_t dod_sparse_set_memory_hint_##w(sparse_handle* handle, int32_t policy);    \

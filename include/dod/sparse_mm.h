@@ -6,8 +6,8 @@
 
 DOD_BEGIN_C
 
-/* C = alpha op(A) B + beta C. B and C have that many columns, and both lie by rows (layout 101) or
-   by columns (102) with leading dimensions ldb and ldc. With beta 0 the old C is not read. */
+/* C = alpha op(A) B + beta C. B and C have that many columns, the same layout, and leading
+   dimensions ldb and ldc. With beta 0 the old C is not read. */
 #define DOD_DECLARE(w, I, p, T)                                                                  \
   DOD_EXPORT int32_t dod_sparse_##p##_mm_##w(int32_t operation, T alpha, const sparse_handle* a, \
                                              sparse_descr descr, int32_t layout, const T* b,     \

@@ -20,10 +20,15 @@ DOD_BEGIN_C
 DOD_FOR_EACH_TYPE_AND_INDEX(DOD_DECLARE)
 #undef DOD_DECLARE
 
-/* What optimize does for one hint that the handle need not have, for a CSR matrix. Of the
-   hint_count three values choose how the matrix is stored once more: 199 in slices of eight rows,
-   299 the same by diagonals, 399 not at all. With any other number it is what lets a product read
-   the least. */
+/* Values of hint_count that choose how the matrix is stored once more. With any other number it is
+   what lets a product read the least. */
+enum {
+  DOD_SPARSE_IN_SLICES = 199, /* of eight rows */
+  DOD_SPARSE_IN_DIAGONAL_SLICES = 299,
+  DOD_SPARSE_AS_IT_IS = 399 /* not at all */
+};
+
+/* What optimize does for one hint that the handle need not have, for a CSR matrix. */
 #define DOD_DECLARE(w, I)                                                                       \
   DOD_EXPORT int32_t dod_sparse_optimize_csr_mv_##w(sparse_handle* a, const sparse_hint* hint); \
   DOD_EXPORT int32_t dod_sparse_optimize_csr_dotmv_##w(sparse_handle* a, const sparse_hint* hint);

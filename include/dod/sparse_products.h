@@ -1,6 +1,5 @@
-/* Sums and products of sparse matrices. operation: 10 the matrix itself, 11 its transpose, 12 its
-   conjugate transpose. Where products repeat, dod_sparse_transposeMatrix (dod/sparse_convert.h)
-   spares them to make the transpose each time. */
+/* Sums and products of sparse matrices. Where products repeat, dod_sparse_transposeMatrix
+   (dod/sparse_convert.h) spares them to make the transpose each time. */
 #ifndef DOD_SPARSE_PRODUCTS_H
 #define DOD_SPARSE_PRODUCTS_H
 
@@ -16,25 +15,32 @@ DOD_BEGIN_C
 DOD_FOR_EACH_INDEX(DOD_DECLARE)
 #undef DOD_DECLARE
 
+/* How much of a sparse product a call makes. */
+enum {
+  DOD_SPARSE_WHOLE = 90,
+  DOD_SPARSE_COUNTS = 91, /* only the row pointers, from which the next makes the rest later */
+  DOD_SPARSE_REST = 92,
+  DOD_SPARSE_PATTERN = 93, /* all but the values */
+  DOD_SPARSE_REST_OF_PATTERN = 94
+};
+
 /* add: C = alpha op(A) + B as a new handle, for two CSR matrices or two BSR matrices with blocks of
    one size. Positions count from 1 only where they do so in both, and blocks lie by columns only
    where they do so in both.
 
-   sp2md: C = alpha op(A) op(B) + beta C for a dense C. layout: 101 it lies by rows, 102 by columns.
-   Both descriptors must be general, with the diagonal stored, and both formats the same, but not
-   COO. Blocks must lie by rows where positions count from 0, and by columns where they count
-   from 1.
+   sp2md: C = alpha op(A) op(B) + beta C for a dense C with that layout. Both descriptors must be
+   general, with the diagonal stored, and both formats the same, but not COO. Blocks must lie by
+   rows where positions count from 0, and by columns where they count from 1.
 
    The others take the arrays of handles as create describes them, and give C the base c_base.
    by_columns: 0 when the elements of the blocks lie by rows.
 
-   spmm: C = A B. stage 90 makes all of C; 91 only c_starts, from which 92 makes the rest later; 93
-   and 94 do the same as 90 and 92 without the values. Arrays that *c_starts, *c_columns and
-   *c_values lead to are used; null ones are made, for dod_serv_free (dod/serv.h) to release. In any
-   stage, row pointers that are there count as those of the finished C and, where values are made,
-   columns as those of its pattern. What a stage doesn't make becomes null, and needs no place:
-   c_columns and c_values may be null. Where columns are made for given row pointers, 3 is returned
-   if a row has not as many as these say. After a failure nothing has changed hands.
+   spmm: C = A B. Arrays that *c_starts, *c_columns and *c_values lead to are used; null ones are
+   made, for dod_serv_free (dod/serv.h) to release. In any stage, row pointers that are there count
+   as those of the finished C and, where values are made, columns as those of its pattern. What a
+   stage doesn't make becomes null, and needs no place: c_columns and c_values may be null. Where
+   columns are made for given row pointers, DOD_SPARSE_INVALID is returned if a row has not as many
+   as these say. After a failure nothing has changed hands.
 
    spmmd: C = alpha A B + beta C for a dense C. */
 #define DOD_DECLARE(w, I, p, T)                                                                    \
@@ -65,14 +71,14 @@ DOD_FOR_EACH_TYPE_AND_INDEX(DOD_DECLARE)
 #undef DOD_DECLARE
 
 /* Symmetric products give the upper triangle of C with the diagonal; of blocks on the diagonal all
-   elements. The operations 11 and 12 mean the same, and A^T is the conjugate transpose of a complex
-   A, except for a symmetric B (type 21).
+   elements. DOD_SPARSE_TRANSPOSED and DOD_SPARSE_CONJUGATED mean the same, and A^T is the conjugate
+   transpose of a complex A, except for a symmetric B.
 
    syrk: C = A A^T or A^T A as a new handle, for CSR and BSR.
 
    sypr: C = A B A^T or A^T B A as a new handle, for two CSR matrices or two BSR matrices with
-   blocks of one size. b_descr names the triangle that B is read from, 40 or 41; all types but 21
-   stand for a Hermitian B. */
+   blocks of one size. b_descr names the triangle that B is read from; all types but
+   DOD_SPARSE_SYMMETRIC stand for a Hermitian B. */
 #define DOD_DECLARE(w, I)                                                              \
   DOD_EXPORT int32_t dod_sparse_syrk_##w(int32_t operation, const sparse_handle* a,    \
                                          sparse_handle** c);                           \
@@ -84,13 +90,12 @@ DOD_FOR_EACH_INDEX(DOD_DECLARE)
 
 /* syrkd: C = alpha A A^T + beta C or alpha A^T A + beta C. syprd: C = alpha A B A^T + beta C or
    alpha A^T B A + beta C for a dense B, of which it reads the upper triangle. A is a CSR matrix, C
-   a dense one of which nothing below the diagonal is read or changed. layout: 101 a dense matrix
-   lies by rows, 102 by columns; B and C must lie alike.
+   a dense one of which nothing below the diagonal is read or changed. B and C must lie alike.
 
    The others take arrays and make them in stages, like spmm above. They get the transpose from the
    caller, in at_*, and take its values as they are. sypr takes a_base for the transpose too, and
-   the layout of the blocks of B from its handle. syrk has no stages without values: 93 does the
-   same as 90. It fills whatever arrays it is given. */
+   the layout of the blocks of B from its handle. syrk has no stages without values:
+   DOD_SPARSE_PATTERN does the same as DOD_SPARSE_WHOLE. It fills whatever arrays it is given. */
 #define DOD_DECLARE(w, I, p, T)                                                                    \
   DOD_EXPORT int32_t dod_sparse_##p##_syrkd_##w(int32_t operation, const sparse_handle* a,         \
                                                 T alpha, T beta, T* c, int32_t layout, I ldc);     \

@@ -9,26 +9,28 @@ DOD_BEGIN_C
 
 /* The factorization is done in phases, and the handle keeps what they find:
 
-     dod_sparse_qr_reorder_i4(a, &descr);                        once for a matrix
-     dod_sparse_d_qr_factorize_i4(a, values);                    for new values
-     dod_sparse_d_qr_solve_i4(10, a, 0, 102, 1, x, n, b, m);     for each b
+     const sparse_descr general = {DOD_SPARSE_GENERAL, DOD_SPARSE_ALL, DOD_SPARSE_STORED};
+     dod_sparse_qr_reorder_i4(a, &general);      once for a matrix
+     dod_sparse_d_qr_factorize_i4(a, values);    for new values, and for each b:
+     dod_sparse_d_qr_solve_i4(DOD_SPARSE_PLAIN, a, NULL, DOD_SPARSE_BY_COLUMNS, 1, x, n, b, m);
 
    Reorder looks at the places of the entries. Their values are the handle's own, or others in the
    same places if values isn't null.
 
-   A phase without the one before it returns 1. The handle has a real CSR matrix; its arrays have to
-   stay until the last factorization. descr is of type 20.
+   A phase without the one before it returns DOD_SPARSE_NULL_DATA. The handle has a real CSR matrix;
+   its arrays have to stay until the last factorization. It is described as general.
 
    qr does all of that in one call. qmult and rsolve are the halves of a solve: qmult makes Q^T b,
    of which each element stands in the place of a row of A, and rsolve takes such a vector to x.
 
-   operation is 10. b is one vector, x another: columns is 1. layout 101 takes no ldx above 1, and
-   102 no more columns; nothing else depends on them. x and b have an element for each column and
-   row of A; the x of qmult has one for each row. x keeps its elements for columns without entries.
+   operation is DOD_SPARSE_PLAIN. b is one vector, x another: columns is 1. By rows ldx can't be
+   above 1, and by columns there can't be more of them; nothing else depends on them. x and b have
+   an element for each column and row of A; the x of qmult has one for each row. x keeps its
+   elements for columns without entries.
 
    Where columns depend on others, the x found has zeros for enough of them, and A x is as close to
    b as with any. A few full rows of a large matrix are kept apart, or they would fill the factor;
-   factorize returns 5 when the other rows say too little without them and the factor would be too
+   factorize fails when the other rows say too little without them and the factor would be too
    large with them. */
 #define DOD_DECLARE(w, I, p, T)                                                                    \
   DOD_EXPORT int32_t dod_sparse_##p##_qr_##w(int32_t operation, sparse_handle* a,                  \

@@ -6,28 +6,36 @@
 
 DOD_BEGIN_C
 
+/* Kinds of successive over-relaxation. */
+enum {
+  DOD_SPARSE_FORWARD = 110,
+  DOD_SPARSE_BACKWARD = 111,
+  DOD_SPARSE_BOTH_WAYS = 112
+};
+
 /* In what follows L, D and U are the part of A below the diagonal, the diagonal and the part above
    it.
 
    symgs: a sweep of symmetric Gauss-Seidel. From x0 = alpha x it solves (D + L) x1 = b - U x0 and
    then (D + U) x = b - L x1. symgs_mv also sets y = A x for the new x. A is what the descriptor
-   makes of a square CSR matrix; operation is 10.
+   makes of a square CSR matrix; operation is DOD_SPARSE_PLAIN.
 
    sorv: a sweep of successive over-relaxation. From x0 = alpha x it sets, row by row,
      x[i] = (1 - omega) x[i] + omega (b[i] - sum of a[i][j] x[j] for j != i) / a[i][i].
-   kind is 110, forward; 111 and 112 return 6. It serves CSR matrices of type 20, with the stored
-   diagonal, and of type 21 with fill 42 and diag 51. With more columns than rows, x has an element
-   for each column.
+   Only forward sweeps are supported. They serve CSR matrices that are described as general, with
+   the stored diagonal, or as symmetric with DOD_SPARSE_ALL and DOD_SPARSE_UNIT. With more columns
+   than rows, x has an element for each column.
 
    lu_smoother: with r = b - (L + D + U) x it solves t = E (r - L t) and d = t - E U d, and adds d
-   to x. L and U come from the handle, a matrix of type 20, and D from diagonal; what the handle
+   to x. L and U come from the handle, a general matrix, and D from diagonal; what the handle
    stores on the diagonal doesn't count. For a CSR matrix diagonal has an element for each row, and
    E is the inverse of D; inverses is not read. For a BSR matrix that counts from 0 and has its
    blocks by rows, both have such a block for each row of blocks, and E is inverses; with blocks of
    one element it is the inverse of D. Columns beyond the square part, with elements of x that stay
    as they are, count in r only.
 
-   A diagonal with zeros or gaps returns 3. x and y are left alone whenever the status is not 0. */
+   A diagonal with zeros or gaps returns DOD_SPARSE_INVALID. x and y are left alone whenever the
+   status is not DOD_SPARSE_OK. */
 #define DOD_DECLARE(w, I, p, T)                                                                   \
   DOD_EXPORT int32_t dod_sparse_##p##_symgs_##w(int32_t operation, const sparse_handle* a,        \
                                                 sparse_descr descr, T alpha, const T* b, T* x);   \
@@ -47,11 +55,11 @@ DOD_FOR_EACH_TYPE_AND_INDEX(DOD_DECLARE)
    in the operation's place. The others do for one hint, that the handle need not have, what
    optimize does.
 
-   Sweeps of symgs are prepared for the type 21 with diag 50 and return 6 for others. They then run
-   on all threads, and trsv and trsm solve with the triangle that the descriptor names; with fill 42
-   both can be named. For matrices of other types announce products and solves with both triangles,
-   which speeds up the sweeps too. Sweeps of sorv are prepared for real matrices and return 6 for
-   complex ones. */
+   Sweeps of symgs are prepared for symmetric matrices with a stored diagonal; others are not
+   supported. They then run on all threads, and trsv and trsm solve with the triangle that the
+   descriptor names; with DOD_SPARSE_ALL both can be named. For matrices of other types announce
+   products and solves with both triangles, which speeds up the sweeps too. Sweeps of sorv are
+   prepared for real matrices; complex ones are not supported. */
 #define DOD_DECLARE(w, I)                                                                          \
   DOD_EXPORT int32_t dod_sparse_set_symgs_hint_##w(sparse_handle* a, int32_t operation,            \
                                                    sparse_descr descr, I hint_count);              \

@@ -89,7 +89,7 @@ struct System {
   template <class I>
   void expect(const sparse_handle* a, int32_t operation, const sparse_descr& descr, int32_t layout,
               int64_t columns, bool in_place) const {
-    const bool by_rows = layout == 101;
+    const bool by_rows = layout == kByRows;
     const int64_t leading = (by_rows ? columns : order) + 2;
     const auto given = laid_out(b, order, columns, by_rows, leading, T(77));
     Vector<T> y(given);
@@ -107,9 +107,9 @@ struct System {
 
 std::vector<sparse_descr> solvable_descriptors() {
   std::vector<sparse_descr> all;
-  for (uint32_t type : {23, 24, 25, 26}) {
-    for (uint32_t fill : {40, 41}) {
-      for (uint32_t diag : {50, 51}) all.push_back({type, fill, diag});
+  for (uint32_t type : {kTriangular, kDiagonal, kBlockTriangular, kBlockDiagonal}) {
+    for (uint32_t fill : {kLower, kUpper}) {
+      for (uint32_t diag : {kStored, kUnit}) all.push_back({type, fill, diag});
     }
   }
   return all;
@@ -124,7 +124,7 @@ TYPED_TEST(BlockSolveTest, SolvesForEveryFormatOperationAndDescriptor) {
   const OwnedHandle<I> by_rows = with_blocks(from_0, 0, true),
                        by_columns = with_blocks(from_1, 1, false);
   for (const sparse_descr& descr : solvable_descriptors()) {
-    for (int32_t operation : {10, 11, 12}) {
+    for (int32_t operation : {kPlain, kTransposed, kConjugated}) {
       SCOPED_TRACE(testing::Message()
                    << descr.type << ' ' << descr.fill << ' ' << descr.diag << ' ' << operation);
       const System<T> in_blocks(block_operand(stored, kSize, operation, descr), 400);
@@ -134,7 +134,7 @@ TYPED_TEST(BlockSolveTest, SolvesForEveryFormatOperationAndDescriptor) {
         const Vector<T> first(in_blocks.x.begin(), in_blocks.x.begin() + stored.rows);
         ASSERT_LT(max_difference(y, first), 10 * tolerance<T>(stored.rows));
         for (int64_t n : {1, 7, 400}) {
-          for (int32_t layout : {101, 102}) {
+          for (int32_t layout : {kByRows, kByColumns}) {
             in_blocks.template expect<I>(a, operation, descr, layout, n, n == 7);
           }
         }
@@ -142,8 +142,8 @@ TYPED_TEST(BlockSolveTest, SolvesForEveryFormatOperationAndDescriptor) {
       const System<T> single(operand(stored, operation, descr), 7);
       for (const sparse_handle* a :
            {rows.handle.get(), columns.handle.get(), places.handle.get()}) {
-        for (int32_t layout : {101, 102}) {
-          single.template expect<I>(a, operation, descr, layout, 7, layout == 101);
+        for (int32_t layout : {kByRows, kByColumns}) {
+          single.template expect<I>(a, operation, descr, layout, 7, layout == kByRows);
         }
       }
     }
@@ -177,9 +177,12 @@ TYPED_TEST(BlockSolveTest, SolvesOnAnyNumberOfThreadsOnceAnalysed) {
   for (const auto& [size, by_rows] : {std::pair{3, true}, {5, false}}) {
     const auto stored = layered<T>(600, size);
     Blocks<T, I> blocks(stored, size, 1, by_rows);
-    for (const sparse_descr& descr :
-         {sparse_descr{23, 40, 50}, {23, 41, 51}, {25, 40, 50}, {25, 41, 50}, {25, 41, 51}}) {
-      for (int32_t operation : {10, 11, 12}) {
+    for (const sparse_descr& descr : {sparse_descr{kTriangular, kLower, kStored},
+                                      {kTriangular, kUpper, kUnit},
+                                      {kBlockTriangular, kLower, kStored},
+                                      {kBlockTriangular, kUpper, kStored},
+                                      {kBlockTriangular, kUpper, kUnit}}) {
+      for (int32_t operation : {kPlain, kTransposed, kConjugated}) {
         SCOPED_TRACE(testing::Message() << size << ' ' << descr.type << ' ' << descr.fill << ' '
                                         << descr.diag << ' ' << operation);
         const Stored<T, I> rows(stored, 'r', 1);
@@ -187,24 +190,24 @@ TYPED_TEST(BlockSolveTest, SolvesOnAnyNumberOfThreadsOnceAnalysed) {
         for (const bool has_blocks : {true, false}) {
           sparse_handle* const a = has_blocks ? block_rows.get() : rows.handle.get();
           dod_serv_set_num_threads(8);
-          ASSERT_EQ(Analysis<I>::set_sm(a, operation, descr, 101, 7, 100), 0);
+          ASSERT_EQ(Analysis<I>::set_sm(a, operation, descr, kByRows, 7, 100), 0);
           ASSERT_EQ(ForAll<I>::optimize(a), 0);
           const System<T> system(has_blocks ? block_operand(stored, size, operation, descr)
                                             : operand(stored, operation, descr),
                                  7);
           in_natural_order = 0;
-          system.template expect<I>(a, operation, descr, 101, 7, false);
-          system.template expect<I>(a, operation, descr, 102, 3, true);
-          system.template expect<I>(a, operation, descr, 102, 1, true);
+          system.template expect<I>(a, operation, descr, kByRows, 7, false);
+          system.template expect<I>(a, operation, descr, kByColumns, 3, true);
+          system.template expect<I>(a, operation, descr, kByColumns, 1, true);
           dod_serv_set_num_threads(3);
-          system.template expect<I>(a, operation, descr, 101, 7, true);
+          system.template expect<I>(a, operation, descr, kByRows, 7, true);
           EXPECT_EQ(in_natural_order, 0);
           dod_serv_set_num_threads(1);
-          system.template expect<I>(a, operation, descr, 101, 7, true);
+          system.template expect<I>(a, operation, descr, kByRows, 7, true);
           EXPECT_EQ(in_natural_order > 0, (std::is_same_v<TypeParam, Kind<double, int32_t>>));
           dod_serv_set_num_threads(8);
 #pragma omp parallel num_threads(2)
-          system.template expect<I>(a, operation, descr, 101, 7, true);
+          system.template expect<I>(a, operation, descr, kByRows, 7, true);
         }
       }
     }
@@ -217,11 +220,13 @@ TYPED_TEST(BlockSolveTest, NeverGivesWrongResultsWithoutMemory) {
   using I = typename TypeParam::I;
   const auto stored = layered<T>(400, kSize);
   Blocks<T, I> blocks(stored, kSize, 0, true);
-  for (const sparse_descr& descr : {sparse_descr{25, 40, 50}, {23, 41, 50}}) {
-    const System<T> system(block_operand(stored, kSize, 12, descr), 1);
+  for (const sparse_descr& descr :
+       {sparse_descr{kBlockTriangular, kLower, kStored}, {kTriangular, kUpper, kStored}}) {
+    const System<T> system(block_operand(stored, kSize, kConjugated, descr), 1);
     const auto solve = [&](const sparse_handle* a) {
       Vector<T> y(system.b);
-      const int32_t status = Routines<T, I>::trsv(12, T(1), a, descr, system.b.data(), y.data());
+      const int32_t status =
+          Routines<T, I>::trsv(kConjugated, T(1), a, descr, system.b.data(), y.data());
       if (status == 0) EXPECT_LT(max_difference(y, system.x), 100 * tolerance<T>(system.order));
       return status;
     };
@@ -238,7 +243,7 @@ TYPED_TEST(BlockSolveTest, NeverGivesWrongResultsWithoutMemory) {
       };
       for (int n = 1; failed; ++n) {
         const OwnedHandle<I> a = with_blocks(blocks, 0, true);
-        ASSERT_EQ(Analysis<I>::set_sv(a.get(), 12, descr, 100), 0);
+        ASSERT_EQ(Analysis<I>::set_sv(a.get(), kConjugated, descr, 100), 0);
         ASSERT_EQ(without(n, [&] { return ForAll<I>::optimize(a.get()); }), failed ? 2 : 0) << n;
         ASSERT_EQ(solve(a.get()), 0) << n;
       }
@@ -246,12 +251,12 @@ TYPED_TEST(BlockSolveTest, NeverGivesWrongResultsWithoutMemory) {
         failed = true;
         for (int n = 1; failed; ++n) {
           const OwnedHandle<I> a = with_blocks(blocks, 0, true);
-          ASSERT_EQ(Analysis<I>::set_sv(a.get(), 12, descr, 100), 0);
+          ASSERT_EQ(Analysis<I>::set_sv(a.get(), kConjugated, descr, 100), 0);
           if (analysed) ASSERT_EQ(ForAll<I>::optimize(a.get()), 0);
           const Vector<T> b(system.b);
           Vector<T> y(b.size());
           const int32_t status = without(n, [&] {
-            return Routines<T, I>::trsv(12, T(1), a.get(), descr, b.data(), y.data());
+            return Routines<T, I>::trsv(kConjugated, T(1), a.get(), descr, b.data(), y.data());
           });
           ASSERT_TRUE(status == 0 || (status == 2 && failed)) << n;
           if (status == 0) ASSERT_LT(max_difference(y, system.x), 100 * tolerance<T>(b.size()));
@@ -275,29 +280,31 @@ TYPED_TEST(BlockSolveTest, RefusesWhatItCannotSolve) {
   const auto zero = with({{2, 2, T(0)}});
   const auto missing = with({{2, 0, T(1)}});
   const Vector<T> x(8, T(1)), untouched(8, T(7));
-  for (const auto& [stored, descr, status] : {std::tuple{&regular, sparse_descr{25, 40, 50}, 0},
-                                              {&regular, {26, 0, 50}, 0},
-                                              {&regular, {23, 40, 50}, 3},
-                                              {&regular, {20, 40, 50}, 6},
-                                              {&regular, {21, 40, 50}, 6},
-                                              {&regular, {25, 42, 50}, 3},
-                                              {&regular, {25, 40, 52}, 3},
-                                              {&singular, {25, 40, 50}, 3},
-                                              {&singular, {26, 0, 50}, 3},
-                                              {&singular, {25, 40, 51}, 0},
-                                              {&zero, {25, 41, 50}, 3},
-                                              {&missing, {25, 40, 50}, 3},
-                                              {&missing, {26, 0, 51}, 0}}) {
+  for (const auto& [stored, descr, status] :
+       {std::tuple{&regular, sparse_descr{kBlockTriangular, kLower, kStored}, 0},
+        {&regular, {kBlockDiagonal, 0, kStored}, 0},
+        {&regular, {kTriangular, kLower, kStored}, 3},
+        {&regular, {kGeneral, kLower, kStored}, 6},
+        {&regular, {kSymmetric, kLower, kStored}, 6},
+        {&regular, {kBlockTriangular, kAll, kStored}, 3},
+        {&regular, {25, 40, 52}, 3},
+        {&singular, {kBlockTriangular, kLower, kStored}, 3},
+        {&singular, {kBlockDiagonal, 0, kStored}, 3},
+        {&singular, {kBlockTriangular, kLower, kUnit}, 0},
+        {&zero, {kBlockTriangular, kUpper, kStored}, 3},
+        {&missing, {kBlockTriangular, kLower, kStored}, 3},
+        {&missing, {kBlockDiagonal, 0, kUnit}, 0}}) {
     SCOPED_TRACE(testing::Message() << descr.type << ' ' << descr.fill << ' ' << descr.diag);
     Blocks<T, I> blocks(*stored, 2, 0, true);
     const OwnedHandle<I> a = with_blocks(blocks, 0, true);
     Vector<T> y(untouched);
-    EXPECT_EQ((Routines<T, I>::trsv(10, T(1), a.get(), descr, x.data(), y.data())), status);
-    EXPECT_EQ((Routines<T, I>::trsm(11, T(1), a.get(), descr, 102, x.data(), 2, 4, y.data(), 4)),
+    EXPECT_EQ((Routines<T, I>::trsv(kPlain, T(1), a.get(), descr, x.data(), y.data())), status);
+    EXPECT_EQ((Routines<T, I>::trsm(kTransposed, T(1), a.get(), descr, kByColumns, x.data(), 2, 4,
+                                    y.data(), 4)),
               status);
     EXPECT_EQ(y == untouched, status != 0);
-    if (descr.type < 23 || descr.fill == 42 || descr.diag == 52) continue;
-    const sparse_hint hint{10, descr, 100, 102, 2};
+    if (descr.type < kTriangular || descr.fill == kAll || descr.diag == 52) continue;
+    const sparse_hint hint{kPlain, descr, 100, kByColumns, 2};
     EXPECT_EQ(Analysis<I>::bsr_trsv(a.get(), &hint, nullptr), status);
     EXPECT_EQ(Analysis<I>::bsr_trsm(a.get(), &hint), status);
   }
@@ -305,14 +312,14 @@ TYPED_TEST(BlockSolveTest, RefusesWhatItCannotSolve) {
   const OwnedHandle<I> a = with_blocks(blocks, 0, true);
   Vector<T> y(untouched);
   const auto trsm = [&](int32_t operation, int32_t layout, I columns, I ldx) {
-    return Routines<T, I>::trsm(operation, T(1), a.get(), {25, 40, 50}, layout, x.data(), columns,
-                                ldx, y.data(), 4);
+    return Routines<T, I>::trsm(operation, T(1), a.get(), {kBlockTriangular, kLower, kStored},
+                                layout, x.data(), columns, ldx, y.data(), 4);
   };
-  EXPECT_EQ(trsm(13, 101, 2, 2), 3);
-  EXPECT_EQ(trsm(10, 103, 2, 2), 3);
-  EXPECT_EQ(trsm(10, 101, 0, 2), 3);
-  EXPECT_EQ(trsm(10, 101, 2, -1), 3);
-  const sparse_hint hint{10, {25, 40, 50}, 100, 102, 2};
+  EXPECT_EQ(trsm(13, kByRows, 2, 2), 3);
+  EXPECT_EQ(trsm(kPlain, 103, 2, 2), 3);
+  EXPECT_EQ(trsm(kPlain, kByRows, 0, 2), 3);
+  EXPECT_EQ(trsm(kPlain, kByRows, 2, -1), 3);
+  const sparse_hint hint{kPlain, {kBlockTriangular, kLower, kStored}, 100, kByColumns, 2};
   const Stored<T, I> rows(regular, 'r', 0);
   EXPECT_EQ(Analysis<I>::bsr_trsv(rows, &hint, nullptr), 6);
   EXPECT_EQ(Analysis<I>::bsr_trsv(a.get(), nullptr, nullptr), 1);

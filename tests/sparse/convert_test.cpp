@@ -63,30 +63,31 @@ TYPED_TEST(SparseConvertTest, TakesShuffledEntriesThroughAllFormats) {
                                values.data())),
             0);
   const OwnedHandle<I> coo(handle);
-  const auto csr = made<I, int32_t>(To::csr, coo.get(), 10);
-  const Exported<T, I> by_rows(csr.get(), 10);
-  by_rows.expect(places_of(entries, 10), 1);
+  const auto csr = made<I, int32_t>(To::csr, coo.get(), kPlain);
+  const Exported<T, I> by_rows(csr.get(), kPlain);
+  by_rows.expect(places_of(entries, kPlain), 1);
   EXPECT_EQ(by_rows.sorted, 1);
-  EXPECT_EQ(by_rows.starts[120] - 1, int64_t(places_of(entries, 10).size()));
+  EXPECT_EQ(by_rows.starts[120] - 1, int64_t(places_of(entries, kPlain).size()));
 
-  Exported<T, I> arrays(nullptr, 10);  // for what another routine fills in
+  Exported<T, I> arrays(nullptr, kPlain);  // for what another routine fills in
   arrays.rows = 120, arrays.columns = 150, arrays.borrowed = 0;
   arrays.status =
       To::coo_to_csr(coo.get(), &arrays.starts, &arrays.indices, &arrays.values, &arrays.sorted);
-  arrays.expect(places_of(entries, 10), 1);
+  arrays.expect(places_of(entries, kPlain), 1);
 
-  const auto threes = made<I, I, int32_t, int32_t>(To::bsr, csr.get(), 3, 101, 10);
-  Exported<T, I>(threes.get(), 10).expect(places_of(entries, 10), 1);
-  ASSERT_EQ((To::bsrbsr(threes.get(), 6, 102, 10, &handle)), 0);
+  const auto threes = made<I, I, int32_t, int32_t>(To::bsr, csr.get(), 3, kByRows, kPlain);
+  Exported<T, I>(threes.get(), kPlain).expect(places_of(entries, kPlain), 1);
+  ASSERT_EQ((To::bsrbsr(threes.get(), 6, kByColumns, kPlain, &handle)), 0);
   const OwnedHandle<I> sixes(handle);
-  Exported<T, I>(sixes.get(), 11).expect(places_of(entries, 11), 1);
-  const auto turned = made<I, I, int32_t, int32_t>(To::bsr_transpose, sixes.get(), 0, 0, 12);
-  const Exported<T, I> result(turned.get(), 10);
-  result.expect(places_of(entries, 12), 1);
+  Exported<T, I>(sixes.get(), kTransposed).expect(places_of(entries, kTransposed), 1);
+  const auto turned =
+      made<I, I, int32_t, int32_t>(To::bsr_transpose, sixes.get(), 0, 0, kConjugated);
+  const Exported<T, I> result(turned.get(), kPlain);
+  result.expect(places_of(entries, kConjugated), 1);
   EXPECT_EQ(result.rows, 150);
-  ASSERT_EQ((To::bsrbsr(turned.get(), 2, 101, 10, &handle)), 0);
+  ASSERT_EQ((To::bsrbsr(turned.get(), 2, kByRows, kPlain, &handle)), 0);
   const OwnedHandle<I> twos(handle);
-  Exported<T, I>(twos.get(), 12).expect(places_of(entries, 10), 1);
+  Exported<T, I>(twos.get(), kConjugated).expect(places_of(entries, kPlain), 1);
 }
 
 TYPED_TEST(SparseConvertTest, ExportsAndConvertsEveryFormat) {
@@ -96,15 +97,15 @@ TYPED_TEST(SparseConvertTest, ExportsAndConvertsEveryFormat) {
   const auto stored = random_triplets<T>(70, 101);
   for (const auto& [format, base, gap] :
        {std::tuple{'r', 0, 0}, {'r', 1, 2}, {'c', 1, 0}, {'c', 0, 3}, {'o', 0, 0}}) {
-    for (int32_t operation : {10, 11, 12}) {
+    for (int32_t operation : {kPlain, kTransposed, kConjugated}) {
       SCOPED_TRACE(testing::Message() << format << base << ' ' << operation);
       const Stored<T, I> a(stored, format, base, gap);
       const auto expected = places_of(stored, operation);
       const auto csr = made<I, int32_t>(To::csr, a, operation);
-      Exported<T, I>(csr.get(), 10).expect(expected, base);
-      for (const auto& [size, layout] : {std::pair{1, 101}, {4, 102}, {80, 101}}) {
+      Exported<T, I>(csr.get(), kPlain).expect(expected, base);
+      for (const auto& [size, layout] : {std::pair{1, kByRows}, {4, kByColumns}, {80, kByRows}}) {
         const auto bsr = made<I, I, int32_t, int32_t>(To::bsr, a, size, layout, operation);
-        const Exported<T, I> blocks(bsr.get(), 10);
+        const Exported<T, I> blocks(bsr.get(), kPlain);
         blocks.expect(expected, base);
         EXPECT_EQ(blocks.rows % size, 0);
       }
@@ -112,8 +113,8 @@ TYPED_TEST(SparseConvertTest, ExportsAndConvertsEveryFormat) {
       for (int time : {1, 2}) {
         const Exported<T, I> exported(a, operation);
         exported.expect(expected, base);
-        EXPECT_EQ(exported.rows, operation == 10 ? 70 : 101) << time;
-        EXPECT_EQ(exported.columns, operation == 10 ? 101 : 70);
+        EXPECT_EQ(exported.rows, operation == kPlain ? 70 : 101) << time;
+        EXPECT_EQ(exported.columns, operation == kPlain ? 101 : 70);
         EXPECT_EQ(exported.borrowed, format != 'o');
       }
     }
@@ -133,7 +134,7 @@ TYPED_TEST(SparseConvertTest, FollowsValuesAfterAnExport) {
             0);
   const OwnedHandle<I> a(handle);
   for (int time = 0; time < 3; ++time) {
-    Exported<T, I>(handle, 10).expect(places_of(stored, 10), 1);
+    Exported<T, I>(handle, kPlain).expect(places_of(stored, kPlain), 1);
     for (T& value : rows.val) value *= T(2);
     for (auto& entry : stored.entries) entry.value *= T(2);
   }
@@ -148,20 +149,20 @@ TYPED_TEST(SparseConvertTest, OrdersBlocksAndDropsWhatWasKept) {
   Vector<T> values(16);
   for (int i = 0; i < 16; ++i) values[i] = T(i / 4 * 10 + i % 4);
   sparse_handle* handle = nullptr;
-  ASSERT_EQ((Create<T, I>::bsr(&handle, 1, 101, 3, 3, 2, starts.data(), starts.data() + 1,
+  ASSERT_EQ((Create<T, I>::bsr(&handle, 1, kByRows, 3, 3, 2, starts.data(), starts.data() + 1,
                                indices.data(), values.data())),
             0);
   const OwnedHandle<I> a(handle);
-  ASSERT_EQ(To::transpose(a.get(), 12), 0);
+  ASSERT_EQ(To::transpose(a.get(), kConjugated), 0);
   ASSERT_EQ(To::order(a.get()), 0);
   EXPECT_EQ(indices, (std::vector<I>{1, 2, 3, 1}));
   EXPECT_EQ(values, (Vector<T>{10, 11, 12, 13, 20, 21, 22, 23, 0, 1, 2, 3, 30, 31, 32, 33}));
-  const Exported<T, I> exported(a.get(), 10);
+  const Exported<T, I> exported(a.get(), kPlain);
   EXPECT_EQ(exported.sorted, 1);
   EXPECT_EQ(Vector<T>(exported.values, exported.values + 16),
             (Vector<T>{10, 11, 20, 21, 0, 1, 12, 13, 22, 23, 2, 3, 30, 31, 32, 33}));
-  const auto turned = made<I, I, int32_t, int32_t>(To::bsr_transpose, a.get(), 0, 0, 11);
-  const Exported<T, I> columns(turned.get(), 10);
+  const auto turned = made<I, I, int32_t, int32_t>(To::bsr_transpose, a.get(), 0, 0, kTransposed);
+  const Exported<T, I> columns(turned.get(), kPlain);
   EXPECT_EQ(Vector<T>(columns.values, columns.values + 8),
             (Vector<T>{10, 12, 30, 32, 11, 13, 31, 33}));
 }
@@ -174,15 +175,15 @@ TYPED_TEST(SparseConvertTest, OrdersRowsOfTwoBlocksInOnePlace) {
   std::vector<I> starts = {0, 2}, indices = {0, 0};
   Vector<T> values = {T(1), T(2), T(3), T(4), T(5), T(6), T(7), T(8)};
   sparse_handle* handle = nullptr;
-  ASSERT_EQ((Create<T, I>::bsr(&handle, 0, 101, 1, 1, 2, starts.data(), starts.data() + 1,
+  ASSERT_EQ((Create<T, I>::bsr(&handle, 0, kByRows, 1, 1, 2, starts.data(), starts.data() + 1,
                                indices.data(), values.data())),
             0);
   const OwnedHandle<I> blocks(handle);
   ASSERT_EQ(To::order(blocks.get()), 0);
-  const auto rows = made<I, int32_t>(To::csr, blocks.get(), 10);
-  EXPECT_EQ((Exported<T, I>(rows.get(), 10).sorted), 0);
+  const auto rows = made<I, int32_t>(To::csr, blocks.get(), kPlain);
+  EXPECT_EQ((Exported<T, I>(rows.get(), kPlain).sorted), 0);
   ASSERT_EQ(To::order(rows.get()), 0);
-  const Exported<T, I> exported(rows.get(), 10);
+  const Exported<T, I> exported(rows.get(), kPlain);
   EXPECT_EQ(exported.sorted, 1);
   EXPECT_EQ(std::vector<I>(exported.indices, exported.indices + 8),
             (std::vector<I>{0, 0, 1, 1, 0, 0, 1, 1}));
@@ -194,25 +195,26 @@ TYPED_TEST(SparseConvertTest, KeepsUpWithTheArrays) {
   using I = typename TypeParam::I;
   using To = Convert<T, I>;
   const auto stored = random_triplets<T>(90, 90);
-  const auto expected = places_of(stored, 12);
+  const auto expected = places_of(stored, kConjugated);
   for (const auto change : {To::copy, To::close_up, To::order}) {
     Stored<T, I> a(stored, 'r', 1, change == To::order ? 0 : 2);
-    ASSERT_EQ(ForAll<I>::set_mv(a, 12, {20, 0, 0}, 1000), 0);
+    ASSERT_EQ(ForAll<I>::set_mv(a, kConjugated, {kGeneral, 0, 0}, 1000), 0);
     ASSERT_EQ(ForAll<I>::optimize(a), 0);
     ASSERT_EQ(change(a), 0);
     if (change != To::order) std::fill(a.arrays.val.begin(), a.arrays.val.end(), T(NAN));
-    Exported<T, I>(a, 12).expect(expected, 1);
+    Exported<T, I>(a, kConjugated).expect(expected, 1);
     const auto x = random_vector<T>(90);
     Vector<T> y(90);
-    ASSERT_EQ((To::mv(12, T(1), a, {20, 0, 0}, x.data(), T(0), y.data())), 0);
-    const auto product = plain_product(operand(stored, 12, {20, 0, 0}), 1, T(1), x, T(0), x);
+    ASSERT_EQ((To::mv(kConjugated, T(1), a, {kGeneral, 0, 0}, x.data(), T(0), y.data())), 0);
+    const auto product =
+        plain_product(operand(stored, kConjugated, {kGeneral, 0, 0}), 1, T(1), x, T(0), x);
     EXPECT_LT(max_difference(y, product), tolerance<T>(90));
 
     // Also when there is nothing left to sort.
     if (change != To::order) continue;
     for (T& value : a.arrays.val) value *= T(2);
     ASSERT_EQ(To::order(a), 0);
-    ASSERT_EQ((To::mv(12, T(0.5), a, {20, 0, 0}, x.data(), T(0), y.data())), 0);
+    ASSERT_EQ((To::mv(kConjugated, T(0.5), a, {kGeneral, 0, 0}, x.data(), T(0), y.data())), 0);
     EXPECT_LT(max_difference(y, product), tolerance<T>(90));
   }
 }
@@ -269,15 +271,15 @@ TYPED_TEST(SparseConvertTest, MakesNothingWithoutMemory) {
   using To = Convert<T, I>;
   const auto stored = random_triplets<T>(40, 60);
   const Stored<T, I> coo(stored, 'o', 0), csr(stored, 'r', 0, 1);
-  const auto bsr = made<I, I, int32_t, int32_t>(To::bsr, csr, 2, 101, 10);
+  const auto bsr = made<I, I, int32_t, int32_t>(To::bsr, csr, 2, kByRows, kPlain);
   using Handle = sparse_handle*;
   const std::function<int32_t(Handle*)> conversions[] = {
-      [&](Handle* to) { return To::csr(coo, 12, to); },
-      [&](Handle* to) { return To::csr(csr, 10, to); },
-      [&](Handle* to) { return To::csr(bsr.get(), 11, to); },
-      [&](Handle* to) { return To::bsr(coo, 3, 102, 10, to); },
-      [&](Handle* to) { return To::bsr_transpose(bsr.get(), 0, 0, 12, to); },
-      [&](Handle* to) { return -int32_t(To::bsrbsr(bsr.get(), 4, 101, 10, to)); },
+      [&](Handle* to) { return To::csr(coo, kConjugated, to); },
+      [&](Handle* to) { return To::csr(csr, kPlain, to); },
+      [&](Handle* to) { return To::csr(bsr.get(), kTransposed, to); },
+      [&](Handle* to) { return To::bsr(coo, 3, kByColumns, kPlain, to); },
+      [&](Handle* to) { return To::bsr_transpose(bsr.get(), 0, 0, kConjugated, to); },
+      [&](Handle* to) { return -int32_t(To::bsrbsr(bsr.get(), 4, kByRows, kPlain, to)); },
   };
   for (const auto& convert : conversions) {
     bool failed = true;
@@ -305,15 +307,15 @@ TYPED_TEST(SparseConvertTest, ConvertsMatricesWithoutEntries) {
   for (const auto create : {Create<T, I>::csr, Create<T, I>::csc}) {
     ASSERT_EQ(create(&handle, 1, 0, 0, nullptr, nullptr, nullptr, nullptr), 0);
     const OwnedHandle<I> none(handle);
-    for (int32_t operation : {10, 12}) {
+    for (int32_t operation : {kPlain, kConjugated}) {
       Exported<T, I>(none.get(), operation).expect({}, 1);
-      const auto blocks = made<I, I, int32_t, int32_t>(To::bsr, none.get(), 3, 101, operation);
+      const auto blocks = made<I, I, int32_t, int32_t>(To::bsr, none.get(), 3, kByRows, operation);
       Exported<T, I>(blocks.get(), operation).expect({}, 1);
     }
   }
   ASSERT_EQ((Create<T, I>::coo(&handle, 1, 4, 5, 0, nullptr, nullptr, nullptr)), 0);
   const OwnedHandle<I> coo(handle);
-  const Exported<T, I> exported(coo.get(), 11);
+  const Exported<T, I> exported(coo.get(), kTransposed);
   exported.expect({}, 1);
   EXPECT_EQ(exported.starts[5], 1);
 }
@@ -328,11 +330,11 @@ TYPED_TEST(SparseConvertTest, TakesReversedRowsForEmptyOnes) {
   const Triplets<T> stored{
       3, 3, {{0, 0, 1}, {0, 1, 2}, {0, 2, 3}, {2, 2, 3}, {2, 0, 4}, {2, 1, 5}, {2, 2, 6}}};
   for (const auto change : {To::copy, To::close_up}) {
-    for (const int32_t operation : {10, 11}) {
+    for (const int32_t operation : {kPlain, kTransposed}) {
       sparse_handle* handle = nullptr;
       ASSERT_EQ((Create<T, I>::csr(&handle, 0, 3, 3, starts, ends, columns, values)), 0);
       const OwnedHandle<I> a(handle);
-      Exported<T, I>(made<I, int32_t>(To::csr, handle, operation).get(), 10)
+      Exported<T, I>(made<I, int32_t>(To::csr, handle, operation).get(), kPlain)
           .expect(places_of(stored, operation), 0);
       ASSERT_EQ(change(handle), 0);
       Exported<T, I>(handle, operation).expect(places_of(stored, operation), 0);
@@ -346,28 +348,28 @@ TYPED_TEST(SparseConvertTest, RefusesWhatItCannotConvert) {
   using To = Convert<T, I>;
   const auto stored = random_triplets<T>(9, 12);
   const Stored<T, I> coo(stored, 'o', 0), csr(stored, 'r', 0);
-  const auto threes = made<I, I, int32_t, int32_t>(To::bsr, csr, 3, 101, 10);
+  const auto threes = made<I, I, int32_t, int32_t>(To::bsr, csr, 3, kByRows, kPlain);
   sparse_handle* handle = nullptr;
   for (const auto& [size, layout, status] :
-       {std::tuple{2, 101, -9}, {0, 101, -9}, {6, 101, -10}, {3, 100, -20}}) {
-    EXPECT_EQ(To::bsrbsr(threes.get(), size, layout, 10, &handle), status);
+       {std::tuple{2, kByRows, -9}, {0, kByRows, -9}, {6, kByRows, -10}, {3, 100, -20}}) {
+    EXPECT_EQ(To::bsrbsr(threes.get(), size, layout, kPlain, &handle), status);
   }
-  EXPECT_EQ(To::bsrbsr(csr, 1, 101, 10, &handle), 5);
+  EXPECT_EQ(To::bsrbsr(csr, 1, kByRows, kPlain, &handle), 5);
   EXPECT_EQ(To::csr(csr, 13, &handle), 3);
-  EXPECT_EQ(To::csr(nullptr, 10, &handle), 1);
-  EXPECT_EQ(To::bsr(csr, 0, 101, 10, &handle), 3);
-  EXPECT_EQ(To::bsr(csr, 1, 103, 10, &handle), 3);
-  EXPECT_EQ(To::bsr(csr, std::numeric_limits<I>::max(), 101, 10, &handle), 2);
+  EXPECT_EQ(To::csr(nullptr, kPlain, &handle), 1);
+  EXPECT_EQ(To::bsr(csr, 0, kByRows, kPlain, &handle), 3);
+  EXPECT_EQ(To::bsr(csr, 1, 103, kPlain, &handle), 3);
+  EXPECT_EQ(To::bsr(csr, std::numeric_limits<I>::max(), kByRows, kPlain, &handle), 2);
   EXPECT_EQ(handle, nullptr);
   EXPECT_EQ(To::order(coo), 6);
   EXPECT_EQ(To::order(nullptr), 1);
   EXPECT_EQ(To::copy(nullptr), 5);
-  EXPECT_EQ(To::transpose(coo, 11), 6);
+  EXPECT_EQ(To::transpose(coo, kTransposed), 6);
   I number, *indices;
   T* values;
   for (int missing = 0; missing < 7; ++missing) {
     const auto unless = [&](int which, auto* place) { return which == missing ? nullptr : place; };
-    EXPECT_EQ((Export<T, I>::csr(csr, 10, unless(0, &number), unless(1, &number),
+    EXPECT_EQ((Export<T, I>::csr(csr, kPlain, unless(0, &number), unless(1, &number),
                                  unless(2, &number), unless(3, &indices), unless(4, &indices),
                                  unless(5, &values), unless(6, &number))),
               1);

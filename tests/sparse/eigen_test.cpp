@@ -23,7 +23,8 @@ struct Routines {
   static constexpr auto svd = DOD_REAL_SPARSE_ROUTINE(T, I, svd);
 };
 
-constexpr sparse_descr kGeneral{20, 0, 0}, kUpper{21, 41, 50}, kLower{21, 40, 50};
+constexpr sparse_descr kAsGeneral{kGeneral, 0, 0}, kAsUpper{kSymmetric, kUpper, kStored},
+    kAsLower{kSymmetric, kLower, kStored};
 
 template <class K>
 class SparseEigenTest : public TeamTest<2> {};
@@ -260,15 +261,15 @@ TYPED_TEST(SparseEigenTest, FindsEveryEigenvalueAsOftenAsItOccurs) {
                                    result.residuals.data()));
         };
         if (b.rows) {
-          check(Routines<T, I>::gv(which, result.params, whole, kGeneral, mass, kGeneral, count,
+          check(Routines<T, I>::gv(which, result.params, whole, kAsGeneral, mass, kAsGeneral, count,
                                    &result.found, result.values.data(), result.vectors.data(),
                                    result.residuals.data()));
         } else {
-          find(whole, kGeneral);
+          find(whole, kAsGeneral);
           if (count > 1) continue;
-          find(upper, kGeneral);
-          find(upper, kUpper);
-          find(lower, kLower);
+          find(upper, kAsGeneral);
+          find(upper, kAsUpper);
+          find(lower, kAsLower);
         }
       }
     }
@@ -286,7 +287,7 @@ TEST(SparseEigenInverseTest, FindsSmallEigenvaluesExactly) {
     SCOPED_TRACE(largest);
     Result<double, int32_t> result(kRows, kCount);
     ASSERT_EQ(
-        dod_sparse_d_ev_i4(largest ? "L" : "S", result.params, a, kGeneral, kCount, &result.found,
+        dod_sparse_d_ev_i4(largest ? "L" : "S", result.params, a, kAsGeneral, kCount, &result.found,
                            result.values.data(), result.vectors.data(), result.residuals.data()),
         0);
     EXPECT_EQ(result.params[9], 0);
@@ -299,7 +300,7 @@ TEST(SparseEigenInverseTest, FindsSmallEigenvaluesExactly) {
   const Stored<double, int32_t> grid(sum(kronecker(line, one), kronecker(one, line)), 'r', 0);
   Result<double, int32_t> result(kSide * kSide, kCount);
   result.params[1] = 10;
-  ASSERT_EQ(dod_sparse_d_svd_i4("S", "R", result.params, grid, kGeneral, kCount, &result.found,
+  ASSERT_EQ(dod_sparse_d_svd_i4("S", "R", result.params, grid, kAsGeneral, kCount, &result.found,
                                 result.values.data(), nullptr, result.vectors.data(),
                                 result.residuals.data()),
             0);
@@ -333,7 +334,7 @@ TYPED_TEST(SparseEigenTest, FindsSingularValuesOfEitherSide) {
         T* const x = result.vectors.data();
         ASSERT_EQ(
             (Routines<T, I>::svd(largest ? "L" : "S", left ? "L" : "R", result.params, handle,
-                                 kGeneral, kCount, &result.found, result.values.data(),
+                                 kAsGeneral, kCount, &result.found, result.values.data(),
                                  left ? x : nullptr, left ? nullptr : x, result.residuals.data())),
             0);
         ASSERT_EQ(result.found, kCount);
@@ -379,7 +380,7 @@ TYPED_TEST(SparseEigenTest, KnowsWhenSquaresDrown) {
     const Stored<T, I> handle(a, 'r', 0);
     Result<T, I> result(kRows, 2);
     result.params[2] = c.method;
-    EXPECT_EQ((Routines<T, I>::svd("S", "R", result.params, handle, kGeneral, 2, &result.found,
+    EXPECT_EQ((Routines<T, I>::svd("S", "R", result.params, handle, kAsGeneral, 2, &result.found,
                                    result.values.data(), nullptr, result.vectors.data(),
                                    result.residuals.data())),
               c.status);
@@ -416,7 +417,7 @@ TYPED_TEST(SparseEigenTest, TellsHowItEnded) {
     std::copy_n(c.params, 10, result.params);
     result.vectors[0] = T(5);
     ASSERT_EQ(
-        (Routines<T, I>::ev("S", result.params, a, kGeneral, 10, &result.found,
+        (Routines<T, I>::ev("S", result.params, a, kAsGeneral, 10, &result.found,
                             result.values.data(), result.vectors.data(), result.residuals.data())),
         0);
     EXPECT_EQ(result.found, 10);
@@ -452,20 +453,20 @@ TYPED_TEST(SparseEigenTest, ChecksItsArguments) {
             0);
   const OwnedHandle<I> without_values(places);
 
-  const sparse_descr triangular{23, 40, 50}, unknown{21, 39, 50};
+  const sparse_descr triangular{kTriangular, kLower, kStored}, unknown{21, 39, 50};
   const struct {
     const char* which;
     const sparse_handle* a;
     sparse_descr descr;
     I wanted;
     int32_t status;
-  } cases[] = {{"s", rows, kGeneral, 2, 3},      {"X", rows, kGeneral, 2, 3},
-               {"S", nullptr, kGeneral, 2, 1},   {"S", columns, kGeneral, 2, 6},
-               {"S", listed, kGeneral, 2, 6},    {"S", wide, kGeneral, 2, 3},
-               {"S", rows, triangular, 2, 6},    {"S", rows, unknown, 2, 3},
-               {"S", rows, kGeneral, 0, 3},      {"S", rows, kGeneral, -1, 3},
-               {"S", complex, kGeneral, 1, 3},   {"S", without_values.get(), kGeneral, 2, 5},
-               {"S", two.get(), kGeneral, 2, 0}, {"S", other.get(), kGeneral, 2, 6}};
+  } cases[] = {{"s", rows, kAsGeneral, 2, 3},      {"X", rows, kAsGeneral, 2, 3},
+               {"S", nullptr, kAsGeneral, 2, 1},   {"S", columns, kAsGeneral, 2, 6},
+               {"S", listed, kAsGeneral, 2, 6},    {"S", wide, kAsGeneral, 2, 3},
+               {"S", rows, triangular, 2, 6},      {"S", rows, unknown, 2, 3},
+               {"S", rows, kAsGeneral, 0, 3},      {"S", rows, kAsGeneral, -1, 3},
+               {"S", complex, kAsGeneral, 1, 3},   {"S", without_values.get(), kAsGeneral, 2, 5},
+               {"S", two.get(), kAsGeneral, 2, 0}, {"S", other.get(), kAsGeneral, 2, 6}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     Result<T, I> result(6, 2);
@@ -479,16 +480,16 @@ TYPED_TEST(SparseEigenTest, ChecksItsArguments) {
     const sparse_handle *a, *b;
     sparse_descr descr_a, descr_b;
     int32_t status;
-  } pairs[] = {{rows, rows, kGeneral, kGeneral, 0},
-               {rows, rows, kUpper, kLower, 6},
-               {rows, rows, kUpper, kGeneral, 6},
-               {rows, from_1, kGeneral, kGeneral, 6},
-               {rows, smaller, kGeneral, kGeneral, 3},
-               {rows, two.get(), kGeneral, kGeneral, 6},
-               {two.get(), three.get(), kGeneral, kGeneral, 3},
-               {two.get(), two.get(), kUpper, kUpper, 0},
-               {rows, indefinite, kGeneral, kGeneral, 6},
-               {rows, nullptr, kGeneral, kGeneral, 1}};
+  } pairs[] = {{rows, rows, kAsGeneral, kAsGeneral, 0},
+               {rows, rows, kAsUpper, kAsLower, 6},
+               {rows, rows, kAsUpper, kAsGeneral, 6},
+               {rows, from_1, kAsGeneral, kAsGeneral, 6},
+               {rows, smaller, kAsGeneral, kAsGeneral, 3},
+               {rows, two.get(), kAsGeneral, kAsGeneral, 6},
+               {two.get(), three.get(), kAsGeneral, kAsGeneral, 3},
+               {two.get(), two.get(), kAsUpper, kAsUpper, 0},
+               {rows, indefinite, kAsGeneral, kAsGeneral, 6},
+               {rows, nullptr, kAsGeneral, kAsGeneral, 1}};
   for (const auto& c : pairs) {
     SCOPED_TRACE(&c - pairs);
     Result<T, I> result(6, 2);
@@ -504,11 +505,11 @@ TYPED_TEST(SparseEigenTest, ChecksItsArguments) {
     Result<T, I> result(2, 1);
     result.params[2] = method;
     EXPECT_EQ(
-        Eigen::svd("X", "L", result.params, wide, kGeneral, 1, &result.found, result.values.data(),
-                   result.vectors.data(), nullptr, result.residuals.data()),
+        Eigen::svd("X", "L", result.params, wide, kAsGeneral, 1, &result.found,
+                   result.values.data(), result.vectors.data(), nullptr, result.residuals.data()),
         method == 1 ? 0 : 5);
     if (method == 1) EXPECT_NEAR(double(result.values[0]), 1, 1e-4);
-    EXPECT_EQ(Eigen::svd("L", "l", result.params, wide, kGeneral, 1, &result.found,
+    EXPECT_EQ(Eigen::svd("L", "l", result.params, wide, kAsGeneral, 1, &result.found,
                          result.values.data(), nullptr, nullptr, result.residuals.data()),
               3);
   }
@@ -522,7 +523,7 @@ TYPED_TEST(SparseEigenTest, FailsWithValuesThatAreNoNumbers) {
   const Stored<T, I> handle(a, 'r', 0);
   Result<T, I> result(a.rows, 2);
   EXPECT_EQ(
-      (Routines<T, I>::ev("S", result.params, handle, kGeneral, 2, &result.found,
+      (Routines<T, I>::ev("S", result.params, handle, kAsGeneral, 2, &result.found,
                           result.values.data(), result.vectors.data(), result.residuals.data())),
       5);
 }
@@ -539,14 +540,14 @@ TYPED_TEST(SparseEigenTest, SaysWhenMemoryIsShort) {
            *const residuals = result.residuals.data();
   const std::function<int32_t()> calls[] = {
       [&] {
-        return Eigen::ev("L", result.params, a, kGeneral, 3, &result.found, values, x, residuals);
+        return Eigen::ev("L", result.params, a, kAsGeneral, 3, &result.found, values, x, residuals);
       },
       [&] {
-        return Eigen::gv("L", result.params, a, kGeneral, b, kGeneral, 3, &result.found, values, x,
-                         residuals);
+        return Eigen::gv("L", result.params, a, kAsGeneral, b, kAsGeneral, 3, &result.found, values,
+                         x, residuals);
       },
       [&] {
-        return Eigen::svd("L", "R", result.params, a, kGeneral, 3, &result.found, values, nullptr,
+        return Eigen::svd("L", "R", result.params, a, kAsGeneral, 3, &result.found, values, nullptr,
                           x, residuals);
       }};
   for (const auto& call : calls) {
@@ -562,7 +563,7 @@ TEST(SparseEigenThreadsTest, SharesTheBasis) {
   const Stored<double, int32_t> a(problem.a, 'r', 0);
   Result<double, int32_t> result(problem.a.rows, 2);
   EXPECT_TRUE(is_shared("dgemv", [&] {
-    dod_sparse_d_ev_i4("L", result.params, a, kGeneral, 2, &result.found, result.values.data(),
+    dod_sparse_d_ev_i4("L", result.params, a, kAsGeneral, 2, &result.found, result.values.data(),
                        result.vectors.data(), result.residuals.data());
   }));
 }

@@ -21,6 +21,17 @@
 
 namespace test {
 
+// What calls say, in short.
+constexpr int32_t kPlain = DOD_SPARSE_PLAIN, kTransposed = DOD_SPARSE_TRANSPOSED,
+                  kConjugated = DOD_SPARSE_CONJUGATED, kByRows = DOD_SPARSE_BY_ROWS,
+                  kByColumns = DOD_SPARSE_BY_COLUMNS;
+constexpr uint32_t kGeneral = DOD_SPARSE_GENERAL, kSymmetric = DOD_SPARSE_SYMMETRIC,
+                   kHermitian = DOD_SPARSE_HERMITIAN, kTriangular = DOD_SPARSE_TRIANGULAR,
+                   kDiagonal = DOD_SPARSE_DIAGONAL, kBlockTriangular = DOD_SPARSE_BLOCK_TRIANGULAR,
+                   kBlockDiagonal = DOD_SPARSE_BLOCK_DIAGONAL, kLower = DOD_SPARSE_LOWER,
+                   kUpper = DOD_SPARSE_UPPER, kAll = DOD_SPARSE_ALL, kStored = DOD_SPARSE_STORED,
+                   kUnit = DOD_SPARSE_UNIT;
+
 using RealKinds = testing::Types<Kind<float, int32_t>, Kind<double, int32_t>, Kind<float, int64_t>,
                                  Kind<double, int64_t>>;
 
@@ -105,9 +116,9 @@ void expect_refusals(const Call& call) {
 // op(A) as the codes define it.
 template <class T>
 Triplets<Wide<T>> operand(const Triplets<T>& stored, int32_t operation, const sparse_descr& descr) {
-  const std::string letters = {"GSHTDTD"[descr.type - 20], descr.fill == 40 ? 'L' : 'U',
-                               descr.diag == 50 ? 'N' : 'U'};
-  return operand(stored, Letters{"NTC"[operation - 10], letters});
+  const std::string letters = {"GSHTDTD"[descr.type - kGeneral], descr.fill == kLower ? 'L' : 'U',
+                               descr.diag == kStored ? 'N' : 'U'};
+  return operand(stored, Letters{"NTC"[operation - kPlain], letters});
 }
 
 }  // namespace test

@@ -48,10 +48,10 @@ class SparseMvTest : public testing::Test {
 TYPED_TEST_SUITE(SparseMvTest, Kinds);
 
 std::vector<sparse_descr> all_descriptors() {
-  std::vector<sparse_descr> all = {{20, 0, 0}};
-  for (uint32_t type = 21; type <= 26; ++type) {
-    for (uint32_t fill : {40, 41, 42}) {
-      for (uint32_t diag : {50, 51}) all.push_back({type, fill, diag});
+  std::vector<sparse_descr> all = {{kGeneral, 0, 0}};
+  for (uint32_t type = kSymmetric; type <= kBlockDiagonal; ++type) {
+    for (uint32_t fill : {kLower, kUpper, kAll}) {
+      for (uint32_t diag : {kStored, kUnit}) all.push_back({type, fill, diag});
     }
   }
   return all;
@@ -61,10 +61,10 @@ std::vector<sparse_descr> all_descriptors() {
 template <class T>
 Triplets<T> stored_for(const sparse_descr& descr, const Triplets<T>& wide,
                        const Triplets<T>& square) {
-  if (descr.type == 20) return wide;
-  if (descr.fill != 42 || descr.type > 22) return square;
+  if (descr.type == kGeneral) return wide;
+  if (descr.fill != kAll || descr.type > kHermitian) return square;
   Triplets<T> made{square.rows, square.columns, {}};
-  for (const auto& e : described(square, descr.type == 21 ? "SUN" : "HUN").entries) {
+  for (const auto& e : described(square, descr.type == kSymmetric ? "SUN" : "HUN").entries) {
     made.entries.push_back({e.row, e.column, T(e.value)});
   }
   return made;
@@ -78,7 +78,7 @@ TYPED_TEST(SparseMvTest, MultipliesForEveryOperationAndDescriptor) {
   const auto square = random_triplets<T>(300, 300), wide = random_triplets<T>(250, 700, 2);
   for (const sparse_descr& descr : all_descriptors()) {
     const auto stored = stored_for(descr, wide, square);
-    for (int32_t operation : {10, 11, 12}) {
+    for (int32_t operation : {kPlain, kTransposed, kConjugated}) {
       const auto op = operand(stored, operation, descr);
       const auto x = random_vector<T>(op.columns, 3), y = random_vector<T>(op.rows, 4);
       const auto expected = plain_product(op, 1, alpha, x, beta, y);
@@ -89,11 +89,11 @@ TYPED_TEST(SparseMvTest, MultipliesForEveryOperationAndDescriptor) {
                                                      {'c', 0, 2, 0},
                                                      {'c', 1, 0, 0},
                                                      {'o', 1, 0, 0},
-                                                     {'r', 0, 0, 199},
-                                                     {'r', 1, 3, 299},
-                                                     {'c', 1, 0, 299},
-                                                     {'c', 0, 2, 399},
-                                                     {'o', 0, 0, 199},
+                                                     {'r', 0, 0, DOD_SPARSE_IN_SLICES},
+                                                     {'r', 1, 3, DOD_SPARSE_IN_DIAGONAL_SLICES},
+                                                     {'c', 1, 0, DOD_SPARSE_IN_DIAGONAL_SLICES},
+                                                     {'c', 0, 2, DOD_SPARSE_AS_IT_IS},
+                                                     {'o', 0, 0, DOD_SPARSE_IN_SLICES},
                                                      {'r', 1, 0, 1000}}) {
         SCOPED_TRACE(testing::Message() << operation << ' ' << descr.type << ' ' << descr.fill
                                         << ' ' << descr.diag << ' ' << format << ' ' << calls);
@@ -131,7 +131,7 @@ Triplets<T> banded(int64_t rows, int64_t columns) {
 TYPED_TEST(SparseMvTest, StoresTheMatrixAsItIsReadFastest) {
   using T = typename TypeParam::T;
   using I = typename TypeParam::I;
-  enum { kNot, kByRows, kByDiagonals };
+  enum { kNot, kInSlices, kInDiagonalSlices };
   const auto band = banded<T>(4003, 4005), scattered = random_triplets<T>(1003, 1005);
   Triplets<T> even{1003, 1005, {}};  // five entries in every row, far from each other
   for (int64_t i = 0; i < 5 * even.rows; ++i) {
@@ -139,25 +139,26 @@ TYPED_TEST(SparseMvTest, StoresTheMatrixAsItIsReadFastest) {
   }
   const Triplets<T>* const matrices[] = {&band, &scattered, &even};
   const Stored<T, I> handles[] = {{band, 'r', 1}, {scattered, 'r', 1}, {even, 'r', 1}};
-  for (const auto& [matrix, calls, policy, slicing] : {std::tuple{0, 1000, 81, kByDiagonals},
-                                                       {0, 1000, 80, kNot},
-                                                       {0, 199, 81, kByRows},
-                                                       {0, 1000, 81, kByDiagonals},
-                                                       {1, 1000, 81, kNot},
-                                                       {1, 299, 81, kByDiagonals},
-                                                       {1, 199, 81, kByRows},
-                                                       {1, 399, 81, kNot},
-                                                       {2, 1000, 81, kByRows},
-                                                       {2, 399, 81, kNot}}) {
+  for (const auto& [matrix, calls, policy, slicing] :
+       {std::tuple{0, 1000, DOD_SPARSE_MORE_COPIES, kInDiagonalSlices},
+        {0, 1000, DOD_SPARSE_ONE_COPY, kNot},
+        {0, DOD_SPARSE_IN_SLICES, DOD_SPARSE_MORE_COPIES, kInSlices},
+        {0, 1000, DOD_SPARSE_MORE_COPIES, kInDiagonalSlices},
+        {1, 1000, DOD_SPARSE_MORE_COPIES, kNot},
+        {1, DOD_SPARSE_IN_DIAGONAL_SLICES, DOD_SPARSE_MORE_COPIES, kInDiagonalSlices},
+        {1, DOD_SPARSE_IN_SLICES, DOD_SPARSE_MORE_COPIES, kInSlices},
+        {1, DOD_SPARSE_AS_IT_IS, DOD_SPARSE_MORE_COPIES, kNot},
+        {2, 1000, DOD_SPARSE_MORE_COPIES, kInSlices},
+        {2, DOD_SPARSE_AS_IT_IS, DOD_SPARSE_MORE_COPIES, kNot}}) {
     SCOPED_TRACE(testing::Message() << matrix << ' ' << calls << ' ' << policy);
-    const sparse_descr descr{20, 0, 0};
+    const sparse_descr descr{kGeneral, 0, 0};
     const auto& stored = *matrices[matrix];
     sparse_handle* const a = handles[matrix];
-    dod_serv_set_num_threads(calls == 199 ? 1 : 8);
+    dod_serv_set_num_threads(calls == DOD_SPARSE_IN_SLICES ? 1 : 8);
     ASSERT_EQ(ForAll<I>::set_memory(a, policy), 0);
-    ASSERT_EQ(ForAll<I>::set_dotmv(a, 10, descr, calls), 0);
+    ASSERT_EQ(ForAll<I>::set_dotmv(a, kPlain, descr, calls), 0);
     ASSERT_EQ(ForAll<I>::optimize(a), 0);
-    const auto op = operand(stored, 10, descr);
+    const auto op = operand(stored, kPlain, descr);
     const auto x = random_vector<T>(op.columns, 3), y = random_vector<T>(op.rows, 4);
     const auto expected = plain_product(op, 1, T(2), x, T(3), y);
     Wide<T> expected_dot{};
@@ -168,12 +169,12 @@ TYPED_TEST(SparseMvTest, StoresTheMatrixAsItIsReadFastest) {
       parts = 0;
       auto result = y;
       T dot{};
-      ASSERT_EQ((Routines<T, I>::dotmv(10, T(2), a, descr, x.data(), T(3), result.data(), &dot)),
-                0);
+      ASSERT_EQ(
+          (Routines<T, I>::dotmv(kPlain, T(2), a, descr, x.data(), T(3), result.data(), &dot)), 0);
       EXPECT_LT(max_difference(result, expected), 10 * tolerance<T>(op.columns));
       EXPECT_LT(double(std::abs(widen(dot) - expected_dot)), 10 * tolerance<T>(op.rows * 20));
       EXPECT_EQ(parts, slicing == kNot ? 0 : threads);
-      if (slicing != kNot) EXPECT_EQ(by_diagonals, slicing == kByDiagonals);
+      if (slicing != kNot) EXPECT_EQ(by_diagonals, slicing == kInDiagonalSlices);
     }
   }
 }
@@ -182,7 +183,7 @@ TYPED_TEST(SparseMvTest, StoresTheMatrixAsItIsReadFastest) {
 TYPED_TEST(SparseMvTest, LeavesSweepsTheirStorage) {
   using T = typename TypeParam::T;
   using I = typename TypeParam::I;
-  const sparse_descr full{21, 42, 50};
+  const sparse_descr full{kSymmetric, kAll, kStored};
   Triplets<T> stored{4000, 4000, {}};
   for (int64_t i = 0; i < 4000; ++i) {
     if (i > 0) stored.entries.push_back({i, i - 1, T(1)});
@@ -192,14 +193,15 @@ TYPED_TEST(SparseMvTest, LeavesSweepsTheirStorage) {
   const Stored<T, I> a(stored, 'r', 0);
   const auto b = random_vector<T>(4000);
   Vector<T> x(4000, T(0)), y(x);
-  ASSERT_EQ((DOD_HANDLE_ROUTINE(I, set_symgs_hint)(a, 10, full, 100)), 0);
+  ASSERT_EQ((DOD_HANDLE_ROUTINE(I, set_symgs_hint)(a, kPlain, full, 100)), 0);
   for (int time = 0; time < 2; ++time) {
     ASSERT_EQ(ForAll<I>::optimize(a), 0);
     parts = 0;
-    ASSERT_EQ((DOD_SPARSE_ROUTINE(T, I, symgs_mv)(10, a, full, T(1), b.data(), x.data(), y.data())),
-              0);
+    ASSERT_EQ(
+        (DOD_SPARSE_ROUTINE(T, I, symgs_mv)(kPlain, a, full, T(1), b.data(), x.data(), y.data())),
+        0);
     EXPECT_TRUE(parts > 0 && by_diagonals) << time;
-    ASSERT_EQ(ForAll<I>::set_mv(a, 10, full, 199), 0);
+    ASSERT_EQ(ForAll<I>::set_mv(a, kPlain, full, DOD_SPARSE_IN_SLICES), 0);
   }
 }
 
@@ -211,12 +213,12 @@ TYPED_TEST(SparseMvTest, KeepsInfinitiesInTheirRows) {
       20, 20, {{0, 0, T(1)}, {1, 1, T(1)}, {1, 2, T(1)}, {1, 9, T(1)}, {17, 17, T(1)}}};
   Vector<T> x(20, T(1));
   x[0] = x[3] = x[10] = T(INFINITY);
-  for (int32_t calls : {199, 299}) {
+  for (int32_t calls : {DOD_SPARSE_IN_SLICES, DOD_SPARSE_IN_DIAGONAL_SLICES}) {
     const Stored<T, I> a(stored, 'r', 0);
-    ASSERT_EQ(ForAll<I>::set_mv(a, 10, {20, 0, 0}, calls), 0);
+    ASSERT_EQ(ForAll<I>::set_mv(a, kPlain, {kGeneral, 0, 0}, calls), 0);
     ASSERT_EQ(ForAll<I>::optimize(a), 0);
     Vector<T> y(20, T(NAN));
-    ASSERT_EQ((Routines<T, I>::mv(10, T(1), a, {20, 0, 0}, x.data(), T(0), y.data())), 0);
+    ASSERT_EQ((Routines<T, I>::mv(kPlain, T(1), a, {kGeneral, 0, 0}, x.data(), T(0), y.data())), 0);
     EXPECT_FALSE(std::isfinite(std::real(y[0])));
     EXPECT_EQ(y[1], T(3));
     EXPECT_EQ(y[3], T(0));
@@ -228,21 +230,23 @@ TYPED_TEST(SparseMvTest, KeepsInfinitiesInTheirRows) {
 TYPED_TEST(SparseMvTest, TakesSymmetricMatricesWithFurtherColumns) {
   using T = typename TypeParam::T;
   using I = typename TypeParam::I;
-  const sparse_descr descr{21, 42, 51};
+  const sparse_descr descr{kSymmetric, kAll, kUnit};
   const Triplets<T> stored{
       2, 3, {{0, 0, T(NAN)}, {0, 1, T(2)}, {0, 2, T(3)}, {1, 0, T(2)}, {1, 1, T(NAN)}}};
   const Vector<T> x = {T(1), T(10), T(100)};
-  for (int32_t calls : {0, 399}) {
+  for (int32_t calls : {0, int32_t{DOD_SPARSE_AS_IT_IS}}) {
     const Stored<T, I> a(stored, 'r', 1);
     if (calls) {
-      ASSERT_EQ(ForAll<I>::set_mv(a, 10, descr, calls), 0);
+      ASSERT_EQ(ForAll<I>::set_mv(a, kPlain, descr, calls), 0);
       ASSERT_EQ(ForAll<I>::optimize(a), 0);
     }
     Vector<T> y(2);
-    ASSERT_EQ((Routines<T, I>::mv(10, T(1), a, descr, x.data(), T(0), y.data())), 0);
+    ASSERT_EQ((Routines<T, I>::mv(kPlain, T(1), a, descr, x.data(), T(0), y.data())), 0);
     EXPECT_EQ(y, (Vector<T>{T(321), T(12)}));
     // With one triangle stored, the further columns have no mirror.
-    EXPECT_EQ((Routines<T, I>::mv(10, T(1), a, {21, 41, 50}, x.data(), T(0), y.data())), 3);
+    EXPECT_EQ((Routines<T, I>::mv(kPlain, T(1), a, {kSymmetric, kUpper, kStored}, x.data(), T(0),
+                                  y.data())),
+              3);
   }
 }
 
@@ -252,13 +256,15 @@ TYPED_TEST(SparseMvTest, ServesSeveralThreadsAtOnce) {
   using I = typename TypeParam::I;
   const auto stored = banded<T>(900, 900);
   const auto x = random_vector<T>(900);
-  const auto expected = plain_product(operand(stored, 10, {20, 0, 0}), 1, T(1), x, T(0), x);
+  const auto expected =
+      plain_product(operand(stored, kPlain, {kGeneral, 0, 0}), 1, T(1), x, T(0), x);
   const Stored<T, I> a(stored, 'o', 1);
   std::vector<Vector<T>> results(4, Vector<T>(900));
   std::vector<std::thread> callers;
   for (auto& y : results) {
     callers.emplace_back([&] {
-      EXPECT_EQ((Routines<T, I>::mv(10, T(1), a, {20, 0, 0}, x.data(), T(0), y.data())), 0);
+      EXPECT_EQ((Routines<T, I>::mv(kPlain, T(1), a, {kGeneral, 0, 0}, x.data(), T(0), y.data())),
+                0);
     });
   }
   for (auto& caller : callers) caller.join();
@@ -271,13 +277,14 @@ TYPED_TEST(SparseMvTest, WorksWhenNothingCouldBePrepared) {
   using I = typename TypeParam::I;
   const auto stored = banded<T>(500, 500);
   const auto x = random_vector<T>(500);
-  for (const sparse_descr& descr : {sparse_descr{20, 0, 0}, {21, 40, 50}}) {
-    const auto expected = plain_product(operand(stored, 11, descr), 1, T(1), x, T(0), x);
-    for (int32_t calls : {199, 299, 399}) {
+  for (const sparse_descr& descr : {sparse_descr{kGeneral, 0, 0}, {kSymmetric, kLower, kStored}}) {
+    const auto expected = plain_product(operand(stored, kTransposed, descr), 1, T(1), x, T(0), x);
+    for (int32_t calls :
+         {DOD_SPARSE_IN_SLICES, DOD_SPARSE_IN_DIAGONAL_SLICES, DOD_SPARSE_AS_IT_IS}) {
       bool failed = true;
       for (int n = 1; failed; ++n) {
         const Stored<T, I> a(stored, 'r', 0);
-        ASSERT_EQ(ForAll<I>::set_mv(a, 11, descr, calls), 0);
+        ASSERT_EQ(ForAll<I>::set_mv(a, kTransposed, descr, calls), 0);
         {
           const FailingAllocation failing(n);
           const int32_t status = ForAll<I>::optimize(a);
@@ -285,7 +292,7 @@ TYPED_TEST(SparseMvTest, WorksWhenNothingCouldBePrepared) {
           ASSERT_EQ(status, failed ? 2 : 0) << n;
         }
         Vector<T> y(500);
-        ASSERT_EQ((Routines<T, I>::mv(11, T(1), a, descr, x.data(), T(0), y.data())), 0);
+        ASSERT_EQ((Routines<T, I>::mv(kTransposed, T(1), a, descr, x.data(), T(0), y.data())), 0);
         ASSERT_LT(max_difference(y, expected), tolerance<T>(500)) << n;
       }
     }
@@ -304,24 +311,24 @@ TYPED_TEST(SparseMvTest, RefusesWhatItCannotServe) {
     return mv(operation, T(1), a, descr, x.data(), T(0), y.data());
   };
   // A missing array counts before a wrong code.
-  EXPECT_EQ(mv(13, T(1), nullptr, {20, 0, 0}, x.data(), T(0), y.data()), 1);
-  EXPECT_EQ(mv(13, T(1), a, {20, 0, 0}, nullptr, T(0), y.data()), 1);
-  EXPECT_EQ(mv(13, T(1), a, {20, 0, 0}, x.data(), T(0), nullptr), 1);
-  EXPECT_EQ(run(13, {20, 0, 0}), 3);
+  EXPECT_EQ(mv(13, T(1), nullptr, {kGeneral, 0, 0}, x.data(), T(0), y.data()), 1);
+  EXPECT_EQ(mv(13, T(1), a, {kGeneral, 0, 0}, nullptr, T(0), y.data()), 1);
+  EXPECT_EQ(mv(13, T(1), a, {kGeneral, 0, 0}, x.data(), T(0), nullptr), 1);
+  EXPECT_EQ(run(13, {kGeneral, 0, 0}), 3);
   for (const sparse_descr wrong : {sparse_descr{19, 40, 50},
                                    {27, 40, 50},
                                    {21, 43, 50},
                                    {23, 39, 50},
                                    {24, 40, 52},
                                    {26, 40, 49}}) {
-    EXPECT_EQ(run(10, wrong), 3) << wrong.type;
-    EXPECT_EQ(ForAll<I>::set_mv(a, 10, wrong, 1), 3);
+    EXPECT_EQ(run(kPlain, wrong), 3) << wrong.type;
+    EXPECT_EQ(ForAll<I>::set_mv(a, kPlain, wrong, 1), 3);
   }
   const auto other = Routines<T, Other>::mv;
-  EXPECT_EQ(other(10, T(1), a, {20, 0, 0}, x.data(), T(0), y.data()), 3);
+  EXPECT_EQ(other(kPlain, T(1), a, {kGeneral, 0, 0}, x.data(), T(0), y.data()), 3);
   EXPECT_EQ(ForAll<Other>::optimize(a), 3);
   EXPECT_EQ(y, Vector<T>(9, T(2)));
-  EXPECT_EQ(run(10, {24, 99, 50}), 0);
+  EXPECT_EQ(run(kPlain, {kDiagonal, 99, kStored}), 0);
 }
 
 TEST(SparseHandleTest, ChecksTheArrays) {

@@ -22,7 +22,7 @@ using Places = std::map<std::pair<int64_t, int64_t>, Wide<T>>;
 template <class T>
 Places<T> places_of(const Triplets<T>& a, int32_t operation) {
   Places<T> places;
-  for (const auto& e : operand(a, operation, {20, 0, 0}).entries)
+  for (const auto& e : operand(a, operation, {kGeneral, 0, 0}).entries)
     places[{e.row, e.column}] += e.value;
   return places;
 }
@@ -101,7 +101,8 @@ struct Formatted {
   Formatted(const Triplets<T>& a, char format, int32_t base)
       : plain(a, format == 'c' ? 'c' : 'r', base, 1) {
     if (format != 'b' && format != 'd') return;
-    blocks = made<I, I, int32_t, int32_t>(to_bsr<I>, plain, 3, format == 'b' ? 101 : 102, 10);
+    blocks = made<I, I, int32_t, int32_t>(to_bsr<I>, plain, 3, format == 'b' ? kByRows : kByColumns,
+                                          kPlain);
   }
   operator sparse_handle*() const { return blocks ? blocks.get() : plain; }
 };

@@ -54,8 +54,8 @@ TYPED_TEST(SparseProductsTest, MultipliesAndAddsHandles) {
   using I = typename TypeParam::I;
   using Call = Routines<T, I>;
   const T alpha = random_vector<T>(1, 5)[0];
-  for (const int32_t operation : {10, 11, 12}) {
-    const bool turned = operation != 10;
+  for (const int32_t operation : {kPlain, kTransposed, kConjugated}) {
+    const bool turned = operation != kPlain;
     const auto stored = turned ? random_triplets<T>(60, 90) : random_triplets<T>(90, 60);
     const auto factor = random_triplets<T>(60, 45, 2), summand = random_triplets<T>(90, 60, 3);
     for (const Pair& pair : kPairs) {
@@ -66,8 +66,8 @@ TYPED_TEST(SparseProductsTest, MultipliesAndAddsHandles) {
       sparse_handle* handle = nullptr;
       ASSERT_EQ(Call::multiply(operation, a, b, &handle), 0);
       const OwnedHandle<I> c(handle);
-      Exported<T, I>(handle, 10)
-          .expect(product<T>(places_of(stored, operation), places_of(factor, 10)), pair.base());
+      Exported<T, I>(handle, kPlain)
+          .expect(product<T>(places_of(stored, operation), places_of(factor, kPlain)), pair.base());
 
       const Formatted<T, I> d(summand, pair.right, pair.right_base);
       handle = nullptr;
@@ -75,11 +75,11 @@ TYPED_TEST(SparseProductsTest, MultipliesAndAddsHandles) {
       const OwnedHandle<I> sum(handle);
       ASSERT_EQ(status, pair.left == 'c' ? 6 : 0);
       if (status) continue;
-      Places<T> expected = places_of(summand, 10);
+      Places<T> expected = places_of(summand, kPlain);
       for (const auto& [place, value] : places_of(stored, operation)) {
         expected[place] += widen(alpha) * value;
       }
-      const Exported<T, I> exported(handle, 10);
+      const Exported<T, I> exported(handle, kPlain);
       exported.expect(expected, pair.base());
       EXPECT_EQ(exported.sorted, 1);
     }
@@ -92,33 +92,38 @@ TYPED_TEST(SparseProductsTest, MakesTripleProducts) {
   using Call = Routines<T, I>;
   const auto stored = random_triplets<T>(70, 70), restriction = random_triplets<T>(20, 70, 2);
   const Stored<T, I> a(stored, 'r', 1), r(restriction, 'r', 1);
-  const auto turned = made<I, int32_t>(Call::to_csr, r, 12);
+  const auto turned = made<I, int32_t>(Call::to_csr, r, kConjugated);
   sparse_handle* handle = nullptr;
-  ASSERT_EQ(Call::multiply(10, r, a, &handle), 0);
+  ASSERT_EQ(Call::multiply(kPlain, r, a, &handle), 0);
   const OwnedHandle<I> once(handle);
-  ASSERT_EQ(Call::multiply(10, once.get(), turned.get(), &handle), 0);
+  ASSERT_EQ(Call::multiply(kPlain, once.get(), turned.get(), &handle), 0);
   const OwnedHandle<I> twice(handle);
-  const auto places = product<T>(places_of(restriction, 10), places_of(stored, 10));
-  Exported<T, I>(handle, 10).expect(product<T>(places, places_of(restriction, 12)), 1);
+  const auto places = product<T>(places_of(restriction, kPlain), places_of(stored, kPlain));
+  Exported<T, I>(handle, kPlain).expect(product<T>(places, places_of(restriction, kConjugated)), 1);
 }
 
 TYPED_TEST(SparseProductsTest, MultipliesIntoDenseMatrices) {
   using T = typename TypeParam::T;
   using I = typename TypeParam::I;
-  const sparse_descr general{20, 42, 50};
+  const sparse_descr general{kGeneral, kAll, kStored};
   const auto scalars = random_vector<T>(2, 5);
-  for (const auto& [a_operation, b_operation] : {std::pair{10, 10}, {11, 10}, {10, 12}, {12, 11}}) {
-    const auto left = a_operation == 10 ? random_triplets<T>(33, 48) : random_triplets<T>(48, 33);
+  for (const auto& [a_operation, b_operation] : {std::pair{kPlain, kPlain},
+                                                 {kTransposed, kPlain},
+                                                 {kPlain, kConjugated},
+                                                 {kConjugated, kTransposed}}) {
+    const auto left =
+        a_operation == kPlain ? random_triplets<T>(33, 48) : random_triplets<T>(48, 33);
     const auto right =
-        b_operation == 10 ? random_triplets<T>(48, 21, 2) : random_triplets<T>(21, 48, 2);
+        b_operation == kPlain ? random_triplets<T>(48, 21, 2) : random_triplets<T>(21, 48, 2);
     const auto places = product<T>(places_of(left, a_operation), places_of(right, b_operation));
     for (const Pair& pair : kPairs) {
       SCOPED_TRACE(testing::Message() << a_operation << b_operation << pair.left << pair.left_base
                                       << pair.right << pair.right_base);
       const Formatted<T, I> a(left, pair.left, pair.left_base);
       const Formatted<T, I> b(right, pair.right, pair.right_base);
-      for (const auto& [layout, beta] : {std::pair{101, scalars[1]}, {102, T(1)}, {102, T(0)}}) {
-        const I ldc = layout == 101 ? 23 : 34;
+      for (const auto& [layout, beta] :
+           {std::pair{kByRows, scalars[1]}, {kByColumns, T(1)}, {kByColumns, T(0)}}) {
+        const I ldc = layout == kByRows ? 23 : 34;
         const auto c = random_vector<T>(33 * 34, 7);
         auto result = beta == T(0) ? Vector<T>(33 * 34, T(NAN)) : c;
         const int32_t status =
@@ -133,14 +138,15 @@ TYPED_TEST(SparseProductsTest, MultipliesIntoDenseMatrices) {
         ASSERT_EQ(status, 0);
         for (int64_t i = 0; i < 33; ++i) {
           for (int64_t j = 0; j < ldc && j < 21; ++j) {
-            const int64_t at = layout == 101 ? i * ldc + j : i + j * ldc;
+            const int64_t at = layout == kByRows ? i * ldc + j : i + j * ldc;
             const auto found = places.find({i, j});
             auto expected = found == places.end() ? Wide<T>(0) : widen(scalars[0]) * found->second;
             if (beta != T(0)) expected += widen(beta) * widen(c[at]);
             ASSERT_LE(std::abs(widen(result[at]) - expected), tolerance<T>(60)) << i << ' ' << j;
           }
         }
-        if (beta != T(0)) EXPECT_EQ(result[layout == 101 ? 22 : 33], c[layout == 101 ? 22 : 33]);
+        if (beta != T(0))
+          EXPECT_EQ(result[layout == kByRows ? 22 : 33], c[layout == kByRows ? 22 : 33]);
       }
     }
   }
@@ -152,27 +158,30 @@ TYPED_TEST(SparseProductsTest, MultipliesLargeBlocks) {
   using I = typename TypeParam::I;
   constexpr I kSize = 17, kRows = 5 * kSize;
   const auto left = random_triplets<T>(kRows, kRows), right = random_triplets<T>(kRows, kRows, 2);
-  const auto places = product<T>(places_of(left, 10), places_of(right, 10));
+  const auto places = product<T>(places_of(left, kPlain), places_of(right, kPlain));
   const Stored<T, I> from_left(left, 'r', 0), from_right(right, 'r', 0);
-  for (const auto& [a_layout, b_layout] :
-       {std::pair{101, 101}, {101, 102}, {102, 101}, {102, 102}}) {
+  for (const auto& [a_layout, b_layout] : {std::pair{kByRows, kByRows},
+                                           {kByRows, kByColumns},
+                                           {kByColumns, kByRows},
+                                           {kByColumns, kByColumns}}) {
     SCOPED_TRACE(testing::Message() << a_layout << b_layout);
     const auto blocks = [](const sparse_handle* from, int32_t layout) {
-      return made<I, I, int32_t, int32_t>(to_bsr<I>, from, kSize, layout, 10);
+      return made<I, I, int32_t, int32_t>(to_bsr<I>, from, kSize, layout, kPlain);
     };
     const auto a = blocks(from_left, a_layout), b = blocks(from_right, b_layout);
     sparse_handle* handle = nullptr;
-    ASSERT_EQ((Routines<T, I>::multiply(10, a.get(), b.get(), &handle)), 0);
+    ASSERT_EQ((Routines<T, I>::multiply(kPlain, a.get(), b.get(), &handle)), 0);
     const OwnedHandle<I> c(handle);
-    Exported<T, I>(handle, 10).expect(places, 0, kRows);
-    if (a_layout == 102 || b_layout == 102) continue;  // which count from 1
-    for (const int32_t layout : {101, 102}) {
+    Exported<T, I>(handle, kPlain).expect(places, 0, kRows);
+    if (a_layout == kByColumns || b_layout == kByColumns) continue;  // which count from 1
+    for (const int32_t layout : {kByRows, kByColumns}) {
       Vector<T> dense(kRows * kRows, T(2));
-      ASSERT_EQ((Routines<T, I>::into_dense(10, {20, 40, 50}, a.get(), 10, {20, 40, 50}, b.get(),
-                                            T(0.5), T(3), dense.data(), layout, kRows)),
+      ASSERT_EQ((Routines<T, I>::into_dense(kPlain, {kGeneral, kAll, kStored}, a.get(), kPlain,
+                                            {kGeneral, kAll, kStored}, b.get(), T(0.5), T(3),
+                                            dense.data(), layout, kRows)),
                 0);
       for (int64_t i = 0; i < kRows * kRows; ++i) {
-        const int64_t row = layout == 101 ? i / kRows : i % kRows;
+        const int64_t row = layout == kByRows ? i / kRows : i % kRows;
         const auto found = places.find({row, i % kRows + i / kRows - row});
         const Wide<T> expected = found == places.end() ? 0 : found->second * Wide<T>(0.5);
         ASSERT_LE(std::abs(expected + Wide<T>(6) - widen(dense[i])), tolerance<T>(kRows));
@@ -206,24 +215,24 @@ TYPED_TEST(SparseProductsTest, MultipliesInStages) {
   const auto left = random_triplets<T>(70, 50), right = random_triplets<T>(50, 80, 2);
   const Compressed<T, I> a(left, false, 1), b(right, false, 0, 3, 2);
   Arrays<T, I> whole, stepwise, pattern;
-  ASSERT_EQ(whole.multiply(90, a, b, 70, 80), 0);
-  const auto places = product<T>(places_of(left, 10), places_of(right, 10));
+  ASSERT_EQ(whole.multiply(DOD_SPARSE_WHOLE, a, b, 70, 80), 0);
+  const auto places = product<T>(places_of(left, kPlain), places_of(right, kPlain));
   const int64_t entries = whole.starts[70] - 1;
   ASSERT_EQ(entries, int64_t(places.size()));
 
-  ASSERT_EQ(stepwise.multiply(91, a, b, 70, 80), 0);
+  ASSERT_EQ(stepwise.multiply(DOD_SPARSE_COUNTS, a, b, 70, 80), 0);
   EXPECT_EQ(stepwise.columns, nullptr);
   I* const starts = stepwise.starts;
-  ASSERT_EQ(stepwise.multiply(92, a, b, 70, 80), 0);
+  ASSERT_EQ(stepwise.multiply(DOD_SPARSE_REST, a, b, 70, 80), 0);
   EXPECT_EQ(stepwise.starts, starts);
-  ASSERT_EQ(pattern.multiply(93, a, b, 70, 80), 0);
+  ASSERT_EQ(pattern.multiply(DOD_SPARSE_PATTERN, a, b, 70, 80), 0);
   EXPECT_EQ(pattern.values, nullptr);
   // Values for a known pattern, in the caller's order.
   for (int64_t row = 0; row < 70; ++row) {
     std::sort(&pattern.columns[pattern.starts[row] - 1],
               &pattern.columns[pattern.starts[row + 1] - 1]);
   }
-  ASSERT_EQ(pattern.multiply(90, a, b, 70, 80), 0);
+  ASSERT_EQ(pattern.multiply(DOD_SPARSE_WHOLE, a, b, 70, 80), 0);
   for (const Arrays<T, I>* c : {&whole, &stepwise, &pattern}) {
     ASSERT_TRUE(std::equal(starts, starts + 71, c->starts));
     auto left = places;
@@ -240,7 +249,7 @@ TYPED_TEST(SparseProductsTest, MultipliesInStages) {
   Vector<T> dense(70 * 80, T(2));
   ASSERT_EQ((Routines<T, I>::csr_into_dense(
                 70, 80, 1, a.val.data(), a.indx.data(), a.pntrb.data(), a.ends(), 0, b.val.data(),
-                b.indx.data(), b.pntrb.data(), b.ends(), dense.data(), 101, 80, T(1), T(-1))),
+                b.indx.data(), b.pntrb.data(), b.ends(), dense.data(), kByRows, 80, T(1), T(-1))),
             0);
   for (int64_t i = 0; i < 70 * 80; ++i) {
     const auto found = places.find({i / 80, i % 80});
@@ -257,7 +266,7 @@ TYPED_TEST(SparseProductsTest, MultipliesInStages) {
     int32_t status;
     {
       const FailingAllocation failing(n);
-      status = some.multiply(92, a, b, 70, 80);
+      status = some.multiply(DOD_SPARSE_REST, a, b, 70, 80);
       failed = failing.failed();
     }
     ASSERT_EQ(status, failed ? 2 : 0);
@@ -268,16 +277,16 @@ TYPED_TEST(SparseProductsTest, MultipliesInStages) {
   const Compressed<T, I> thin(random_triplets<T>(70, 4), false, 1);
   for (const auto& [counted, made] : {std::pair{&thin, &a}, {&a, &thin}}) {
     Arrays<T, I> changed;
-    ASSERT_EQ(changed.multiply(91, *counted, b, 70, 80), 0);
+    ASSERT_EQ(changed.multiply(DOD_SPARSE_COUNTS, *counted, b, 70, 80), 0);
     I* const given = changed.starts;
-    EXPECT_EQ(changed.multiply(92, *made, b, 70, 80), 3);
+    EXPECT_EQ(changed.multiply(DOD_SPARSE_REST, *made, b, 70, 80), 3);
     EXPECT_EQ(changed.starts, given);
     EXPECT_EQ(changed.columns, nullptr);
   }
   Arrays<T, I> none;
-  EXPECT_EQ(none.multiply(92, a, b, 70, 80), 3);
+  EXPECT_EQ(none.multiply(DOD_SPARSE_REST, a, b, 70, 80), 3);
   EXPECT_EQ(none.multiply(95, a, b, 70, 80), 3);
-  EXPECT_EQ(none.multiply(90, a, b, 0, 80), 0);
+  EXPECT_EQ(none.multiply(DOD_SPARSE_WHOLE, a, b, 0, 80), 0);
   EXPECT_EQ(none.starts[0], 1);
 }
 
@@ -287,26 +296,26 @@ TYPED_TEST(SparseProductsTest, RefusesWhatItCannotServe) {
   using Call = Routines<T, I>;
   const auto stored = random_triplets<T>(9, 12);
   const Formatted<T, I> csr(stored, 'r', 0), csc(stored, 'c', 0), blocks(stored, 'b', 0);
-  const auto fours = made<I, I, int32_t, int32_t>(to_bsr<I>, csr, 4, 101, 10);
+  const auto fours = made<I, I, int32_t, int32_t>(to_bsr<I>, csr, 4, kByRows, kPlain);
   sparse_handle* c = nullptr;
-  EXPECT_EQ(Call::add(10, csr, T(1), csr, nullptr), 1);
+  EXPECT_EQ(Call::add(kPlain, csr, T(1), csr, nullptr), 1);
   EXPECT_EQ(Call::add(13, csr, T(1), csr, &c), 3);
-  EXPECT_EQ(Call::add(10, csr, T(1), csc, &c), 6);
-  EXPECT_EQ(Call::add(10, blocks, T(1), fours.get(), &c), 6);
-  EXPECT_EQ(Call::add(11, csr, T(1), csr, &c), 3);
-  EXPECT_EQ(Call::multiply(10, csr, csr, &c), 3);
-  EXPECT_EQ(Call::multiply(10, csr, blocks, &c), 6);
+  EXPECT_EQ(Call::add(kPlain, csr, T(1), csc, &c), 6);
+  EXPECT_EQ(Call::add(kPlain, blocks, T(1), fours.get(), &c), 6);
+  EXPECT_EQ(Call::add(kTransposed, csr, T(1), csr, &c), 3);
+  EXPECT_EQ(Call::multiply(kPlain, csr, csr, &c), 3);
+  EXPECT_EQ(Call::multiply(kPlain, csr, blocks, &c), 6);
   EXPECT_EQ(c, nullptr);
   Vector<T> dense(144);
   const auto into_dense = [&](uint32_t type, int32_t layout, I ldc, sparse_handle* b) {
-    return Call::into_dense(11, {type, 40, 50}, csr, 10, {20, 40, 50}, b, T(1), T(0), dense.data(),
-                            layout, ldc);
+    return Call::into_dense(kTransposed, {type, kLower, kStored}, csr, kPlain,
+                            {kGeneral, kAll, kStored}, b, T(1), T(0), dense.data(), layout, ldc);
   };
-  EXPECT_EQ(into_dense(20, 101, 12, csr), 0);
-  EXPECT_EQ(into_dense(21, 101, 12, csr), 6);
-  EXPECT_EQ(into_dense(20, 100, 12, csr), 3);
-  EXPECT_EQ(into_dense(20, 101, -1, csr), 3);
-  EXPECT_EQ(into_dense(20, 101, 12, csc), 6);
+  EXPECT_EQ(into_dense(kGeneral, kByRows, 12, csr), 0);
+  EXPECT_EQ(into_dense(kSymmetric, kByRows, 12, csr), 6);
+  EXPECT_EQ(into_dense(kGeneral, 100, 12, csr), 3);
+  EXPECT_EQ(into_dense(kGeneral, kByRows, -1, csr), 3);
+  EXPECT_EQ(into_dense(kGeneral, kByRows, 12, csc), 6);
 }
 
 TYPED_TEST(SparseProductsTest, SaysWhenMemoryIsShort) {
@@ -322,10 +331,11 @@ TYPED_TEST(SparseProductsTest, SaysWhenMemoryIsShort) {
       int32_t status;
       {
         const FailingAllocation failing(n);
-        status = call == 0   ? Call::add(12, a, T(1), a, &c)
-                 : call == 1 ? Call::multiply(12, a, a, &c)
-                             : Call::into_dense(12, {20, 40, 50}, a, 11, {20, 40, 50}, a, T(1),
-                                                T(0), dense.data(), 101, 30);
+        status = call == 0   ? Call::add(kConjugated, a, T(1), a, &c)
+                 : call == 1 ? Call::multiply(kConjugated, a, a, &c)
+                             : Call::into_dense(kConjugated, {kGeneral, kAll, kStored}, a,
+                                                kTransposed, {kGeneral, kAll, kStored}, a, T(1),
+                                                T(0), dense.data(), kByRows, 30);
         failed = failing.failed();
       }
       const OwnedHandle<I> made(c);
@@ -347,7 +357,7 @@ TEST(SparseProductTest, SharesTheRows) {
     }
     const Stored<double, int64_t> a(stored, 'r', 0);
     sparse_handle* c = nullptr;
-    EXPECT_TRUE(meeting.takes_place([&] { EXPECT_EQ(dod_sparse_spmm_i8(10, a, b, &c), 0); }))
+    EXPECT_TRUE(meeting.takes_place([&] { EXPECT_EQ(dod_sparse_spmm_i8(kPlain, a, b, &c), 0); }))
         << rows;
     const OwnedHandle<int64_t> made(c);
   }

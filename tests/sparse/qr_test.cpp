@@ -26,7 +26,7 @@ struct Routines {
   static constexpr auto set_hint = DOD_HANDLE_ROUTINE(I, set_qr_hint);
 };
 
-constexpr sparse_descr kGeneral{20, 0, 0};
+constexpr sparse_descr kAsGeneral{kGeneral, 0, 0};
 
 template <class K>
 class SparseQrTest : public TeamTest<4> {};
@@ -254,8 +254,8 @@ constexpr double kRounding = 200 * std::numeric_limits<T>::epsilon();
 template <class T, class I>
 Guarded<T> solve(sparse_handle* handle, const Triplets<T>& a, const Guarded<T>& b) {
   Guarded<T> x(a.columns, T(0));
-  EXPECT_EQ((Routines<T, I>::solve(10, handle, nullptr, 102, 1, x.data(), I(a.columns), b.data(),
-                                   I(a.rows))),
+  EXPECT_EQ((Routines<T, I>::solve(kPlain, handle, nullptr, kByColumns, 1, x.data(), I(a.columns),
+                                   b.data(), I(a.rows))),
             0);
   return x;
 }
@@ -273,7 +273,7 @@ TYPED_TEST(SparseQrTest, ComesAsCloseAsPossible) {
       SCOPED_TRACE(testing::Message() << name << ' ' << threads);
       dod_serv_set_num_threads(threads);
       const Stored<T, I> handle(a, 'r', threads == 1, threads - 1);
-      ASSERT_EQ(Qr::reorder(handle, &kGeneral), 0);
+      ASSERT_EQ(Qr::reorder(handle, &kAsGeneral), 0);
       ASSERT_EQ(Qr::factorize(handle, nullptr), 0);
       const auto x = solve<T, I>(handle, a, b);
       EXPECT_LT(distance_from_best(a, x, b), kRounding<T>);
@@ -281,11 +281,14 @@ TYPED_TEST(SparseQrTest, ComesAsCloseAsPossible) {
 
       // The two halves of the solve, and what there is of b in the columns of A.
       Guarded<T> y(a.rows), same(a.columns, T(0));
-      ASSERT_EQ(Qr::qmult(10, handle, 102, 1, y.data(), I(a.rows), b.data(), I(a.rows)), 0);
+      ASSERT_EQ(Qr::qmult(kPlain, handle, kByColumns, 1, y.data(), I(a.rows), b.data(), I(a.rows)),
+                0);
       const double left = norm(residual(a, x, b)), whole = norm(b);
       EXPECT_NEAR(norm(y), std::sqrt(std::max(whole * whole - left * left, 0.)),
                   whole * std::sqrt(kRounding<T>));
-      ASSERT_EQ(Qr::rsolve(10, handle, 102, 1, same.data(), I(a.columns), y.data(), I(a.rows)), 0);
+      ASSERT_EQ(
+          Qr::rsolve(kPlain, handle, kByColumns, 1, same.data(), I(a.columns), y.data(), I(a.rows)),
+          0);
       EXPECT_LT(distance_from_best(a, same, b), kRounding<T>);
     }
   }
@@ -307,7 +310,7 @@ TYPED_TEST(SparseQrTest, TakesFullRowsExactlyWhateverTheirWeight) {
     std::vector<Wide<T>> b(a.rows);
     for (const auto& e : a.entries) b[e.row] += widen(e.value) * widen(wanted[e.column]);
     const Stored<T, I> handle(a, 'r', 0);
-    ASSERT_EQ((Routines<T, I>::reorder(handle, &kGeneral)), 0);
+    ASSERT_EQ((Routines<T, I>::reorder(handle, &kAsGeneral)), 0);
     ASSERT_EQ((Routines<T, I>::factorize(handle, nullptr)), 0);
     const auto x = solve<T, I>(handle, a, guarded(Vector<T>(b.begin(), b.end())));
     EXPECT_LT(max_difference(Vector<T>(x.begin(), x.end()), wanted), 100 * kRounding<T>);
@@ -321,7 +324,7 @@ TYPED_TEST(SparseQrTest, FindsTheMeanOfManyNumbers) {
   Triplets<T> a{2000000, 1, {}};
   for (int64_t row = 0; row < a.rows; ++row) a.entries.push_back({row, 0, T(1)});
   const Stored<T, I> handle(a, 'r', 0);
-  ASSERT_EQ((Routines<T, I>::reorder(handle, &kGeneral)), 0);
+  ASSERT_EQ((Routines<T, I>::reorder(handle, &kAsGeneral)), 0);
   ASSERT_EQ((Routines<T, I>::factorize(handle, nullptr)), 0);
   const auto x = solve<T, I>(handle, a, Guarded<T>(a.rows, T(2)));
   EXPECT_NEAR(double(x[0]), 2, kRounding<T>);
@@ -345,7 +348,7 @@ TYPED_TEST(SparseQrTest, FactorizesNewValuesInTheSamePlaces) {
   const auto b = guarded(random_vector<T>(first.rows, 2));
   for (const int reveals_rank : {0, 1}) {
     const Stored<T, I> handle(first, 'r', 0);
-    ASSERT_EQ(Qr::reorder(handle, &kGeneral), 0);
+    ASSERT_EQ(Qr::reorder(handle, &kAsGeneral), 0);
     ASSERT_EQ(Qr::set_hint(handle, reveals_rank), 0);
     for (const bool changed : {false, true, false, true}) {
       SCOPED_TRACE(testing::Message() << reveals_rank << ' ' << changed);
@@ -366,7 +369,7 @@ TYPED_TEST(SparseQrTest, RevealsTheRankWhenAsked) {
   const Triplets<T> a{3, 2, {{0, 0, T(2)}, {1, 0, T(1)}, {1, 1, tiny}, {2, 1, tiny}}};
   const Guarded<T> b{T(2), T(1) + tiny, tiny};
   const Stored<T, I> handle(a, 'r', 1);
-  ASSERT_EQ(Qr::reorder(handle, &kGeneral), 0);
+  ASSERT_EQ(Qr::reorder(handle, &kAsGeneral), 0);
   for (const int reveals_rank : {1, 0}) {
     ASSERT_EQ(Qr::set_hint(handle, reveals_rank), 0);
     ASSERT_EQ(Qr::factorize(handle, nullptr), 0);
@@ -385,7 +388,7 @@ TYPED_TEST(SparseQrTest, DoesAllInOneCallAndLeavesEmptyColumnsAlone) {
   const Guarded<T> b{T(6), T(9), T(4), T(12)};
   Guarded<T> x{T(7), T(7), T(7)};
   // Only one vector is solved for, whatever the layout by rows says.
-  ASSERT_EQ(Qr::all(10, handle, &kGeneral, 101, 3, x.data(), 1, b.data(), 0), 0);
+  ASSERT_EQ(Qr::all(kPlain, handle, &kAsGeneral, kByRows, 3, x.data(), 1, b.data(), 0), 0);
   EXPECT_LT(max_difference(Vector<T>(x.begin(), x.end()), Vector<T>{3, 7, 2}), tolerance<T>(4));
   EXPECT_EQ(x[1], T(7));
   x = solve<T, I>(handle, a, b);
@@ -402,9 +405,9 @@ TYPED_TEST(SparseQrTest, RefusesPhasesOutOfOrder) {
   Vector<T> x(a.rows, T(5));
   const auto solves = [&] {
     std::vector<int32_t> statuses;
-    statuses.push_back(Qr::solve(10, handle, nullptr, 102, 1, x.data(), 1, b.data(), 1));
-    statuses.push_back(Qr::qmult(10, handle, 102, 1, x.data(), 1, b.data(), 1));
-    statuses.push_back(Qr::rsolve(10, handle, 102, 1, x.data(), 1, b.data(), 1));
+    statuses.push_back(Qr::solve(kPlain, handle, nullptr, kByColumns, 1, x.data(), 1, b.data(), 1));
+    statuses.push_back(Qr::qmult(kPlain, handle, kByColumns, 1, x.data(), 1, b.data(), 1));
+    statuses.push_back(Qr::rsolve(kPlain, handle, kByColumns, 1, x.data(), 1, b.data(), 1));
     return statuses;
   };
   const std::vector<int32_t> refused{1, 1, 1}, done{0, 0, 0};
@@ -412,7 +415,7 @@ TYPED_TEST(SparseQrTest, RefusesPhasesOutOfOrder) {
   EXPECT_EQ(Qr::set_hint(handle, 1), 1);
   EXPECT_EQ(solves(), refused);
   for (int turn = 0; turn < 2; ++turn) {
-    ASSERT_EQ(Qr::reorder(handle, &kGeneral), 0);
+    ASSERT_EQ(Qr::reorder(handle, &kAsGeneral), 0);
     EXPECT_EQ(solves(), refused);
     ASSERT_EQ(Qr::factorize(handle, nullptr), 0);
     EXPECT_EQ(solves(), done);
@@ -420,7 +423,7 @@ TYPED_TEST(SparseQrTest, RefusesPhasesOutOfOrder) {
   // Nothing is left of the last analysis when a new one fails.
   {
     const FailingAllocation failing(1, true);
-    EXPECT_EQ(Qr::reorder(handle, &kGeneral), 2);
+    EXPECT_EQ(Qr::reorder(handle, &kAsGeneral), 2);
   }
   EXPECT_EQ(Qr::factorize(handle, nullptr), 1);
   EXPECT_EQ(solves(), refused);
@@ -439,31 +442,37 @@ TYPED_TEST(SparseQrTest, ChecksItsArguments) {
     int32_t operation, layout;
     I columns, ldx, ldb;
     int32_t status;
-  } cases[] = {{10, 102, 0, 1, 1, 3},  {10, 102, 1, -1, 1, 3}, {11, 102, 1, 1, -1, 3},
-               {11, 102, 1, 1, 1, 6},  {12, 101, 1, 1, 1, 6},  {10, 101, 1, 2, 1, 6},
-               {10, 102, 2, 25, 1, 6}, {10, 101, 3, 1, 1, 0},  {10, 7, 3, 9, 0, 0}};
+  } cases[] = {{kPlain, kByColumns, 0, 1, 1, 3},
+               {kPlain, kByColumns, 1, -1, 1, 3},
+               {kTransposed, kByColumns, 1, 1, -1, 3},
+               {kTransposed, kByColumns, 1, 1, 1, 6},
+               {kConjugated, kByRows, 1, 1, 1, 6},
+               {kPlain, kByRows, 1, 2, 1, 6},
+               {kPlain, kByColumns, 2, 25, 1, 6},
+               {kPlain, kByRows, 3, 1, 1, 0},
+               {kPlain, 7, 3, 9, 0, 0}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     const auto all = [&](sparse_handle* h, const sparse_descr* descr, T* to, const T* from) {
       return Qr::all(c.operation, h, descr, c.layout, c.columns, to, c.ldx, from, c.ldb);
     };
-    EXPECT_EQ(all(handle, &kGeneral, x.data(), b.data()), c.status);
-    EXPECT_EQ(all(nullptr, &kGeneral, x.data(), b.data()), 1);
+    EXPECT_EQ(all(handle, &kAsGeneral, x.data(), b.data()), c.status);
+    EXPECT_EQ(all(nullptr, &kAsGeneral, x.data(), b.data()), 1);
     EXPECT_EQ(all(handle, nullptr, x.data(), b.data()), 1);
-    EXPECT_EQ(all(handle, &kGeneral, nullptr, b.data()), 1);
-    EXPECT_EQ(all(handle, &kGeneral, x.data(), nullptr), 1);
+    EXPECT_EQ(all(handle, &kAsGeneral, nullptr, b.data()), 1);
+    EXPECT_EQ(all(handle, &kAsGeneral, x.data(), nullptr), 1);
     EXPECT_EQ(Qr::solve(c.operation, handle, nullptr, c.layout, c.columns, x.data(), c.ldx,
                         b.data(), c.ldb),
               c.status);
-    ASSERT_EQ(Qr::all(10, handle, &kGeneral, 102, 1, x.data(), 1, b.data(), 1), 0);
+    ASSERT_EQ(Qr::all(kPlain, handle, &kAsGeneral, kByColumns, 1, x.data(), 1, b.data(), 1), 0);
   }
-  const sparse_descr symmetric{21, 40, 50};
+  const sparse_descr symmetric{kSymmetric, kLower, kStored};
   EXPECT_EQ(Qr::reorder(handle, &symmetric), 6);
-  EXPECT_EQ(Qr::reorder(columns, &kGeneral), 6);
-  EXPECT_EQ(Qr::reorder(wide, &kGeneral), 6);
+  EXPECT_EQ(Qr::reorder(columns, &kAsGeneral), 6);
+  EXPECT_EQ(Qr::reorder(wide, &kAsGeneral), 6);
   EXPECT_EQ(Qr::set_hint(handle, 2), 3);
   const Stored<std::complex<T>, I> complex({1, 1, {{0, 0, T(1)}}}, 'r', 0);
-  EXPECT_EQ(Qr::reorder(complex, &kGeneral), 5);
+  EXPECT_EQ(Qr::reorder(complex, &kAsGeneral), 5);
   EXPECT_EQ(Qr::factorize(complex, nullptr), 3);
 }
 
@@ -477,9 +486,9 @@ TYPED_TEST(SparseQrTest, SaysWhenMemoryIsShort) {
   Guarded<T> x(a.columns, T(0));
   const Stored<T, I> handle(a, 'r', 0);
   const std::function<int32_t()> phases[] = {
-      [&] { return Qr::reorder(handle, &kGeneral); },
+      [&] { return Qr::reorder(handle, &kAsGeneral); },
       [&] { return Qr::factorize(handle, nullptr); },
-      [&] { return Qr::solve(10, handle, nullptr, 102, 1, x.data(), 1, b.data(), 1); }};
+      [&] { return Qr::solve(kPlain, handle, nullptr, kByColumns, 1, x.data(), 1, b.data(), 1); }};
   for (const auto& phase : phases) {
     expect_refusals(phase);
   }
@@ -491,7 +500,7 @@ TEST(SparseQrThreadsTest, SharesFrontsAndLargeOnes) {
   dod_serv_set_num_threads(4);
   const auto a = patches(20000, 60, 6);
   const Stored<double, int32_t> handle(a, 'r', 0);
-  ASSERT_EQ(dod_sparse_qr_reorder_i4(handle, &kGeneral), 0);
+  ASSERT_EQ(dod_sparse_qr_reorder_i4(handle, &kAsGeneral), 0);
   EXPECT_TRUE(is_shared("dgemm", [&] { dod_sparse_d_qr_factorize_i4(handle, nullptr); }));
 }
 

@@ -123,7 +123,7 @@ Vector<T> plain_sweep(const Triplets<Wide<T>>& a, T alpha, const Vector<T>& b, c
 template <class T>
 Triplets<T> written_out(const Triplets<T>& stored, const sparse_descr& descr) {
   Triplets<T> made{stored.rows, stored.columns, {}};
-  for (const auto& e : operand(stored, 10, descr).entries) {
+  for (const auto& e : operand(stored, kPlain, descr).entries) {
     made.entries.push_back({e.row, e.column, T(e.value)});
   }
   return made;
@@ -136,24 +136,25 @@ TYPED_TEST(SmootherTest, SweepsWithGaussSeidel) {
   const auto b = random_vector<T>(stored.rows, 2);
   auto x = random_vector<T>(stored.rows, 3);
   x[0] = T(NAN);  // overwritten before anything reads it
-  for (const sparse_descr& descr : {sparse_descr{20, 0, 0},
-                                    {20, 40, 51},
-                                    {21, 40, 50},
-                                    {21, 41, 50},
-                                    {21, 42, 50},
-                                    {21, 40, 51},
-                                    {22, 40, 50},
-                                    {22, 41, 50},
-                                    {23, 41, 50},
-                                    {25, 40, 51},
-                                    {24, 0, 50}}) {
-    const bool is_full = descr.fill == 42, has_analysis = descr.type == 21 && descr.diag == 50;
-    const auto given = is_full ? written_out(stored, {21, 40, 50}) : stored;
-    const auto a = operand(given, 10, is_full ? sparse_descr{20, 0, 0} : descr);
+  for (const sparse_descr& descr : {sparse_descr{kGeneral, 0, 0},
+                                    {kGeneral, kLower, kUnit},
+                                    {kSymmetric, kLower, kStored},
+                                    {kSymmetric, kUpper, kStored},
+                                    {kSymmetric, kAll, kStored},
+                                    {kSymmetric, kLower, kUnit},
+                                    {kHermitian, kLower, kStored},
+                                    {kHermitian, kUpper, kStored},
+                                    {kTriangular, kUpper, kStored},
+                                    {kBlockTriangular, kLower, kUnit},
+                                    {kDiagonal, 0, kStored}}) {
+    const bool is_full = descr.fill == kAll,
+               has_analysis = descr.type == kSymmetric && descr.diag == kStored;
+    const auto given = is_full ? written_out(stored, {kSymmetric, kLower, kStored}) : stored;
+    const auto a = operand(given, kPlain, is_full ? sparse_descr{kGeneral, 0, 0} : descr);
     for (const bool analysed : {false, true}) {
       const Stored<T, I> handle(given, 'r', 1, 2);
       if (analysed) {
-        ASSERT_EQ(Analysis<I>::set_symgs(handle, 10, descr, 100), 0);
+        ASSERT_EQ(Analysis<I>::set_symgs(handle, kPlain, descr, 100), 0);
         ASSERT_EQ(ForAll<I>::optimize(handle), has_analysis ? 0 : 6);
       }
       for (const T alpha : {T(1), T(-0.5), T(0)}) {
@@ -163,13 +164,14 @@ TYPED_TEST(SmootherTest, SweepsWithGaussSeidel) {
         const auto product = plain_product(a, 1, T(1), swept, T(), swept);
         on_any_threads([&] {
           auto from = x;
-          EXPECT_EQ((Routines<T, I>::symgs(10, handle, descr, alpha, b.data(), from.data())), 0);
+          EXPECT_EQ((Routines<T, I>::symgs(kPlain, handle, descr, alpha, b.data(), from.data())),
+                    0);
           EXPECT_LT(max_difference(from, swept), 10 * tolerance<T>(5));
           from = x;
           Vector<T> y(x.size(), T(NAN));
-          EXPECT_EQ(
-              (Routines<T, I>::symgs_mv(10, handle, descr, alpha, b.data(), from.data(), y.data())),
-              0);
+          EXPECT_EQ((Routines<T, I>::symgs_mv(kPlain, handle, descr, alpha, b.data(), from.data(),
+                                              y.data())),
+                    0);
           EXPECT_LT(max_difference(from, swept), 10 * tolerance<T>(5));
           EXPECT_LT(max_difference(y, product), 100 * tolerance<T>(5));
         });
@@ -185,11 +187,12 @@ TYPED_TEST(SmootherTest, ForgetsTheStart) {
   auto stored = layered<T>(600);
   std::erase_if(stored.entries, [](const auto& e) { return e.column < e.row; });
   const auto b = random_vector<T>(600, 2);
-  const auto expected = plain_sweep(operand(stored, 10, {20, 0, 0}), T(1), b, Vector<T>(600, T(0)));
+  const auto expected =
+      plain_sweep(operand(stored, kPlain, {kGeneral, 0, 0}), T(1), b, Vector<T>(600, T(0)));
   const Stored<T, I> a(stored, 'r', 0);
   for (const double start : {1e12, double(INFINITY)}) {
     Vector<T> x(600, T(start));
-    ASSERT_EQ((Routines<T, I>::symgs(10, a, {20, 0, 0}, T(1), b.data(), x.data())), 0);
+    ASSERT_EQ((Routines<T, I>::symgs(kPlain, a, {kGeneral, 0, 0}, T(1), b.data(), x.data())), 0);
     EXPECT_LT(max_difference(x, expected), 10 * tolerance<T>(5)) << start;
   }
 }
@@ -198,41 +201,44 @@ TYPED_TEST(SmootherTest, ForgetsTheStart) {
 TYPED_TEST(SmootherTest, SweepsSolvesAndMultipliesInWhicheverOrderPrepared) {
   using T = typename TypeParam::T;
   using I = typename TypeParam::I;
-  const auto stored = written_out(layered<T>(6000), {21, 40, 50});
+  const auto stored = written_out(layered<T>(6000), {kSymmetric, kLower, kStored});
   const auto b = random_vector<T>(stored.rows, 2), x = random_vector<T>(stored.rows, 3);
-  for (const uint32_t fill : {40, 42}) {
-    const sparse_descr descr{21, fill, 50};
-    const auto a = operand(stored, 10, {20, 0, 0});
+  for (const uint32_t fill : {kLower, kAll}) {
+    const sparse_descr descr{kSymmetric, fill, kStored};
+    const auto a = operand(stored, kPlain, {kGeneral, 0, 0});
     const auto swept = plain_sweep(a, T(1), b, x);
     const auto product = plain_product(a, 1, T(1), x, T(), x);
-    const auto below = plain_product(operand(stored, 10, {23, 40, 50}), 1, T(1), x, T(), x);
-    const auto above = plain_product(operand(stored, 10, {23, 41, 50}), 1, T(1), x, T(), x);
+    const auto below =
+        plain_product(operand(stored, kPlain, {kTriangular, kLower, kStored}), 1, T(1), x, T(), x);
+    const auto above =
+        plain_product(operand(stored, kPlain, {kTriangular, kUpper, kStored}), 1, T(1), x, T(), x);
     std::string order = "gms";
     do {
       SCOPED_TRACE(testing::Message() << fill << ' ' << order);
       const Stored<T, I> handle(stored, 'r', 0);
       const auto solve = [&](const Vector<T>& product, uint32_t fill) {
         Vector<T> y(product);
-        const sparse_descr named{21, fill, 50};
+        const sparse_descr named{kSymmetric, fill, kStored};
         const int32_t status =
-            Routines<T, I>::trsv(10, T(1), handle, named, product.data(), y.data());
+            Routines<T, I>::trsv(kPlain, T(1), handle, named, product.data(), y.data());
         if (status == 0) EXPECT_LT(max_difference(y, x), 10 * tolerance<T>(5));
         return status;
       };
-      EXPECT_EQ(solve(below, 40), 6);
+      EXPECT_EQ(solve(below, kLower), 6);
       for (const char hint : order) {
-        if (hint == 'g') EXPECT_EQ(Analysis<I>::set_symgs(handle, 10, descr, 100), 0);
-        if (hint == 'm') EXPECT_EQ(ForAll<I>::set_mv(handle, 10, descr, 100), 0);
-        if (hint == 's') EXPECT_EQ(Analysis<I>::set_sv(handle, 10, {21, 40, 50}, 100), 0);
+        if (hint == 'g') EXPECT_EQ(Analysis<I>::set_symgs(handle, kPlain, descr, 100), 0);
+        if (hint == 'm') EXPECT_EQ(ForAll<I>::set_mv(handle, kPlain, descr, 100), 0);
+        if (hint == 's')
+          EXPECT_EQ(Analysis<I>::set_sv(handle, kPlain, {kSymmetric, kLower, kStored}, 100), 0);
         ASSERT_EQ(ForAll<I>::optimize(handle), 0);
       }
       on_any_threads([&] {
-        EXPECT_EQ(solve(below, 40), 0);
-        EXPECT_EQ(solve(above, 41), fill == 42 ? 0 : 6);
+        EXPECT_EQ(solve(below, kLower), 0);
+        EXPECT_EQ(solve(above, kUpper), fill == kAll ? 0 : 6);
         Vector<T> y(x);
-        EXPECT_EQ((Routines<T, I>::symgs(10, handle, descr, T(1), b.data(), y.data())), 0);
+        EXPECT_EQ((Routines<T, I>::symgs(kPlain, handle, descr, T(1), b.data(), y.data())), 0);
         EXPECT_LT(max_difference(y, swept), 10 * tolerance<T>(5));
-        EXPECT_EQ((Routines<T, I>::mv(10, T(1), handle, descr, x.data(), T(0), y.data())), 0);
+        EXPECT_EQ((Routines<T, I>::mv(kPlain, T(1), handle, descr, x.data(), T(0), y.data())), 0);
         EXPECT_LT(max_difference(y, product), 10 * tolerance<T>(5));
       });
     } while (std::next_permutation(order.begin(), order.end()));
@@ -268,8 +274,9 @@ TYPED_TEST(SmootherTest, SweepsAndSolvesOnGrids) {
   for (const bool is_infinite : {false, true}) {
     const auto stored = grid<T>(!is_infinite);
     const int64_t plane = stored.rows / 11;
-    const auto a = operand(stored, 10, {20, 0, 0});
-    const auto lower = operand(stored, 10, {23, 40, 50}), upper = operand(stored, 10, {23, 41, 51});
+    const auto a = operand(stored, kPlain, {kGeneral, 0, 0});
+    const auto lower = operand(stored, kPlain, {kTriangular, kLower, kStored}),
+               upper = operand(stored, kPlain, {kTriangular, kUpper, kUnit});
     const auto x = random_vector<T>(stored.rows, 3);
     const auto below = plain_product(lower, 1, T(1), x, T(), x);
     const auto above = plain_product(upper, 1, T(1), x, T(), x);
@@ -277,7 +284,7 @@ TYPED_TEST(SmootherTest, SweepsAndSolvesOnGrids) {
     const auto swept = plain_sweep(a, T(0.5), b, x);
     if (is_infinite) b[5 * plane + 100] = INFINITY;
     const Stored<T, I> handle(stored, 'r', 1);
-    ASSERT_EQ(Analysis<I>::set_symgs(handle, 10, {21, 42, 50}, 100), 0);
+    ASSERT_EQ(Analysis<I>::set_symgs(handle, kPlain, {kSymmetric, kAll, kStored}, 100), 0);
     ASSERT_EQ(ForAll<I>::optimize(handle), 0);
     // In the planes that have nothing to do with it.
     const auto difference = [&](Vector<T> y, const Vector<T>& expected) {
@@ -287,15 +294,17 @@ TYPED_TEST(SmootherTest, SweepsAndSolvesOnGrids) {
     on_any_threads([&] {
       SCOPED_TRACE(is_infinite);
       auto y = x;
-      EXPECT_EQ((Routines<T, I>::symgs(10, handle, {21, 42, 50}, T(0.5), b.data(), y.data())), 0);
+      EXPECT_EQ((Routines<T, I>::symgs(kPlain, handle, {kSymmetric, kAll, kStored}, T(0.5),
+                                       b.data(), y.data())),
+                0);
       EXPECT_LT(difference(y, swept), 10 * tolerance<T>(7));
       const auto solve = [&](const sparse_descr& descr, Vector<T> y) {
         if (is_infinite) y[5 * plane + 100] = INFINITY;
-        EXPECT_EQ((Routines<T, I>::trsv(10, T(1), handle, descr, y.data(), y.data())), 0);
+        EXPECT_EQ((Routines<T, I>::trsv(kPlain, T(1), handle, descr, y.data(), y.data())), 0);
         EXPECT_LT(difference(y, x), 10 * tolerance<T>(7));
       };
-      solve({23, 40, 50}, {below.begin(), below.end()});
-      solve({23, 41, 51}, {above.begin(), above.end()});
+      solve({kTriangular, kLower, kStored}, {below.begin(), below.end()});
+      solve({kTriangular, kUpper, kUnit}, {above.begin(), above.end()});
     });
   }
 }
@@ -308,9 +317,11 @@ TEST(GaussSeidelTest, SolvesOnAllThreadsOnceAnalysed) {
   std::vector<double> x(b);
   for (const int expected : {2, 0}) {
     in_natural_order = 0;
-    ASSERT_EQ(dod_sparse_d_symgs_i4(10, handle, {21, 41, 50}, 1.0, b.data(), x.data()), 0);
+    ASSERT_EQ(dod_sparse_d_symgs_i4(kPlain, handle, {kSymmetric, kUpper, kStored}, 1.0, b.data(),
+                                    x.data()),
+              0);
     EXPECT_EQ(in_natural_order, expected);
-    ASSERT_EQ(dod_sparse_set_symgs_hint_i4(handle, 10, {21, 41, 50}, 100), 0);
+    ASSERT_EQ(dod_sparse_set_symgs_hint_i4(handle, kPlain, {kSymmetric, kUpper, kStored}, 100), 0);
     ASSERT_EQ(dod_sparse_optimize_i4(handle), 0);
   }
 }
@@ -322,10 +333,10 @@ TYPED_TEST(SmootherTest, RelaxesRowByRow) {
     const auto stored = layered<T>(6000, 1, more_columns);
     const auto b = random_vector<T>(stored.rows, 2);
     auto x = random_vector<T>(stored.columns, 3);
-    for (const sparse_descr& descr : {sparse_descr{20, 0, 0}, {21, 42, 51}}) {
-      auto a = operand(stored, 10, {20, 0, 0});
+    for (const sparse_descr& descr : {sparse_descr{kGeneral, 0, 0}, {kSymmetric, kAll, kUnit}}) {
+      auto a = operand(stored, kPlain, {kGeneral, 0, 0});
       for (auto& e : a.entries) {
-        if (descr.diag == 51 && e.row == e.column) e.value = 1;
+        if (descr.diag == kUnit && e.row == e.column) e.value = 1;
       }
       const Plain<T> plain(a);
       for (const T alpha : {T(1), T(0.5), T(0)}) {
@@ -339,12 +350,13 @@ TYPED_TEST(SmootherTest, RelaxesRowByRow) {
                        << more_columns << ' ' << descr.type << ' ' << alpha << ' ' << analysed);
           const Stored<T, I> handle(stored, 'r', 1, 1);
           if (analysed) {
-            ASSERT_EQ(Analysis<I>::set_sorv(handle, 110, descr, 100), 0);
+            ASSERT_EQ(Analysis<I>::set_sorv(handle, DOD_SPARSE_FORWARD, descr, 100), 0);
             ASSERT_EQ(ForAll<I>::optimize(handle), is_complex<T> ? 6 : 0);
           }
           on_any_threads([&] {
             auto y = x;
-            EXPECT_EQ((Routines<T, I>::sorv(110, descr, handle, omega, alpha, y.data(), b.data())),
+            EXPECT_EQ((Routines<T, I>::sorv(DOD_SPARSE_FORWARD, descr, handle, omega, alpha,
+                                            y.data(), b.data())),
                       0);
             EXPECT_LT(max_difference(y, expected), 10 * tolerance<T>(5));
           });
@@ -359,7 +371,7 @@ TEST(RelaxationTest, DividesByTinyElements) {
   const double tiny = std::numeric_limits<double>::min() / 64, b = 8 * tiny;
   const Stored<double, int32_t> a(Triplets<double>{1, 1, {{0, 0, tiny}}}, 'r', 0);
   double x = 0;
-  ASSERT_EQ(dod_sparse_d_sorv_i4(110, {20, 0, 0}, a, 1.0, 1.0, &x, &b), 0);
+  ASSERT_EQ(dod_sparse_d_sorv_i4(DOD_SPARSE_FORWARD, {kGeneral, 0, 0}, a, 1.0, 1.0, &x, &b), 0);
   EXPECT_EQ(x, 8);
 }
 
@@ -380,7 +392,7 @@ struct SmoothedByLu {
       diagonal[i] += T(2.5);
       inverses[i] = T(1) / diagonal[i];
     }
-    const Plain<T> plain(operand(a, 10, {20, 0, 0}));
+    const Plain<T> plain(operand(a, kPlain, {kGeneral, 0, 0}));
     // sum - the products of a row with the blocks from first to last.
     const auto subtract = [&](Wide<T> sum, int64_t row, int64_t first, int64_t last,
                               const auto& v) {
@@ -419,7 +431,7 @@ struct SmoothedByLu {
 
   template <class I>
   int32_t run(const sparse_handle* a, Vector<T>& y) const {
-    return Routines<T, I>::lu_smoother(10, a, {20, 0, 0}, diagonal.data(),
+    return Routines<T, I>::lu_smoother(kPlain, a, {kGeneral, 0, 0}, diagonal.data(),
                                        size > 1 ? inverses.data() : nullptr, y.data(), b.data());
   }
 };
@@ -438,7 +450,7 @@ TYPED_TEST(SmootherTest, SmoothsWithLu) {
         const OwnedHandle<I> made = with_blocks(blocks, 0, true);
         sparse_handle* const a = size > 1 ? made.get() : rows.handle.get();
         if (analysed) {
-          ASSERT_EQ(Analysis<I>::set_lu(a, 10, {20, 0, 0}, 100), 0);
+          ASSERT_EQ(Analysis<I>::set_lu(a, kPlain, {kGeneral, 0, 0}, 100), 0);
           ASSERT_EQ(ForAll<I>::optimize(a), 0);
         }
         on_any_threads([&] {
@@ -457,24 +469,25 @@ TYPED_TEST(SmootherTest, NeverGivesWrongResultsWithoutMemory) {
   using I = typename TypeParam::I;
   // Larger than the others, for which memory may still be at hand.
   const auto stored = layered<T>(9000);
-  const sparse_descr lower{21, 40, 50}, general{20, 0, 0};
+  const sparse_descr lower{kSymmetric, kLower, kStored}, general{kGeneral, 0, 0};
   const SmoothedByLu<T> smoothed(stored, 1);
   const auto &b = smoothed.b, &x = smoothed.x;
-  const auto all = operand(stored, 10, general);
+  const auto all = operand(stored, kPlain, general);
   const Plain<T> plain(all);
   auto relaxed = scaled(T(1), x);
   for (int64_t row = 0; row < stored.rows; ++row) plain.relax(row, 1, b, relaxed);
-  const Vector<T> expected[] = {plain_sweep(operand(stored, 10, lower), T(1), b, x),
+  const Vector<T> expected[] = {plain_sweep(operand(stored, kPlain, lower), T(1), b, x),
                                 narrowed<T>(relaxed), smoothed.expected};
   const auto smooth = [&](int which, const sparse_handle* a, Vector<T>& y) {
-    if (which == 0) return Routines<T, I>::symgs(10, a, lower, T(1), b.data(), y.data());
-    if (which == 1) return Routines<T, I>::sorv(110, general, a, T(1), T(1), y.data(), b.data());
+    if (which == 0) return Routines<T, I>::symgs(kPlain, a, lower, T(1), b.data(), y.data());
+    if (which == 1)
+      return Routines<T, I>::sorv(DOD_SPARSE_FORWARD, general, a, T(1), T(1), y.data(), b.data());
     return smoothed.template run<I>(a, y);
   };
   const auto announce = [&](int which, sparse_handle* a) {
-    if (which == 0) return Analysis<I>::set_symgs(a, 10, lower, 100);
-    if (which == 1) return Analysis<I>::set_sorv(a, 110, general, 100);
-    return Analysis<I>::set_lu(a, 10, general, 100);
+    if (which == 0) return Analysis<I>::set_symgs(a, kPlain, lower, 100);
+    if (which == 1) return Analysis<I>::set_sorv(a, DOD_SPARSE_FORWARD, general, 100);
+    return Analysis<I>::set_lu(a, kPlain, general, 100);
   };
   for (int which : {0, 1, 2}) {
     if (which == 1 && is_complex<T>) continue;  // nothing is prepared
@@ -519,7 +532,8 @@ TYPED_TEST(SmootherTest, RefusesWhatItCannotSmooth) {
   const OwnedHandle<I> blocks = with_blocks(from_0, 0, true),
                        shifted = with_blocks(from_1, 1, true),
                        by_columns = with_blocks(from_0, 0, false);
-  const sparse_descr general{20, 0, 0}, symmetric{21, 40, 50}, ones{21, 42, 51};
+  const sparse_descr general{kGeneral, 0, 0}, symmetric{kSymmetric, kLower, kStored},
+      ones{kSymmetric, kAll, kUnit};
   const Vector<T> untouched(3, T(7)), b(3, T(1)), d(4, T(2));
   Vector<T> x(untouched);
 
@@ -528,70 +542,72 @@ TYPED_TEST(SmootherTest, RefusesWhatItCannotSmooth) {
     EXPECT_EQ(R::symgs_mv(operation, a, descr, T(1), b.data(), x.data(), x.data()), status);
     return status;
   };
-  EXPECT_EQ(symgs(11, nullptr, general), 6);
-  EXPECT_EQ(symgs(10, nullptr, {27, 0, 0}), 1);
-  EXPECT_EQ(R::symgs_mv(10, rows, general, T(1), b.data(), x.data(), nullptr), 1);
+  EXPECT_EQ(symgs(kTransposed, nullptr, general), 6);
+  EXPECT_EQ(symgs(kPlain, nullptr, {27, 0, 0}), 1);
+  EXPECT_EQ(R::symgs_mv(kPlain, rows, general, T(1), b.data(), x.data(), nullptr), 1);
   for (const sparse_handle* a : {columns.handle.get(), places.handle.get(), blocks.get()}) {
-    EXPECT_EQ(symgs(10, a, {27, 0, 0}), 6);
-    EXPECT_EQ(R::sorv(110, general, a, T(1), T(1), x.data(), b.data()), 6);
+    EXPECT_EQ(symgs(kPlain, a, {27, 0, 0}), 6);
+    EXPECT_EQ(R::sorv(DOD_SPARSE_FORWARD, general, a, T(1), T(1), x.data(), b.data()), 6);
   }
   for (const sparse_descr& descr :
        {sparse_descr{27, 0, 0}, {19, 40, 50}, {21, 43, 50}, {21, 40, 52}, {24, 0, 52}}) {
-    EXPECT_EQ(symgs(10, rows, descr), 3) << descr.type;
+    EXPECT_EQ(symgs(kPlain, rows, descr), 3) << descr.type;
     EXPECT_EQ(R::sorv(113, descr, nullptr, T(1), T(1), nullptr, nullptr), 3);
-    EXPECT_EQ(R::sorv(110, descr, nullptr, T(1), T(1), nullptr, nullptr), 3);
+    EXPECT_EQ(R::sorv(DOD_SPARSE_FORWARD, descr, nullptr, T(1), T(1), nullptr, nullptr), 3);
   }
   for (const sparse_handle* a :
        {with_zero.handle.get(), with_gap.handle.get(), with_few.handle.get()}) {
-    EXPECT_EQ(symgs(10, a, general), 3);
-    EXPECT_EQ(R::sorv(110, general, a, T(1), T(1), x.data(), b.data()), 3);
+    EXPECT_EQ(symgs(kPlain, a, general), 3);
+    EXPECT_EQ(R::sorv(DOD_SPARSE_FORWARD, general, a, T(1), T(1), x.data(), b.data()), 3);
   }
-  EXPECT_EQ(symgs(10, with_more, general), 3);
+  EXPECT_EQ(symgs(kPlain, with_more, general), 3);
 
-  EXPECT_EQ(R::sorv(110, general, rows, T(1), T(1), nullptr, b.data()), 1);
-  EXPECT_EQ(R::sorv(111, general, rows, T(1), T(1), x.data(), b.data()), 6);
-  for (const sparse_descr& descr : {sparse_descr{21, 42, 50}, {21, 40, 51}, {23, 40, 50}}) {
-    EXPECT_EQ(R::sorv(110, descr, rows, T(1), T(1), x.data(), b.data()), 6);
+  EXPECT_EQ(R::sorv(DOD_SPARSE_FORWARD, general, rows, T(1), T(1), nullptr, b.data()), 1);
+  EXPECT_EQ(R::sorv(DOD_SPARSE_BACKWARD, general, rows, T(1), T(1), x.data(), b.data()), 6);
+  for (const sparse_descr& descr : {sparse_descr{kSymmetric, kAll, kStored},
+                                    {kSymmetric, kLower, kUnit},
+                                    {kTriangular, kLower, kStored}}) {
+    EXPECT_EQ(R::sorv(DOD_SPARSE_FORWARD, descr, rows, T(1), T(1), x.data(), b.data()), 6);
   }
 
   const auto lu = [&](int32_t operation, const sparse_handle* a, const sparse_descr& descr,
                       const T* diagonal, const T* inverses) {
     return R::lu_smoother(operation, a, descr, diagonal, inverses, x.data(), b.data());
   };
-  EXPECT_EQ(R::lu_smoother(11, rows, general, d.data(), nullptr, nullptr, b.data()), 1);
-  EXPECT_EQ(lu(11, rows, general, d.data(), nullptr), 6);
-  EXPECT_EQ(lu(10, rows, ones, d.data(), nullptr), 6);
-  EXPECT_EQ(lu(10, rows, general, nullptr, d.data()), 6);
-  EXPECT_EQ(lu(10, blocks.get(), general, d.data(), nullptr), 6);
+  EXPECT_EQ(R::lu_smoother(kTransposed, rows, general, d.data(), nullptr, nullptr, b.data()), 1);
+  EXPECT_EQ(lu(kTransposed, rows, general, d.data(), nullptr), 6);
+  EXPECT_EQ(lu(kPlain, rows, ones, d.data(), nullptr), 6);
+  EXPECT_EQ(lu(kPlain, rows, general, nullptr, d.data()), 6);
+  EXPECT_EQ(lu(kPlain, blocks.get(), general, d.data(), nullptr), 6);
   for (const sparse_handle* a :
        {columns.handle.get(), places.handle.get(), shifted.get(), by_columns.get()}) {
-    EXPECT_EQ(lu(10, a, general, d.data(), d.data()), 6);
+    EXPECT_EQ(lu(kPlain, a, general, d.data(), d.data()), 6);
   }
   const Vector<T> singular{T(1), T(0)};
-  EXPECT_EQ(lu(10, rows, general, singular.data(), nullptr), 3);
-  EXPECT_EQ(lu(10, with_few, general, d.data(), nullptr), 3);
+  EXPECT_EQ(lu(kPlain, rows, general, singular.data(), nullptr), 3);
+  EXPECT_EQ(lu(kPlain, with_few, general, d.data(), nullptr), 3);
   EXPECT_EQ(x, untouched);
 
   using A = Analysis<I>;
   const auto analyse = [](auto routine, sparse_handle* a, int32_t operation, sparse_descr descr) {
-    const sparse_hint hint{operation, descr, 100, 102, 1};
+    const sparse_hint hint{operation, descr, 100, kByColumns, 1};
     return routine(a, &hint);
   };
-  EXPECT_EQ(analyse(A::symgs, nullptr, 10, symmetric), 1);
-  EXPECT_EQ(analyse(A::symgs, rows, 10, symmetric), 0);
-  EXPECT_EQ(analyse(A::symgs, rows, 11, symmetric), 6);
-  EXPECT_EQ(analyse(A::symgs, rows, 10, {22, 40, 50}), 6);
-  EXPECT_EQ(analyse(A::symgs, rows, 10, {21, 40, 51}), 6);
-  EXPECT_EQ(analyse(A::symgs, with_zero, 10, symmetric), 3);
-  EXPECT_EQ(analyse(A::symgs, with_gap, 10, {21, 42, 50}), 3);
-  EXPECT_EQ(analyse(A::sorv, rows, 110, general), is_complex<T> ? 6 : 0);
-  EXPECT_EQ(analyse(A::sorv, rows, 111, general), 6);
-  EXPECT_EQ(analyse(A::csr_lu, rows, 10, general), 0);
-  EXPECT_EQ(analyse(A::csr_lu, rows, 10, symmetric), 6);
-  EXPECT_EQ(analyse(A::bsr_lu, blocks.get(), 10, general), 0);
-  EXPECT_EQ(analyse(A::bsr_lu, blocks.get(), 11, general), 6);
-  EXPECT_EQ(A::set_sorv(rows, 10, general, 100), 3);
-  EXPECT_EQ(A::set_symgs(rows, 110, symmetric, 100), 3);
+  EXPECT_EQ(analyse(A::symgs, nullptr, kPlain, symmetric), 1);
+  EXPECT_EQ(analyse(A::symgs, rows, kPlain, symmetric), 0);
+  EXPECT_EQ(analyse(A::symgs, rows, kTransposed, symmetric), 6);
+  EXPECT_EQ(analyse(A::symgs, rows, kPlain, {kHermitian, kLower, kStored}), 6);
+  EXPECT_EQ(analyse(A::symgs, rows, kPlain, {kSymmetric, kLower, kUnit}), 6);
+  EXPECT_EQ(analyse(A::symgs, with_zero, kPlain, symmetric), 3);
+  EXPECT_EQ(analyse(A::symgs, with_gap, kPlain, {kSymmetric, kAll, kStored}), 3);
+  EXPECT_EQ(analyse(A::sorv, rows, DOD_SPARSE_FORWARD, general), is_complex<T> ? 6 : 0);
+  EXPECT_EQ(analyse(A::sorv, rows, DOD_SPARSE_BACKWARD, general), 6);
+  EXPECT_EQ(analyse(A::csr_lu, rows, kPlain, general), 0);
+  EXPECT_EQ(analyse(A::csr_lu, rows, kPlain, symmetric), 6);
+  EXPECT_EQ(analyse(A::bsr_lu, blocks.get(), kPlain, general), 0);
+  EXPECT_EQ(analyse(A::bsr_lu, blocks.get(), kTransposed, general), 6);
+  EXPECT_EQ(A::set_sorv(rows, kPlain, general, 100), 3);
+  EXPECT_EQ(A::set_symgs(rows, DOD_SPARSE_FORWARD, symmetric, 100), 3);
 }
 
 }  // namespace

@@ -53,10 +53,10 @@ TYPED_TEST(SparseSolveTest, ReturnsWhatTheProductWasMadeOf) {
   for (const auto& [format, base, gap] :
        {std::tuple{'r', 0, 0}, {'r', 1, 3}, {'c', 1, 0}, {'c', 0, 2}, {'o', 1, 0}}) {
     const Stored<T, I> a(stored, format, base, gap);
-    for (uint32_t type : {23, 24, 25, 26}) {
-      for (uint32_t fill : {40, 41}) {
-        for (uint32_t diag : {50, 51}) {
-          for (int32_t operation : {10, 11, 12}) {
+    for (uint32_t type : {kTriangular, kDiagonal, kBlockTriangular, kBlockDiagonal}) {
+      for (uint32_t fill : {kLower, kUpper}) {
+        for (uint32_t diag : {kStored, kUnit}) {
+          for (int32_t operation : {kPlain, kTransposed, kConjugated}) {
             SCOPED_TRACE(testing::Message() << format << ' ' << type << ' ' << fill << ' ' << diag
                                             << ' ' << operation);
             const sparse_descr descr{type, fill, diag};
@@ -101,15 +101,17 @@ TYPED_TEST(SparseSolveTest, SolvesOnAnyNumberOfThreadsOnceAnalysed) {
   for (T& element : expected) element *= T(2);
   dod_serv_set_dynamic(0);
   for (char format : {'r', 'c', 'o'}) {
-    for (const sparse_descr& descr :
-         {sparse_descr{23, 40, 50}, {23, 41, 50}, {25, 40, 51}, {22, 41, 50}}) {
-      for (int32_t operation : {10, 11, 12}) {
+    for (const sparse_descr& descr : {sparse_descr{kTriangular, kLower, kStored},
+                                      {kTriangular, kUpper, kStored},
+                                      {kBlockTriangular, kLower, kUnit},
+                                      {kHermitian, kUpper, kStored}}) {
+      for (int32_t operation : {kPlain, kTransposed, kConjugated}) {
         SCOPED_TRACE(testing::Message() << format << ' ' << descr.type << ' ' << operation);
         const Stored<T, I> a(stored, format, 1);
         dod_serv_set_num_threads(8);
         ASSERT_EQ(Analysis<I>::set_sv(a, operation, descr, 100), 0);
         ASSERT_EQ(ForAll<I>::optimize(a), 0);
-        const auto op = operand(stored, operation, {23, descr.fill, descr.diag});
+        const auto op = operand(stored, operation, {kTriangular, descr.fill, descr.diag});
         const auto product = plain_product(op, 1, T(1), x, T(), x);
         const Vector<T> b(product.begin(), product.end());
         const auto solve = [&] {
@@ -140,14 +142,14 @@ TYPED_TEST(SparseSolveTest, DividesByTinyElementsOnceAnalysed) {
     if (e.row == tiny && e.column == tiny) e.value = std::numeric_limits<Real<T>>::min() / 64;
   }
   x[tiny] = 64;
-  const sparse_descr lower{23, 40, 50};
-  Vector<T> y = plain_product(operand(stored, 10, lower), 1, T(1), x, T(), x);
+  const sparse_descr lower{kTriangular, kLower, kStored};
+  Vector<T> y = plain_product(operand(stored, kPlain, lower), 1, T(1), x, T(), x);
   const Stored<T, I> a(stored, 'r', 0);
   dod_serv_set_dynamic(0);
   dod_serv_set_num_threads(8);
-  ASSERT_EQ(Analysis<I>::set_sv(a, 10, lower, 100), 0);
+  ASSERT_EQ(Analysis<I>::set_sv(a, kPlain, lower, 100), 0);
   ASSERT_EQ(ForAll<I>::optimize(a), 0);
-  ASSERT_EQ((Routines<T, I>::trsv(10, T(1), a, lower, y.data(), y.data())), 0);
+  ASSERT_EQ((Routines<T, I>::trsv(kPlain, T(1), a, lower, y.data(), y.data())), 0);
   EXPECT_LT(max_difference(y, x), 100 * tolerance<T>(8000));
 }
 
@@ -163,12 +165,14 @@ TEST(SparseScheduleTest, ServesWhereThreadsCanShareTheWork) {
     for (const int threads : {8, 1}) {
       const Stored<double, int32_t> a(is_chain ? chain : wide, 'r', 0);
       dod_serv_set_num_threads(threads);
-      ASSERT_EQ(Analysis<int32_t>::set_sv(a, 10, {23, 40, 51}, 100), 0);
+      ASSERT_EQ(Analysis<int32_t>::set_sv(a, kPlain, {kTriangular, kLower, kUnit}, 100), 0);
       ASSERT_EQ(ForAll<int32_t>::optimize(a), 0);
       dod_serv_set_num_threads(8);
       relaxed_parts = 0;
       std::vector<double> y(x);
-      ASSERT_EQ((Routines<double, int32_t>::trsv(10, 1.0, a, {23, 40, 51}, x.data(), y.data())), 0);
+      ASSERT_EQ((Routines<double, int32_t>::trsv(kPlain, 1.0, a, {kTriangular, kLower, kUnit},
+                                                 x.data(), y.data())),
+                0);
       EXPECT_EQ(relaxed_parts == 1, is_chain) << threads << ' ' << relaxed_parts;
     }
   }
@@ -177,13 +181,13 @@ TEST(SparseScheduleTest, ServesWhereThreadsCanShareTheWork) {
 // Prepares every kind of call.
 void optimize(int64_t rows) {
   const Stored<double, int32_t> a(layered<double>(rows), 'r', 0);
-  const sparse_descr general{20, 0, 50};
-  dod_sparse_set_mv_hint_i4(a, 10, general, 100);
-  dod_sparse_set_mm_hint_i4(a, 11, general, 102, 8, 100);
-  dod_sparse_set_sv_hint_i4(a, 10, {23, 40, 50}, 100);
-  dod_sparse_set_symgs_hint_i4(a, 10, {21, 42, 50}, 100);
-  dod_sparse_set_sorv_hint_i4(a, 110, general, 100);
-  dod_sparse_set_lu_smoother_hint_i4(a, 10, general, 100);
+  const sparse_descr general{kGeneral, 0, kStored};
+  dod_sparse_set_mv_hint_i4(a, kPlain, general, 100);
+  dod_sparse_set_mm_hint_i4(a, kTransposed, general, kByColumns, 8, 100);
+  dod_sparse_set_sv_hint_i4(a, kPlain, {kTriangular, kLower, kStored}, 100);
+  dod_sparse_set_symgs_hint_i4(a, kPlain, {kSymmetric, kAll, kStored}, 100);
+  dod_sparse_set_sorv_hint_i4(a, DOD_SPARSE_FORWARD, general, 100);
+  dod_sparse_set_lu_smoother_hint_i4(a, kPlain, general, 100);
   std::printf("%d ", dod_sparse_optimize_i4(a));
 }
 
@@ -218,10 +222,11 @@ TEST(SparseScheduleTest, FollowsChangedValues) {
   const std::vector<double> b(20000, 1.0);
   std::vector<double> before(b), after(b);
   Stored<double, int32_t> a(layered<double>(20000), 'r', 0);
-  ASSERT_EQ(Analysis<int32_t>::set_sv(a, 10, {23, 40, 50}, 100), 0);
+  ASSERT_EQ(Analysis<int32_t>::set_sv(a, kPlain, {kTriangular, kLower, kStored}, 100), 0);
   ASSERT_EQ(ForAll<int32_t>::optimize(a), 0);
   const auto solve = [&](std::vector<double>& y) {
-    return Routines<double, int32_t>::trsv(10, 1.0, a, {23, 40, 50}, b.data(), y.data());
+    return Routines<double, int32_t>::trsv(kPlain, 1.0, a, {kTriangular, kLower, kStored}, b.data(),
+                                           y.data());
   };
   ASSERT_EQ(solve(before), 0);
   for (double& value : a.arrays.val) value *= 4;
@@ -239,11 +244,11 @@ TEST(SparseScheduleTest, SolvesBesideBusyPrograms) {
   dod_serv_set_num_threads(8);
   const auto stored = layered<double>(20000);
   const auto x = random_vector<double>(20000, 3);
-  const sparse_descr lower{23, 40, 50};
-  const auto product = plain_product(operand(stored, 10, lower), 1, 1.0, x, 0.0, x);
+  const sparse_descr lower{kTriangular, kLower, kStored};
+  const auto product = plain_product(operand(stored, kPlain, lower), 1, 1.0, x, 0.0, x);
   const std::vector<double> b(product.begin(), product.end());
   const Stored<double, int32_t> a(stored, 'r', 0);
-  ASSERT_EQ(Analysis<int32_t>::set_sv(a, 10, lower, 100), 0);
+  ASSERT_EQ(Analysis<int32_t>::set_sv(a, kPlain, lower, 100), 0);
   ASSERT_EQ(ForAll<int32_t>::optimize(a), 0);
   std::atomic<bool> is_over = false;
   std::vector<std::thread> others;
@@ -256,7 +261,7 @@ TEST(SparseScheduleTest, SolvesBesideBusyPrograms) {
   in_natural_order = 0;
   for (int time = 0; time < 20; ++time) {
     std::vector<double> y(b);
-    EXPECT_EQ((Routines<double, int32_t>::trsv(10, 1.0, a, lower, y.data(), y.data())), 0);
+    EXPECT_EQ((Routines<double, int32_t>::trsv(kPlain, 1.0, a, lower, y.data(), y.data())), 0);
     EXPECT_LT(max_difference(y, x), 100 * tolerance<double>(20000));
   }
   EXPECT_EQ(in_natural_order, 0);
@@ -270,13 +275,15 @@ TYPED_TEST(SparseSolveTest, SolvesWithElementsOfBlocks) {
   const auto stored = solvable_triplets<T>(150);
   const auto x = random_vector<T>(150, 3);
   const Stored<T, I> a(stored, 'r', 1);
-  for (int32_t layout : {101, 102}) {
+  for (int32_t layout : {kByRows, kByColumns}) {
     sparse_handle* made = nullptr;
-    ASSERT_EQ(Analysis<I>::to_blocks(a, 3, layout, 10, &made), 0);
+    ASSERT_EQ(Analysis<I>::to_blocks(a, 3, layout, kPlain, &made), 0);
     const OwnedHandle<I> blocks(made);
-    for (const sparse_descr& descr :
-         {sparse_descr{23, 40, 50}, {23, 41, 51}, {24, 40, 50}, {24, 40, 51}}) {
-      for (int32_t operation : {10, 11, 12}) {
+    for (const sparse_descr& descr : {sparse_descr{kTriangular, kLower, kStored},
+                                      {kTriangular, kUpper, kUnit},
+                                      {kDiagonal, kLower, kStored},
+                                      {kDiagonal, kLower, kUnit}}) {
+      for (int32_t operation : {kPlain, kTransposed, kConjugated}) {
         SCOPED_TRACE(testing::Message() << layout << ' ' << descr.type << ' ' << operation);
         const auto product = plain_product(operand(stored, operation, descr), 1, T(1), x, T(), x);
         Vector<T> y(product.begin(), product.end());
@@ -293,13 +300,13 @@ TYPED_TEST(SparseSolveTest, WorksWhenNothingCouldBePrepared) {
   using I = typename TypeParam::I;
   const auto stored = solvable_triplets<T>(150);
   const auto x = random_vector<T>(150, 3);
-  const sparse_descr descr{23, 40, 50};
-  const auto product = plain_product(operand(stored, 11, descr), 1, T(1), x, T(), x);
+  const sparse_descr descr{kTriangular, kLower, kStored};
+  const auto product = plain_product(operand(stored, kTransposed, descr), 1, T(1), x, T(), x);
   dod_serv_set_num_threads(8);
   bool failed = true;
   for (int n = 1; failed; ++n) {
     const Stored<T, I> a(stored, 'r', 0);
-    ASSERT_EQ(Analysis<I>::set_sv(a, 11, descr, 100), 0);
+    ASSERT_EQ(Analysis<I>::set_sv(a, kTransposed, descr, 100), 0);
     {
       const FailingAllocation failing(n);
       const int32_t status = ForAll<I>::optimize(a);
@@ -307,7 +314,7 @@ TYPED_TEST(SparseSolveTest, WorksWhenNothingCouldBePrepared) {
       ASSERT_EQ(status, failed ? 2 : 0) << n;
     }
     Vector<T> y(product.begin(), product.end());
-    ASSERT_EQ((Routines<T, I>::trsv(11, T(1), a, descr, y.data(), y.data())), 0);
+    ASSERT_EQ((Routines<T, I>::trsv(kTransposed, T(1), a, descr, y.data(), y.data())), 0);
     ASSERT_LT(max_difference(y, x), 10 * tolerance<T>(150)) << n;
   }
 }
@@ -325,31 +332,31 @@ TYPED_TEST(SparseSolveTest, RefusesWhatItCannotSolve) {
   const Triplets<T> zero{2, 2, {{0, 0, T(1)}, {1, 1, T(0)}}};
   const Triplets<T> missing{2, 2, {{0, 0, T(1)}, {1, 0, T(1)}}};
   const Triplets<T> wide{2, 3, {{0, 0, T(1)}, {1, 1, T(1)}}};
-  EXPECT_EQ(run(regular, 13, {23, 40, 50}), 3);
-  EXPECT_EQ(run(regular, 10, {20, 40, 50}), 6);
-  EXPECT_EQ(run(regular, 10, {21, 40, 50}), 6);
-  EXPECT_EQ(run(regular, 10, {23, 42, 50}), 3);
-  EXPECT_EQ(run(regular, 10, {23, 40, 52}), 3);
-  EXPECT_EQ(run(wide, 10, {23, 40, 50}), 3);
-  EXPECT_EQ(run(zero, 10, {23, 40, 50}), 3);
-  EXPECT_EQ(run(missing, 10, {24, 40, 50}), 3);
+  EXPECT_EQ(run(regular, 13, {kTriangular, kLower, kStored}), 3);
+  EXPECT_EQ(run(regular, kPlain, {kGeneral, kLower, kStored}), 6);
+  EXPECT_EQ(run(regular, kPlain, {kSymmetric, kLower, kStored}), 6);
+  EXPECT_EQ(run(regular, kPlain, {kTriangular, kAll, kStored}), 3);
+  EXPECT_EQ(run(regular, kPlain, {23, 40, 52}), 3);
+  EXPECT_EQ(run(wide, kPlain, {kTriangular, kLower, kStored}), 3);
+  EXPECT_EQ(run(zero, kPlain, {kTriangular, kLower, kStored}), 3);
+  EXPECT_EQ(run(missing, kPlain, {kDiagonal, kLower, kStored}), 3);
   EXPECT_EQ(y, Vector<T>(2, T(7)));
   const auto analyse = [&](const Triplets<T>& stored, char format, sparse_descr descr) {
-    const sparse_hint hint{10, descr, 100, 102, 1};
+    const sparse_hint hint{kPlain, descr, 100, kByColumns, 1};
     return Analysis<I>::one(Stored<T, I>(stored, format, 1), &hint, nullptr);
   };
-  EXPECT_EQ(analyse(regular, 'r', {23, 40, 50}), 0);
-  EXPECT_EQ(analyse(regular, 'r', {23, 42, 50}), 6);
-  EXPECT_EQ(analyse(regular, 'c', {23, 40, 50}), 6);
-  EXPECT_EQ(analyse(zero, 'r', {23, 40, 50}), 3);
+  EXPECT_EQ(analyse(regular, 'r', {kTriangular, kLower, kStored}), 0);
+  EXPECT_EQ(analyse(regular, 'r', {kTriangular, kAll, kStored}), 6);
+  EXPECT_EQ(analyse(regular, 'c', {kTriangular, kLower, kStored}), 6);
+  EXPECT_EQ(analyse(zero, 'r', {kTriangular, kLower, kStored}), 3);
   sparse_handle* made = nullptr;
   ASSERT_EQ((Create<T, I>::csr(&made, 0, 0, 0, nullptr, nullptr, nullptr, nullptr)), 0);
   const OwnedHandle<I> empty(made);
-  const sparse_hint hint{10, {21, 40, 50}, 100, 102, 1};
+  const sparse_hint hint{kPlain, {kSymmetric, kLower, kStored}, 100, kByColumns, 1};
   EXPECT_EQ(Analysis<I>::one(made, &hint, nullptr), 0);
-  EXPECT_EQ((Routines<T, I>::trsv(10, T(1), made, hint.descr, x.data(), y.data())), 0);
+  EXPECT_EQ((Routines<T, I>::trsv(kPlain, T(1), made, hint.descr, x.data(), y.data())), 0);
 
-  EXPECT_EQ(run(missing, 10, {23, 40, 51}), 0);
+  EXPECT_EQ(run(missing, kPlain, {kTriangular, kLower, kUnit}), 0);
   EXPECT_EQ(y, (Vector<T>{T(1), T(0)}));
 }
 

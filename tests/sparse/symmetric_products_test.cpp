@@ -49,16 +49,16 @@ Places<T> upper(Places<T> places, int64_t block = 1) {
 template <class T>
 Places<T> symmetric_product(const Triplets<T>& a, int32_t operation, bool conjugated,
                             const Places<T>* b = nullptr) {
-  const int32_t turned = conjugated ? 12 : 11;
-  const auto left = places_of(a, operation == 10 ? 10 : turned);
-  const auto right = places_of(a, operation == 10 ? turned : 10);
+  const int32_t turned = conjugated ? kConjugated : kTransposed;
+  const auto left = places_of(a, operation == kPlain ? kPlain : turned);
+  const auto right = places_of(a, operation == kPlain ? turned : kPlain);
   return b ? product<T>(product<T>(left, *b), right) : product<T>(left, right);
 }
 
 template <class T>
 Places<T> described_places(const Triplets<T>& a, const sparse_descr& descr) {
   Places<T> places;
-  for (const auto& e : operand(a, 10, descr).entries) places[{e.row, e.column}] += e.value;
+  for (const auto& e : operand(a, kPlain, descr).entries) places[{e.row, e.column}] += e.value;
   return places;
 }
 
@@ -80,8 +80,9 @@ TYPED_TEST(SymmetricProductsTest, MultipliesHandles) {
   using T = typename TypeParam::T;
   using I = typename TypeParam::I;
   const auto symmetric = random_triplets<T>(60, 60, 2);
-  for (const int32_t operation : {10, 11, 12}) {
-    const auto stored = operation == 10 ? random_triplets<T>(45, 60) : random_triplets<T>(60, 45);
+  for (const int32_t operation : {kPlain, kTransposed, kConjugated}) {
+    const auto stored =
+        operation == kPlain ? random_triplets<T>(45, 60) : random_triplets<T>(60, 45);
     for (const auto& [format, base, threads] : kStocks) {
       SCOPED_TRACE(testing::Message() << operation << format << base);
       dod_serv_set_num_threads(threads);
@@ -90,18 +91,21 @@ TYPED_TEST(SymmetricProductsTest, MultipliesHandles) {
       sparse_handle* handle = nullptr;
       ASSERT_EQ((Routines<T, I>::syrk(operation, a, &handle)), 0);
       const OwnedHandle<I> square(handle);
-      Exported<T, I>(handle, 10)
+      Exported<T, I>(handle, kPlain)
           .expect(upper<T>(symmetric_product(stored, operation, true), block), base, 400);
 
-      for (const sparse_descr& descr :
-           {sparse_descr{21, 41, 50}, {22, 40, 50}, {21, 40, 51}, {22, 41, 51}}) {
+      for (const sparse_descr& descr : {sparse_descr{kSymmetric, kUpper, kStored},
+                                        {kHermitian, kLower, kStored},
+                                        {kSymmetric, kLower, kUnit},
+                                        {kHermitian, kUpper, kUnit}}) {
         SCOPED_TRACE(testing::Message() << descr.type << descr.fill << descr.diag);
         ASSERT_EQ((Routines<T, I>::sypr(operation, a, b, descr, &handle)), 0);
         const OwnedHandle<I> triple(handle);
         const auto middle = described_places(symmetric, descr);
-        Exported<T, I>(handle, 10)
+        Exported<T, I>(handle, kPlain)
             .expect(
-                upper<T>(symmetric_product(stored, operation, descr.type == 22, &middle), block),
+                upper<T>(symmetric_product(stored, operation, descr.type == kHermitian, &middle),
+                         block),
                 base, 400);
       }
     }
@@ -126,7 +130,7 @@ struct UpperTriangle {
     }
   }
   T& at(int64_t i, int64_t j) { return elements[by_rows ? i * leading + j : i + j * leading]; }
-  int32_t layout() const { return by_rows ? 101 : 102; }
+  int32_t layout() const { return by_rows ? kByRows : kByColumns; }
 
   // All of the Hermitian matrix.
   Places<T> places() {
@@ -157,8 +161,9 @@ TYPED_TEST(SymmetricProductsTest, MultipliesIntoDenseMatrices) {
   using T = typename TypeParam::T;
   using I = typename TypeParam::I;
   const auto scalars = random_vector<T>(2, 5);
-  for (const int32_t operation : {10, 11, 12}) {
-    const auto stored = operation == 10 ? random_triplets<T>(37, 70) : random_triplets<T>(70, 37);
+  for (const int32_t operation : {kPlain, kTransposed, kConjugated}) {
+    const auto stored =
+        operation == kPlain ? random_triplets<T>(37, 70) : random_triplets<T>(70, 37);
     for (const int threads : {1, 3, 8}) {
       dod_serv_set_num_threads(threads);
       for (const bool by_rows : {true, false}) {
@@ -208,10 +213,10 @@ struct Staged {
 
   // To count rows it gives no place for anything else.
   int32_t make(int32_t stage) {
-    const sparse_descr descr{22, 41, 50};
-    const bool counts = stage == 91;
+    const sparse_descr descr{kHermitian, kUpper, kStored};
+    const bool counts = stage == DOD_SPARSE_COUNTS;
     const auto with = [&](auto routine, auto... middle) {
-      return routine(stage, 10, rows, inner, 1, a.val.data(), a.indx.data(), a.pntrb.data(),
+      return routine(stage, kPlain, rows, inner, 1, a.val.data(), a.indx.data(), a.pntrb.data(),
                      a.ends(), 1, turned.val.data(), turned.indx.data(), turned.pntrb.data(),
                      turned.ends(), middle..., 1, counts ? nullptr : &values,
                      counts ? nullptr : &columns, &starts);
@@ -246,36 +251,36 @@ TYPED_TEST(SymmetricProductsTest, MultipliesInStages) {
   dod_serv_set_num_threads(3);
   const auto stored = random_triplets<T>(40, 50), symmetric = random_triplets<T>(50, 50, 2);
   const Stored<T, I> b(symmetric, 'r', 0);
-  const auto middle = described_places(symmetric, {22, 41, 50});
+  const auto middle = described_places(symmetric, {kHermitian, kUpper, kStored});
   for (const bool is_triple : {false, true}) {
     SCOPED_TRACE(is_triple);
     const auto expected =
-        upper<T>(symmetric_product(stored, 10, true, is_triple ? &middle : nullptr));
+        upper<T>(symmetric_product(stored, kPlain, true, is_triple ? &middle : nullptr));
     Staged<T, I> c(stored, b, is_triple);
-    ASSERT_EQ(c.make(90), 0);
+    ASSERT_EQ(c.make(DOD_SPARSE_WHOLE), 0);
     c.expect(expected);
     EXPECT_EQ(c.starts[40] - 1, I(expected.size()));
     c.release();
 
-    ASSERT_EQ(c.make(91), 0);
+    ASSERT_EQ(c.make(DOD_SPARSE_COUNTS), 0);
     I* const starts = c.starts;
-    ASSERT_EQ(c.make(92), 0);
+    ASSERT_EQ(c.make(DOD_SPARSE_REST), 0);
     EXPECT_EQ(c.starts, starts);
     c.expect(expected);
 
     if (is_triple) {  // the pattern first, and its values in the caller's order
       c.release();
-      ASSERT_EQ(c.make(93), 0);
+      ASSERT_EQ(c.make(DOD_SPARSE_PATTERN), 0);
       EXPECT_EQ(c.values, nullptr);
       for (I row = 0; row < 40; ++row) {
         std::sort(&c.columns[c.starts[row] - 1], &c.columns[c.starts[row + 1] - 1]);
       }
-      ASSERT_EQ(c.make(92), 0);
+      ASSERT_EQ(c.make(DOD_SPARSE_REST), 0);
       EXPECT_TRUE(std::is_sorted(c.columns, c.columns + c.starts[1] - 1));
     } else {  // columns are filled, whatever stands there
       std::fill_n(c.columns, expected.size(), I(-1));
       std::fill_n(c.values, expected.size(), T(NAN));
-      ASSERT_EQ(c.make(93), 0);
+      ASSERT_EQ(c.make(DOD_SPARSE_PATTERN), 0);
     }
     c.expect(expected);
 
@@ -287,7 +292,7 @@ TYPED_TEST(SymmetricProductsTest, MultipliesInStages) {
       int32_t status;
       {
         const FailingAllocation failing(n);
-        status = c.make(92);
+        status = c.make(DOD_SPARSE_REST);
         failed = failing.failed();
       }
       ASSERT_EQ(status, failed ? 2 : 0);
@@ -296,7 +301,7 @@ TYPED_TEST(SymmetricProductsTest, MultipliesInStages) {
     }
     c.expect(expected);
     c.release();
-    EXPECT_EQ(c.make(92), 3);
+    EXPECT_EQ(c.make(DOD_SPARSE_REST), 3);
   }
 }
 
@@ -316,11 +321,11 @@ TYPED_TEST(SymmetricProductsTest, SaysWhenMemoryIsShort) {
       int32_t status;
       {
         const FailingAllocation failing(n);
-        status = call == 0   ? Call::syrk(10, a, &handle)
-                 : call <= 2 ? Call::sypr(11, a, a, {22, 41, 51}, &handle)
-                 : call == 3
-                     ? Call::syrkd(12, a, T(1), T(0), c.data(), 101, 30)
-                     : Call::syprd(12, a, elements.data(), 102, 30, T(1), T(0), c.data(), 102, 30);
+        status = call == 0   ? Call::syrk(kPlain, a, &handle)
+                 : call <= 2 ? Call::sypr(kTransposed, a, a, {kHermitian, kUpper, kUnit}, &handle)
+                 : call == 3 ? Call::syrkd(kConjugated, a, T(1), T(0), c.data(), kByRows, 30)
+                             : Call::syprd(kConjugated, a, elements.data(), kByColumns, 30, T(1),
+                                           T(0), c.data(), kByColumns, 30);
         failed = failing.failed();
       }
       const OwnedHandle<I> made(handle);
@@ -340,30 +345,30 @@ TYPED_TEST(SymmetricProductsTest, RefusesWhatItCannotServe) {
   const Formatted<T, I> square(random_triplets<T>(12, 12), 'r', 0);
   Vector<T> c(144);
   sparse_handle* handle = nullptr;
-  const sparse_descr symmetric{21, 41, 50};
+  const sparse_descr symmetric{kSymmetric, kUpper, kStored};
   const auto syrkd = [&](int32_t operation, sparse_handle* a, I ldc) {
-    return Call::syrkd(operation, a, T(1), T(1), c.data(), 101, ldc);
+    return Call::syrkd(operation, a, T(1), T(1), c.data(), kByRows, ldc);
   };
   const auto syprd = [&](sparse_handle* a, int32_t b_layout, I ldb) {
-    return Call::syprd(10, a, c.data(), b_layout, ldb, T(1), T(1), c.data(), 101, 12);
+    return Call::syprd(kPlain, a, c.data(), b_layout, ldb, T(1), T(1), c.data(), kByRows, 12);
   };
   const struct {
     int32_t found, expected;
-  } cases[] = {{Call::syrk(10, csr, nullptr), 1},
+  } cases[] = {{Call::syrk(kPlain, csr, nullptr), 1},
                {Call::syrk(13, csr, &handle), 3},
-               {Call::syrk(10, csc, &handle), 6},
-               {Call::sypr(10, csr, nullptr, symmetric, &handle), 1},
-               {Call::sypr(11, csr, square, symmetric, &handle), 3},
-               {Call::sypr(10, blocks, square, symmetric, &handle), 6},
-               {Call::sypr(10, csr, square, {20, 41, 50}, &handle), 6},
-               {Call::sypr(10, csr, square, {21, 42, 50}, &handle), 5},
+               {Call::syrk(kPlain, csc, &handle), 6},
+               {Call::sypr(kPlain, csr, nullptr, symmetric, &handle), 1},
+               {Call::sypr(kTransposed, csr, square, symmetric, &handle), 3},
+               {Call::sypr(kPlain, blocks, square, symmetric, &handle), 6},
+               {Call::sypr(kPlain, csr, square, {kGeneral, kUpper, kStored}, &handle), 6},
+               {Call::sypr(kPlain, csr, square, {kSymmetric, kAll, kStored}, &handle), 5},
                {syrkd(9, csr, 12), 3},
-               {syrkd(10, csr, -1), 3},
-               {syrkd(10, blocks, 12), 6},
-               {syrkd(10, nullptr, 12), 1},
-               {syprd(csr, 102, 12), 6},
-               {syprd(csr, 101, -1), 3},
-               {syprd(csc, 101, 12), 6}};
+               {syrkd(kPlain, csr, -1), 3},
+               {syrkd(kPlain, blocks, 12), 6},
+               {syrkd(kPlain, nullptr, 12), 1},
+               {syprd(csr, kByColumns, 12), 6},
+               {syprd(csr, kByRows, -1), 3},
+               {syprd(csc, kByRows, 12), 6}};
   for (const auto& [found, expected] : cases)
     EXPECT_EQ(found, expected) << &found - &cases[0].found;
   EXPECT_EQ(handle, nullptr);
@@ -374,7 +379,7 @@ TEST(SymmetricProductTest, SharesTheRows) {
   dod_serv_set_num_threads(4);
   const Stored<double, int64_t> a(random_triplets<double>(5000, 5000), 'r', 0);
   sparse_handle* c = nullptr;
-  EXPECT_TRUE(meeting.takes_place([&] { EXPECT_EQ(dod_sparse_syrk_i8(10, a, &c), 0); }));
+  EXPECT_TRUE(meeting.takes_place([&] { EXPECT_EQ(dod_sparse_syrk_i8(kPlain, a, &c), 0); }));
   const OwnedHandle<int64_t> made(c);
 }
 
@@ -384,15 +389,16 @@ TEST(SymmetricProductTest, WorksInsideParallelRegions) {
   const auto stored = random_triplets<double>(500, 400),
              symmetric = random_triplets<double>(400, 400);
   const Stored<double, int64_t> a(stored, 'r', 0), b(symmetric, 'r', 0);
-  const auto middle = described_places(symmetric, {21, 41, 50});
-  const auto expected = upper<double>(symmetric_product(stored, 10, true, &middle));
+  const auto middle = described_places(symmetric, {kSymmetric, kUpper, kStored});
+  const auto expected = upper<double>(symmetric_product(stored, kPlain, true, &middle));
   sparse_handle* made[3] = {};
 #pragma omp parallel for num_threads(3)
-  for (int i = 0; i < 3; ++i) dod_sparse_sypr_i8(10, a, b, {21, 41, 50}, &made[i]);
+  for (int i = 0; i < 3; ++i)
+    dod_sparse_sypr_i8(kPlain, a, b, {kSymmetric, kUpper, kStored}, &made[i]);
   for (sparse_handle* handle : made) {
     const OwnedHandle<int64_t> owned(handle);
     ASSERT_NE(handle, nullptr);
-    Exported<double, int64_t>(handle, 10).expect(expected, 0, 400);
+    Exported<double, int64_t>(handle, kPlain).expect(expected, 0, 400);
   }
 }
 

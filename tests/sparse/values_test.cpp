@@ -15,9 +15,10 @@ using Elements = testing::Types<double, dod_complex_double>;
 TYPED_TEST_SUITE(ChangedValuesTest, Elements);
 
 constexpr int64_t kBlock = 3;
-constexpr sparse_descr kGeneral{20, 0, 50}, kLower{23, 40, 50}, kUpper{23, 41, 50},
-    kDiagonal{24, 40, 50}, kSymmetric{21, 41, 50}, kHermitian{22, 41, 50}, kFull{21, 42, 50},
-    kBlocks{25, 41, 50};
+constexpr sparse_descr kAsGeneral{kGeneral, 0, kStored}, kAsLower{kTriangular, kLower, kStored},
+    kAsUpper{kTriangular, kUpper, kStored}, kAsDiagonal{kDiagonal, kLower, kStored},
+    kAsSymmetric{kSymmetric, kUpper, kStored}, kAsHermitian{kHermitian, kUpper, kStored},
+    kAsFull{kSymmetric, kAll, kStored}, kAsBlocks{kBlockTriangular, kUpper, kStored};
 
 // Neighbours on a grid of so many lines. The diagonal is about `size`; one row may have only zeros.
 template <class T>
@@ -73,7 +74,7 @@ struct Reference {
   Triplets<T> a;
   Vector x = random_vector<T>(a.rows, 3), start = random_vector<T>(a.rows, 4);
 
-  Vector times(const sparse_descr& descr, const Vector& v, int32_t operation = 10) const {
+  Vector times(const sparse_descr& descr, const Vector& v, int32_t operation = kPlain) const {
     return plain_product(operand(a, operation, descr), 1, T(1), v, T(), v);
   }
   static Vector sum(Vector left, const Vector& right, T factor = 1) {
@@ -86,18 +87,20 @@ struct Reference {
     }
     return v;
   }
-  Vector diagonal() const { return times(kDiagonal, Vector(a.rows, T(1))); }
-  Vector above(const Vector& v) const { return sum(times(kUpper, v), times(kDiagonal, v), T(-1)); }
+  Vector diagonal() const { return times(kAsDiagonal, Vector(a.rows, T(1))); }
+  Vector above(const Vector& v) const {
+    return sum(times(kAsUpper, v), times(kAsDiagonal, v), T(-1));
+  }
 
   // For which one sweep takes `start` to x.
-  Vector sor() const { return sum(times(kLower, x), above(start)); }
+  Vector sor() const { return sum(times(kAsLower, x), above(start)); }
   Vector gauss_seidel() const {
-    const Vector between = divided(sum(times(kUpper, x), above(start), T(-1)));
-    return sum(times(kLower, between), above(start));
+    const Vector between = divided(sum(times(kAsUpper, x), above(start), T(-1)));
+    return sum(times(kAsLower, between), above(start));
   }
   Vector lu_smoother() const {
     const Vector change = sum(x, start, T(-1));
-    return sum(times(kLower, divided(times(kUpper, change))), times(kGeneral, start));
+    return sum(times(kAsLower, divided(times(kAsUpper, change))), times(kAsGeneral, start));
   }
 };
 
@@ -137,7 +140,7 @@ template <class T>
 int32_t times_product(int32_t status, sparse_handle* c, const sparse_descr& descr,
                       const Reference<T>& wanted, test::Vector<T>& y) {
   const OwnedHandle<int32_t> owned(c);
-  return status ? status : Routines<T>::mv(10, T(1), c, descr, wanted.x.data(), T(), y.data());
+  return status ? status : Routines<T>::mv(kPlain, T(1), c, descr, wanted.x.data(), T(), y.data());
 }
 
 // The same for a dense one by rows, of which the lower triangle may follow from the upper one.
@@ -163,134 +166,151 @@ std::vector<Call<T>> all_calls() {
   using Wanted = const Reference<T>&;
   const auto nothing = [](sparse_handle*) { return 0; };
   const auto x = [](Wanted w) { return w.x; };
-  const auto a_x = [](Wanted w) { return w.times(kGeneral, w.x); };
-  const auto a_at_x = [](Wanted w) { return w.times(kGeneral, w.times(kGeneral, w.x, 12)); };
-  const auto turn = [](sparse_handle* a) { return dod_sparse_transposeMatrix_i4(a, 12); };
+  const auto a_x = [](Wanted w) { return w.times(kAsGeneral, w.x); };
+  const auto a_at_x = [](Wanted w) {
+    return w.times(kAsGeneral, w.times(kAsGeneral, w.x, kConjugated));
+  };
+  const auto turn = [](sparse_handle* a) { return dod_sparse_transposeMatrix_i4(a, kConjugated); };
   return {
-      {"mv", "rcob", [](sparse_handle* a) { return dod_sparse_set_mv_hint_i4(a, 10, kGeneral, 9); },
+      {"mv", "rcob",
+       [](sparse_handle* a) { return dod_sparse_set_mv_hint_i4(a, kPlain, kAsGeneral, 9); },
        [](Handle a, Wanted w, V& y) {
-         return R::mv(10, T(1), a, kGeneral, w.x.data(), T(), y.data());
+         return R::mv(kPlain, T(1), a, kAsGeneral, w.x.data(), T(), y.data());
        },
        a_x},
       {"mv with a triangle", "rcob",
-       [](sparse_handle* a) { return dod_sparse_set_mv_hint_i4(a, 10, kSymmetric, 9); },
+       [](sparse_handle* a) { return dod_sparse_set_mv_hint_i4(a, kPlain, kAsSymmetric, 9); },
        [](Handle a, Wanted w, V& y) {
-         return R::mv(10, T(1), a, kSymmetric, w.x.data(), T(), y.data());
+         return R::mv(kPlain, T(1), a, kAsSymmetric, w.x.data(), T(), y.data());
        },
-       [](Wanted w) { return w.times(kSymmetric, w.x); }},
+       [](Wanted w) { return w.times(kAsSymmetric, w.x); }},
       {"dotmv", "rcob",
-       [](sparse_handle* a) { return dod_sparse_set_dotmv_hint_i4(a, 11, kGeneral, 9); },
+       [](sparse_handle* a) { return dod_sparse_set_dotmv_hint_i4(a, kTransposed, kAsGeneral, 9); },
        [](Handle a, Wanted w, V& y) {
          T dot;
-         return R::dotmv(11, T(1), a, kGeneral, w.x.data(), T(), y.data(), &dot);
+         return R::dotmv(kTransposed, T(1), a, kAsGeneral, w.x.data(), T(), y.data(), &dot);
        },
-       [](Wanted w) { return w.times(kGeneral, w.x, 11); }},
+       [](Wanted w) { return w.times(kAsGeneral, w.x, kTransposed); }},
       {"mm", "rcob",
-       [](sparse_handle* a) { return dod_sparse_set_mm_hint_i4(a, 11, kGeneral, 101, 1, 9); },
-       [](Handle a, Wanted w, V& y) {
-         return R::mm(11, T(1), a, kGeneral, 101, w.x.data(), 1, 1, T(), y.data(), 1);
+       [](sparse_handle* a) {
+         return dod_sparse_set_mm_hint_i4(a, kTransposed, kAsGeneral, kByRows, 1, 9);
        },
-       [](Wanted w) { return w.times(kGeneral, w.x, 11); }},
-      {"trsv", "rcob",
-       [](sparse_handle* a) { return dod_sparse_set_sv_hint_i4(a, 10, kLower, 99); },
        [](Handle a, Wanted w, V& y) {
-         const V b = w.times(kLower, w.x);
-         return R::trsv(10, T(1), a, kLower, b.data(), y.data());
+         return R::mm(kTransposed, T(1), a, kAsGeneral, kByRows, w.x.data(), 1, 1, T(), y.data(),
+                      1);
+       },
+       [](Wanted w) { return w.times(kAsGeneral, w.x, kTransposed); }},
+      {"trsv", "rcob",
+       [](sparse_handle* a) { return dod_sparse_set_sv_hint_i4(a, kPlain, kAsLower, 99); },
+       [](Handle a, Wanted w, V& y) {
+         const V b = w.times(kAsLower, w.x);
+         return R::trsv(kPlain, T(1), a, kAsLower, b.data(), y.data());
        },
        x, true},
       {"trsm", "rcob",
-       [](sparse_handle* a) { return dod_sparse_set_sm_hint_i4(a, 12, kUpper, 102, 1, 99); },
+       [](sparse_handle* a) {
+         return dod_sparse_set_sm_hint_i4(a, kConjugated, kAsUpper, kByColumns, 1, 99);
+       },
        [](Handle a, Wanted w, V& y) {
-         const V b = w.times(kUpper, w.x, 12);
-         return R::trsm(12, T(1), a, kUpper, 102, b.data(), 1, b.size(), y.data(), b.size());
+         const V b = w.times(kAsUpper, w.x, kConjugated);
+         return R::trsm(kConjugated, T(1), a, kAsUpper, kByColumns, b.data(), 1, b.size(), y.data(),
+                        b.size());
        },
        x, true},
       {"trsv with blocks", "b",
-       [](sparse_handle* a) { return dod_sparse_set_sv_hint_i4(a, 10, kBlocks, 99); },
+       [](sparse_handle* a) { return dod_sparse_set_sv_hint_i4(a, kPlain, kAsBlocks, 99); },
        [](Handle a, Wanted w, V& y) {
          const auto product =
-             plain_product(block_operand(w.a, kBlock, 10, kBlocks), 1, T(1), w.x, T(), w.x);
-         return R::trsv(10, T(1), a, kBlocks, product.data(), y.data());
+             plain_product(block_operand(w.a, kBlock, kPlain, kAsBlocks), 1, T(1), w.x, T(), w.x);
+         return R::trsv(kPlain, T(1), a, kAsBlocks, product.data(), y.data());
        },
        x, true},
       {"symgs", "r", nothing,
        [](Handle a, Wanted w, V& y) {
          y = w.start;
-         return R::symgs(10, a, kGeneral, T(1), w.gauss_seidel().data(), y.data());
+         return R::symgs(kPlain, a, kAsGeneral, T(1), w.gauss_seidel().data(), y.data());
        },
        x, true},
       {"prepared symgs", "r",
-       [](sparse_handle* a) { return dod_sparse_set_symgs_hint_i4(a, 10, kFull, 99); },
+       [](sparse_handle* a) { return dod_sparse_set_symgs_hint_i4(a, kPlain, kAsFull, 99); },
        [](Handle a, Wanted w, V& y) {
          y = w.start;
-         return R::symgs(10, a, kFull, T(1), w.gauss_seidel().data(), y.data());
+         return R::symgs(kPlain, a, kAsFull, T(1), w.gauss_seidel().data(), y.data());
        },
        x, true, false, true},
       {"symgs_mv", "r",
-       [](sparse_handle* a) { return dod_sparse_set_symgs_hint_i4(a, 10, kFull, 99); },
+       [](sparse_handle* a) { return dod_sparse_set_symgs_hint_i4(a, kPlain, kAsFull, 99); },
        [](Handle a, Wanted w, V& y) {
          V from = w.start;
-         return R::symgs_mv(10, a, kFull, T(1), w.gauss_seidel().data(), from.data(), y.data());
+         return R::symgs_mv(kPlain, a, kAsFull, T(1), w.gauss_seidel().data(), from.data(),
+                            y.data());
        },
        a_x, true, false, true},
       {"sorv", "r",
        [](sparse_handle* a) {
-         return is_complex<T> ? 0 : dod_sparse_set_sorv_hint_i4(a, 110, kGeneral, 99);
+         return is_complex<T> ? 0
+                              : dod_sparse_set_sorv_hint_i4(a, DOD_SPARSE_FORWARD, kAsGeneral, 99);
        },
        [](Handle a, Wanted w, V& y) {
          y = w.start;
-         return R::sorv(110, kGeneral, a, T(1), T(1), y.data(), w.sor().data());
+         return R::sorv(DOD_SPARSE_FORWARD, kAsGeneral, a, T(1), T(1), y.data(), w.sor().data());
        },
        x, true},
       {"lu_smoother", "r",
-       [](sparse_handle* a) { return dod_sparse_set_lu_smoother_hint_i4(a, 10, kGeneral, 99); },
+       [](sparse_handle* a) {
+         return dod_sparse_set_lu_smoother_hint_i4(a, kPlain, kAsGeneral, 99);
+       },
        [](Handle a, Wanted w, V& y) {
          y = w.start;
          const V diagonal = w.diagonal();
-         return R::lu_smoother(10, a, kGeneral, diagonal.data(), nullptr, y.data(),
+         return R::lu_smoother(kPlain, a, kAsGeneral, diagonal.data(), nullptr, y.data(),
                                w.lu_smoother().data());
        },
        x, true},
       {"add", "rb", turn,
        [](Handle a, Wanted w, V& y) {
          sparse_handle* c = nullptr;
-         const int32_t status = R::add(12, a, T(2), a, &c);
-         return times_product(status, c, kGeneral, w, y);
+         const int32_t status = R::add(kConjugated, a, T(2), a, &c);
+         return times_product(status, c, kAsGeneral, w, y);
        },
-       [](Wanted w) { return w.sum(w.times(kGeneral, w.x), w.times(kGeneral, w.x, 12), T(2)); }},
+       [](Wanted w) {
+         return w.sum(w.times(kAsGeneral, w.x), w.times(kAsGeneral, w.x, kConjugated), T(2));
+       }},
       {"spmm", "rcb", turn,
        [](Handle a, Wanted w, V& y) {
          sparse_handle* c = nullptr;
-         const int32_t status = dod_sparse_spmm_i4(12, a, a, &c);
-         return times_product(status, c, kGeneral, w, y);
+         const int32_t status = dod_sparse_spmm_i4(kConjugated, a, a, &c);
+         return times_product(status, c, kAsGeneral, w, y);
        },
-       [](Wanted w) { return w.times(kGeneral, w.times(kGeneral, w.x), 12); }},
+       [](Wanted w) { return w.times(kAsGeneral, w.times(kAsGeneral, w.x), kConjugated); }},
       {"syrk", "rb", turn,
        [](Handle a, Wanted w, V& y) {
          sparse_handle* c = nullptr;
-         const int32_t status = dod_sparse_syrk_i4(10, a, &c);
-         return times_product(status, c, kHermitian, w, y);
+         const int32_t status = dod_sparse_syrk_i4(kPlain, a, &c);
+         return times_product(status, c, kAsHermitian, w, y);
        },
        a_at_x},
       {"sypr", "rb", turn,
        [](Handle a, Wanted w, V& y) {
          sparse_handle* c = nullptr;
-         const int32_t status = dod_sparse_sypr_i4(10, a, a, kSymmetric, &c);
-         return times_product(status, c, kSymmetric, w, y);
+         const int32_t status = dod_sparse_sypr_i4(kPlain, a, a, kAsSymmetric, &c);
+         return times_product(status, c, kAsSymmetric, w, y);
        },
-       [](Wanted w) { return w.times(kGeneral, w.times(kSymmetric, w.times(kGeneral, w.x, 11))); }},
+       [](Wanted w) {
+         return w.times(kAsGeneral, w.times(kAsSymmetric, w.times(kAsGeneral, w.x, kTransposed)));
+       }},
       {"sp2md", "rcb", turn,
        [](Handle a, Wanted w, V& y) {
          V c(y.size() * y.size());
-         const int32_t status =
-             R::sp2md(10, kGeneral, a, 12, kGeneral, a, T(1), T(), c.data(), 101, y.size());
+         const int32_t status = R::sp2md(kPlain, kAsGeneral, a, kConjugated, kAsGeneral, a, T(1),
+                                         T(), c.data(), kByRows, y.size());
          return times_product(status, c, false, w, y);
        },
        a_at_x, false, true},
       {"syrkd", "r", turn,
        [](Handle a, Wanted w, V& y) {
          V c(y.size() * y.size());
-         const int32_t status = R::syrkd(10, a, T(1), T(), c.data(), 101, y.size());
+         const int32_t status = R::syrkd(kPlain, a, T(1), T(), c.data(), kByRows, y.size());
          return times_product(status, c, true, w, y);
        },
        a_at_x, false, true},
@@ -300,10 +320,11 @@ std::vector<Call<T>> all_calls() {
          V identity(n * n), c(n * n);
          for (int64_t i = 0; i < n; ++i) identity[i * (n + 1)] = 1;
          const int32_t status =
-             R::syprd(11, a, identity.data(), 101, n, T(1), T(), c.data(), 101, n);
+             R::syprd(kTransposed, a, identity.data(), kByRows, n, T(1), T(), c.data(), kByRows, n);
          return times_product(status, c, true, w, y);
        },
-       [](Wanted w) { return w.times(kGeneral, w.times(kGeneral, w.x), 12); }, false, true},
+       [](Wanted w) { return w.times(kAsGeneral, w.times(kAsGeneral, w.x), kConjugated); }, false,
+       true},
   };
 }
 
