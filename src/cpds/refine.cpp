@@ -77,7 +77,7 @@ int32_t solve_wholly(Solver<I>& solver, const Matrix<const T>& b, const Matrix<T
     const roz::ThreadLimit threads(thread_count());
     roz::LinearSystem<T, I> system = system_of<T>(solver, how.operation);
     system.solve = solve;
-    return roz::solve_scaled(system, b, x, reinterpret_cast<T*>(room.get()), request);
+    return roz::solve_scaled(system, b, x, x, reinterpret_cast<T*>(room.get()), request);
   });
   c.bytes_now = kept;
   if (error != roz::kDone) return error;

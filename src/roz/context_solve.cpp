@@ -151,8 +151,11 @@ class WholeSolve {
                     outside =
                         columns(static_cast<T*>(vazav[kInPlace] && !has_solutions ? c_.b : c_.x));
     if (has_solutions) copy(outside, x, false);
-    if (const int32_t error = solve_scaled(system_, b, x, memory.get(), request)) return error;
-    copy(x, outside, gives_marked);
+    // Right-hand sides without a solution stay as they are.
+    const bool replaces = outside.data == c_.b, direct = !replaces && !gives_marked;
+    const int32_t error = solve_scaled(system_, b, x, direct ? outside : x, memory.get(), request);
+    if (error) return error;
+    if (!direct) copy(x, outside, gives_marked);
 
     // Calls that share their settings only read them, unless there is something to tell.
     if (vazav[kRefined] != request.corrections) vazav[kRefined] = I(request.corrections);

@@ -81,16 +81,21 @@ bool overflows(const Matrix<const T>& b, const Matrix<const T>& x) {
 
 // ---- Units
 
-// to = from, whose rows are multiplied by 2^(sign exponent). False if a number leaves its range.
+// to = from, whose rows are multiplied by 2^(sign exponent) if there are any exponents. False if a
+// number leaves its range.
 template <class T, class I>
 bool scale_rows(const LinearSystem<T, I>& system, const Matrix<const T>& from,
                 const int32_t* exponents, int sign, const Matrix<T>& to) {
   constexpr int64_t kTogether = 256;  // whose factors stay in the first cache
+  if (!exponents && from.data == to.data) return true;
   const double bytes = 2.0 * sizeof(T) * double(from.rows) * double(from.columns);
   const int threads = threads_for({.bytes = bytes}, DOD_DOMAIN_ZAZIVE);
   std::atomic<bool> fits = true;
   split(from.rows, std::min(threads, system.most_threads), [&](Slice rows) {
-    for (int64_t done = 0; done < rows.length; done += kTogether) {
+    for (int64_t j = 0; j < from.columns && !exponents; ++j) {
+      std::copy_n(from.at(rows.start, j), rows.length, to.at(rows.start, j));
+    }
+    for (int64_t done = 0; done < rows.length && exponents; done += kTogether) {
       const int64_t start = rows.start + done, count = std::min(kTogether, rows.length - done);
       Real<T> factors[kTogether];
       bool are_numbers = true;
@@ -189,7 +194,7 @@ int32_t find_norm(const LinearSystem<T, I>& system, const Matrix<const T>& b,
 
 template <class T, class I>
 int32_t solve_scaled(const LinearSystem<T, I>& system, const Matrix<const T>& b, const Matrix<T>& x,
-                     T* room, Request& request) {
+                     const Matrix<T>& result, T* room, Request& request) {
   Refinement& refinement = request.refinement;
   const int32_t *const of_rows = system.row_exponents, *const of_columns = system.column_exponents;
   const int64_t together = request.together(b.columns);
@@ -205,7 +210,7 @@ int32_t solve_scaled(const LinearSystem<T, I>& system, const Matrix<const T>& b,
     int32_t error = kDone;
     if (!request.has_solutions) {
       error = system.solve(right_side, solution);
-    } else if (of_columns) {
+    } else {
       scale_rows<T>(system, solution, of_columns, -1, solution);
     }
     if (!error && refinement.steps != 0) error = refine(system, right_side, solution, refinement);
@@ -216,10 +221,9 @@ int32_t solve_scaled(const LinearSystem<T, I>& system, const Matrix<const T>& b,
       error = find_norm<T, I>(system, right_side, solution, refinement, request.norm);
     }
     if (error) return error;
-    if (of_columns && !scale_rows<T>(system, solution, of_columns, 1, solution)) return kNotSolved;
   }
   request.corrections += refinement.residuals;
-  return kDone;
+  return scale_rows<T>(system, x, of_columns, 1, result) ? kDone : kNotSolved;
 }
 
 #define INSTANTIATE_FOR(T, I)                                                                      \
@@ -230,7 +234,7 @@ int32_t solve_scaled(const LinearSystem<T, I>& system, const Matrix<const T>& b,
   template int32_t find_norm(const LinearSystem<T, I>&, const Matrix<const T>&,                    \
                              const Matrix<const T>&, const Refinement&, float&);                   \
   template int32_t solve_scaled(const LinearSystem<T, I>&, const Matrix<const T>&,                 \
-                                const Matrix<T>&, T*, Request&);
+                                const Matrix<T>&, const Matrix<T>&, T*, Request&);
 #define INSTANTIATE(p, T) INSTANTIATE_FOR(T, int32_t) INSTANTIATE_FOR(T, int64_t)
 DOD_FOR_EACH_TYPE(INSTANTIATE)
 

@@ -66,11 +66,13 @@ struct Request {
   }
 };
 
-// The whole solve with a scaled system, for b and x in the caller's units. Where its rows are
-// scaled, `room` is for as many columns as are solved with at a time. Returns kNotSolved also where
-// the solution or the right-hand side leaves the range of numbers; x then has no meaning.
+// The whole solve with a scaled system, for b and solutions in the caller's units. x has what is to
+// be refined, and may be changed; the solutions go to `result`, which may be x, when all are right.
+// Where the rows are scaled, `room` is for as many columns as are solved with at a time. Returns
+// kNotSolved also where a solution or right-hand side leaves the range of numbers; then `result`
+// has no meaning.
 template <class T, class I>
 int32_t solve_scaled(const LinearSystem<T, I>& system, const Matrix<const T>& b, const Matrix<T>& x,
-                     T* room, Request& request);
+                     const Matrix<T>& result, T* room, Request& request);
 
 }  // namespace dod::roz
