@@ -7,8 +7,7 @@
 
 namespace dod::sparse {
 
-// p(s) = T_degree((s - center) / half), where s is an eigenvalue or, where the smallest
-// are wanted, its negative: what is wanted always lies above the rest.
+// p(height) = T_degree((height - center) / half). lanczos.hpp names the scales of an eigenvalue.
 struct Polynomial {
   double center = 0, half = 1;
   int degree = 1;  // odd, so that the far end of the spectrum never looks wanted
@@ -25,8 +24,8 @@ struct Polynomial {
     return made;
   }
 
-  double operator()(double s) const {
-    const double t = (s - center) / half;
+  double operator()(double height) const {
+    const double t = (height - center) / half;
     if (degree == 1) return t;
     if (std::abs(t) <= 1) return std::cos(degree * std::acos(t));
     return std::copysign(std::cosh(degree * std::acosh(std::abs(t))), t);
@@ -34,16 +33,16 @@ struct Polynomial {
 
   double low() const { return center - half; }
   double high() const { return center + half; }
-  // The s for a value of p. Between low and high there are several.
-  double inverse(double p) const {
-    if (degree == 1) return center + half * p;
-    if (std::abs(p) <= 1) return p > 0 ? high() : low();
-    return center + half * std::copysign(std::cosh(std::acosh(std::abs(p)) / degree), p);
+  // The height for an image. Between low and high there are several.
+  double inverse(double image) const {
+    if (degree == 1) return center + half * image;
+    if (std::abs(image) <= 1) return image > 0 ? high() : low();
+    return center + half * std::copysign(std::cosh(std::acosh(std::abs(image)) / degree), image);
   }
-  // How far s may be from an eigenvalue where p is off by error.
-  double inverse_error(double p, double error) const {
+  // How far that may be from an eigenvalue's where the image is off by error.
+  double inverse_error(double image, double error) const {
     if (degree == 1) return half * error;
-    return half * error * ((inverse(p) - center) / half + 1) / (std::abs(p) + 1);
+    return half * error * ((inverse(image) - center) / half + 1) / (std::abs(image) + 1);
   }
 };
 

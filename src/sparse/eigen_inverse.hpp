@@ -45,28 +45,28 @@ class Inverse final : public ProductOperator<T> {
 
   double cost() const override { return INFINITY; }
   Status translate(T* x) override { return solve(kSolveBackward, x, x); }
-  Status examine(T* x, double& value, double& residual) override {
-    const Status status = first_.examine(x, value, residual);
-    residual *= own(value) / end_.sizes(value);
+  Status examine(T* x, double& known, double& residual) override {
+    const Status status = first_.examine(x, known, residual);
+    residual *= own(known) / end_.sizes(known);
     return status;
   }
-  double own(double value) const override { return 1 / std::abs(shift_ - value); }
-  double rounding(double value) const override { return kRounding * end_.largest * value * value; }
+  double own(double known) const override { return 1 / std::abs(shift_ - known); }
+  double rounding(double own) const override { return kRounding * end_.largest * own * own; }
 
   // The shift was chosen when less was known. One that is much nearer shortens the search.
-  SymmetricOperator<T>* closer(const End& end) override {
-    const double first = 1 / end.first, next = 1 / end.next;
+  bool come_closer(const End& end) override {
+    const double first = 1 / end.first, next = 1 / end.next;  // from the shift
     const double distance = good_distance(next - first);
-    if (is_settled_ || !(first > 4 * distance)) return nullptr;
+    if (is_settled_ || !(first > 4 * distance)) return false;
     const double before = shift_;
-    if (factorize(shift_ - side_ * (first - distance)) == kDone) return this;
+    if (factorize(shift_ - side_ * (first - distance)) == kDone) return true;
     is_settled_ = true;
     factorize(before);
-    return nullptr;
+    return false;
   }
-  std::optional<int64_t> count(double value, bool above) override {
+  std::optional<int64_t> count(double own, bool above) override {
     if (!inertia_) inertia_.emplace(a_, b_);
-    return inertia_->count(shift_ - side_ / value, above == (side_ > 0));
+    return inertia_->count(shift_ - side_ / own, above == (side_ > 0));
   }
 
  protected:
@@ -131,28 +131,31 @@ class Inversion {
     return !is_refused_ && most(end) >= kForEachRow * double(rows);
   }
 
-  SymmetricOperator<T>* find(SymmetricOperator<T>& first, const Matrix<T, I>& a,
-                             const Matrix<T, I>* b, const End& end) {
+  // Makes the inverse for an operator with the eigenvalues of the pair. False if it isn't time for
+  // it, or if there is none.
+  bool prepare(SymmetricOperator<T>& first, const Matrix<T, I>& a, const Matrix<T, I>* b,
+               const End& end) {
     constexpr double kMostBytes = 4e9;
-    if (!is_due(a.rows, end)) return nullptr;
+    if (!is_due(a.rows, end)) return false;
     if (!inverse_) {
       inverse_.emplace(first, a, b);
       if (!inverse_->analyse() || inverse_->bytes() > kMostBytes) return refuse();
     }
     const double price =
         kForEachRow * double(a.rows) + inverse_->multiplications() + kSolves * inverse_->bytes();
-    if (most(end) < price) return nullptr;
-    return inverse_->begin(end) ? &*inverse_ : refuse();
+    if (most(end) < price) return false;
+    return inverse_->begin(end) || refuse();
   }
+  SymmetricOperator<T>& inverse() { return *inverse_; }
 
  private:
   // To analyse the matrix, and to orthogonalise. Most searches take some 300 half solves.
   static constexpr double kForEachRow = 1e6, kSolves = 400;
 
-  Inverse<T, I>* refuse() {
+  bool refuse() {
     is_refused_ = true;
     inverse_.reset();
-    return nullptr;
+    return false;
   }
   double most(const End& end) const {
     constexpr double kSmall = 1e9;

@@ -52,15 +52,16 @@ class SymmetricMatrix final : public SymmetricOperator<T> {
     inversion_.add_work(cost() * double(this->order()) * sizeof(T));
     return times_vector<T, I>(mapped_, alpha, x, beta, y);
   }
-  Status examine(T* x, double& value, double& residual) override {
-    return examine_pair<T, I>(rows_, nullptr, x, product_.data(), nullptr, value, residual);
+  Status examine(T* x, double& known, double& residual) override {
+    return examine_pair<T, I>(rows_, nullptr, x, product_.data(), nullptr, known, residual);
   }
-  SymmetricOperator<T>* closer(const End& end) override {
-    return inversion_.find(*this, rows_, nullptr, end);
+  bool come_closer(const End& end) override {
+    return inversion_.prepare(*this, rows_, nullptr, end);
   }
-  std::optional<int64_t> count(double value, bool above) override {
+  SymmetricOperator<T>& closer() override { return inversion_.inverse(); }
+  std::optional<int64_t> count(double own, bool above) override {
     if (!inertia_) inertia_.emplace(rows_);
-    return inertia_->count(value, above);
+    return inertia_->count(own, above);
   }
 
  private:
@@ -89,12 +90,12 @@ class Squared final : public ProductOperator<T> {
   double cost() const override {
     return 6 + 3 * double(a_.entries()) / double(std::max<int64_t>(this->order(), 1));
   }
-  Status examine(T* x, double& value, double& residual) override {
+  Status examine(T* x, double& known, double& residual) override {
     const int64_t n = this->order();
     Threaded<T>::scal(n, 1 / EigenRoutines<T>::norm(n, x), x, 1);
     const Status status = apply(x, this->product_.data());
-    value = double(dot(a_.rows, between_.data(), between_.data()));
-    residual = largest_difference(n, this->product_.data(), value, x);
+    known = double(dot(a_.rows, between_.data(), between_.data()));
+    residual = largest_difference(n, this->product_.data(), known, x);
     return status;
   }
   // The length of A x tells singular values whose squares drown in A^T A x. So what such a pair
@@ -103,19 +104,20 @@ class Squared final : public ProductOperator<T> {
     constexpr double kNegligible = sizeof(T) == 4 ? 2e-5 : 1e-12;
     return kNegligible * kNegligible * largest;
   }
-  SymmetricOperator<T>* closer(const End& end) override {
-    if (!inversion_.is_due(this->order(), end)) return nullptr;
+  bool come_closer(const End& end) override {
+    if (!inversion_.is_due(this->order(), end)) return false;
     if (!written_out_) {
-      if (!is_worth_writing_out()) return nullptr;
+      if (!is_worth_writing_out()) return false;
       Arrays<T, I> own;
       CsrResult<T, I> upper{nullptr, nullptr, nullptr, false, a_.base};
-      if (!multiply_upper(Wanted::kValues, transposed_.bsr(), a_.bsr(), upper, own)) return nullptr;
+      if (!multiply_upper(Wanted::kValues, transposed_.bsr(), a_.bsr(), upper, own)) return false;
       written_out_ = symmetric_rows(
           owning(Format::kCsr, this->order(), this->order(), a_.base, std::move(own)),
           {21, 41, 50});
     }
-    return inversion_.find(*this, *written_out_, nullptr, end);
+    return inversion_.prepare(*this, *written_out_, nullptr, end);
   }
+  SymmetricOperator<T>& closer() override { return inversion_.inverse(); }
 
  protected:
   Status apply(const T* x, T* y) override {
@@ -226,15 +228,14 @@ class Pencil final : public ProductOperator<T> {
 
   double cost() const override { return cost_; }
   Status translate(T* x) override { return factor_.solve_transposed(x, room_.data()); }
-  Status examine(T* x, double& value, double& residual) override {
-    return examine_pair<T, I>(a_, &b_, x, this->product_.data(), between_.data(), value, residual);
+  Status examine(T* x, double& known, double& residual) override {
+    return examine_pair<T, I>(a_, &b_, x, this->product_.data(), between_.data(), known, residual);
   }
-  SymmetricOperator<T>* closer(const End& end) override {
-    return inversion_.find(*this, a_, &b_, end);
-  }
-  std::optional<int64_t> count(double value, bool above) override {
+  bool come_closer(const End& end) override { return inversion_.prepare(*this, a_, &b_, end); }
+  SymmetricOperator<T>& closer() override { return inversion_.inverse(); }
+  std::optional<int64_t> count(double own, bool above) override {
     if (!inertia_) inertia_.emplace(a_, &b_);
-    return inertia_->count(value, above);
+    return inertia_->count(own, above);
   }
 
  protected:

@@ -19,7 +19,7 @@ class Filter {
     return a_.map(sign_ * p.center, sign_ * p.half);
   }
   bool is_plain() const { return polynomial_.degree == 1; }
-  // Above it, eigenvalues stand out.
+  // The height above which eigenvalues stand out.
   double cut() const { return polynomial_.high(); }
 
   Status multiply(const T* x, T* y) {
@@ -34,15 +34,15 @@ class Filter {
     return status;
   }
 
-  double value(double s) const { return polynomial_(s); }
-  // The eigenvalue of sign A for one of this operator, and for an error there.
-  double original(double value) const { return polynomial_.inverse(value); }
-  double original_error(double value, double error) const {
-    return polynomial_.inverse_error(value, error);
+  double image(double height) const { return polynomial_(height); }
+  double height(double image) const { return polynomial_.inverse(image); }
+  // How far it may be off where the image is, by error.
+  double height_error(double image, double error) const {
+    return polynomial_.inverse_error(image, error);
   }
   // On the unwanted part of the spectrum, the polynomial takes the same values again and again:
   // they tell nothing there.
-  bool shows(double value) const { return is_plain() || value > 1.1; }
+  bool shows(double image) const { return is_plain() || image > 1.1; }
 
  private:
   SymmetricOperator<T>& a_;

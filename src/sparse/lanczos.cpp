@@ -35,7 +35,9 @@ class Lanczos {
 
   Eigenpairs<T> run() {
     look_around();
-    if (closer_) return go_on_closer();
+    const double cut = estimated_cut();
+    if (come_closer(std::max(cut, first_unwanted(search_.count)), false)) return go_on_closer();
+    begin(cut);
     constexpr int64_t kMostMore = 10;
     std::optional<int64_t> missing;
     for (int64_t successes = 0;;) {
@@ -80,12 +82,14 @@ class Lanczos {
     space_.begin(1);
     grow(std::min(room_, kFirstSteps));
     const int64_t last = space_.last();
-    low_ = value(last) - error(last);
-    top_ = value(0) + error(0);
-    largest_ = std::max(std::abs(value(0)), std::abs(value(last)));
+    low_ = height(last) - error(last);
+    top_ = height(0) + error(0);
+    largest_ = std::max(std::abs(height(0)), std::abs(height(last)));
     if (search_.relative) sizes_ = {a_.negligible(largest_), largest_ > 0 ? largest_ : 1};
-    const double cut = estimated_cut();
-    if (find_closer(std::max(cut, first_unwanted(search_.count)), false)) return;
+  }
+
+  // The first round goes on from these vectors if nothing has changed.
+  void begin(double cut) {
     if (search_.filters) check(filter_.use(polynomial_above(cut)));
     if (!filter_.is_plain() || block_ > 1) space_.begin(block_);
   }
@@ -97,8 +101,8 @@ class Lanczos {
         block_ > 1 ? 1.5 * double(search_.count) : 4. * double(search_.count) + 20;
     double count = 0;
     for (int64_t i = 0; i < space_.size(); ++i) {
-      const bool is_copy = value(i) + uncertainty(i) >= value(0) - uncertainty(0);
-      if (count >= enough && !is_copy) return value(i);
+      const bool is_copy = height(i) + uncertainty(i) >= height(0) - uncertainty(0);
+      if (count >= enough && !is_copy) return height(i);
       count += double(n_) * space_.share(i);
     }
     return -INFINITY;
@@ -120,10 +124,9 @@ class Lanczos {
 
   // ---- Another operator
 
-  bool find_closer(double next, bool is_urgent) {
-    const double first = found_.empty() ? value(0) + uncertainty(0) : found_.front().value;
-    closer_ = a_.closer({sign_ * first, sign_ * next, largest_, sizes_, is_urgent});
-    return closer_ != nullptr;
+  bool come_closer(double next, bool is_urgent) {
+    const double first = found_.empty() ? height(0) + uncertainty(0) : found_.front().height;
+    return a_.come_closer({own(first), own(next), largest_, sizes_, is_urgent});
   }
   Eigenpairs<T> go_on_closer() {
     Search search = search_;
@@ -131,18 +134,18 @@ class Lanczos {
     search.largest = search.relative = true;
     search.filters = false;
     space_.release();
-    return Lanczos<T>(*closer_, search).run();
+    return Lanczos<T>(a_.closer(), search).run();
   }
 
-  // ---- Ritz pairs, as those of the operator itself
+  // ---- Ritz pairs, as heights and their errors
 
   void grow(int64_t more) {
     space_.grow(more, [&](const T* x, T* y) { check(filter_.multiply(x, y)); });
     check(space_.solve() ? kDone : kFailed);
   }
 
-  double value(int64_t i) const { return filter_.original(space_.value(i)); }
-  double error(int64_t i) const { return filter_.original_error(space_.value(i), space_.error(i)); }
+  double height(int64_t i) const { return filter_.height(space_.value(i)); }
+  double error(int64_t i) const { return filter_.height_error(space_.value(i), space_.error(i)); }
   // The error of a Ritz value is about the square of its vector's.
   double uncertainty(int64_t i) const {
     const double spread = top_ - low_;
@@ -150,7 +153,7 @@ class Lanczos {
   }
   // A Ritz value that is well below the wanted ones.
   double first_unwanted(int64_t wanted) const {
-    return value(std::min(wanted + std::max<int64_t>(4, wanted / 4), space_.last()));
+    return height(std::min(wanted + std::max<int64_t>(4, wanted / 4), space_.last()));
   }
 
   bool is_visible(int64_t i) const { return filter_.shows(space_.value(i)); }
@@ -161,19 +164,21 @@ class Lanczos {
     constexpr int64_t kPatience = 30;
     const double limit = space_.rounding();
     if (restarts_ < kPatience) return space_.error(i) <= limit;
-    return space_.error(i) <= 100 * limit || error(i) <= 0.1 * a_.rounding(value(i));
+    return space_.error(i) <= 100 * limit || error(i) <= 0.1 * a_.rounding(own(height(i)));
   }
   bool has_converged(int64_t i) const {
-    return is_at_limit(i) || error(i) <= strictness_ * std::min(tolerance_for(value(i)), loosest());
+    return is_at_limit(i) ||
+           error(i) <= strictness_ * std::min(tolerance_for(height(i)), loosest());
   }
 
-  double tolerance_for(double value) const { return search_.tolerance * sizes_(value); }
+  double own(double height) const { return sign_ * height; }
+  double tolerance_for(double height) const { return search_.tolerance * sizes_(height); }
   // Larger errors would save little, and mix eigenvectors whose values are close.
   double loosest() const { return (sizeof(T) == 4 ? 1e-5 : 1e-7) * (top_ - low_); }
-  // Up to which difference two values may be those of one eigenvalue.
-  double margin(double value) const {
-    return std::min(tolerance_for(value), loosest()) +
-           30 * (kRounding * largest_ + a_.rounding(value));
+  // Up to which difference two heights may be those of one eigenvalue.
+  double margin(double height) const {
+    return std::min(tolerance_for(height), loosest()) +
+           30 * (kRounding * largest_ + a_.rounding(own(height)));
   }
 
   // ---- Rounds
@@ -206,7 +211,7 @@ class Lanczos {
       }
       if (!is_full) continue;
       if (++cycle_ >= search_.cycles) return RoundEnd::kCyclesOver;
-      if (find_closer(first_unwanted(wanted), false)) return RoundEnd::kCloser;
+      if (come_closer(first_unwanted(wanted), false)) return RoundEnd::kCloser;
       if (wanted > 0 && visible == 0) return RoundEnd::kHidden;
       space_.keep(std::min((wanted + space_.size()) / 2, space_.size() - block_));
       ++restarts_;
@@ -217,8 +222,8 @@ class Lanczos {
   int64_t count_wanted() const {
     int64_t i = search_.count - int64_t(found_.size());
     for (; i < std::min(search_.count, space_.size()); ++i) {
-      const double other = found_[search_.count - 1 - i].value;
-      if (value(i) <= other + margin(other)) break;
+      const double other = found_[search_.count - 1 - i].height;
+      if (height(i) <= other + margin(other)) break;
     }
     return i;
   }
@@ -234,9 +239,9 @@ class Lanczos {
     const double root = std::log(1.65 * std::sqrt(double(n_)) / kRisk) / (2 * steps - 1);
     const double share = root * root;
     if (share < 0.5 && is_visible(0) && has_converged(0)) return true;
-    const double low = std::min(space_.value(space_.last()), filter_.value(low_));
+    const double low = std::min(space_.value(space_.last()), filter_.image(low_));
     const double highest = low + (space_.value(0) - low) / (1 - share);
-    return share < 1 && highest <= filter_.value(found_.back().value);
+    return share < 1 && highest <= filter_.image(found_.back().height);
   }
 
   // ---- What has been found
@@ -244,8 +249,7 @@ class Lanczos {
   // An eigenpair, whose vector is one of those that the space has aside.
   struct Found {
     int64_t column;
-    double known, residual;  // as the operator tells them
-    double value;            // that of sign A
+    double known, height, residual;
   };
 
   // x becomes the vector that the caller knows.
@@ -255,7 +259,7 @@ class Lanczos {
     check(a_.translate(x));
     check(a_.examine(x, pair.known, pair.residual));
     check(std::isfinite(pair.residual) ? kDone : kFailed);
-    pair.value = sign_ * a_.own(pair.known);
+    pair.height = sign_ * a_.own(pair.known);
     return pair;
   }
 
@@ -267,14 +271,14 @@ class Lanczos {
     const Array<Found> pairs = examine_first(count);
     double excess = 0;
     for (const Found& pair : pairs) {
-      excess = std::max(excess, pair.residual / tolerance_for(pair.value));
+      excess = std::max(excess, pair.residual / tolerance_for(pair.height));
     }
     if (excess > 1) {
       strictness_ *= 0.1 / excess;
       for (int64_t i = 0; i < count; ++i) {
         if (!is_at_limit(i)) return std::nullopt;
       }
-      if (find_closer(first_unwanted(count), true)) return RoundEnd::kCloser;
+      if (come_closer(first_unwanted(count), true)) return RoundEnd::kCloser;
     }
     set_aside(pairs);
     return RoundEnd::kSuccess;
@@ -293,11 +297,11 @@ class Lanczos {
     found_.insert(found_.end(), pairs.begin(), pairs.end());
     // What these lack, zeros that are found at right angles to them have instead.
     for (const Found& pair : pairs) {
-      const double error = std::min(pair.residual / sizes_(pair.value), search_.tolerance);
-      sizes_.least = std::max(sizes_.least, double(n_) * error * error * std::abs(pair.value));
+      const double error = std::min(pair.residual / sizes_(pair.height), search_.tolerance);
+      sizes_.least = std::max(sizes_.least, double(n_) * error * error * std::abs(pair.height));
     }
     std::sort(found_.begin(), found_.end(),
-              [](const Found& a, const Found& b) { return a.value > b.value; });
+              [](const Found& a, const Found& b) { return a.height > b.height; });
     while (int64_t(found_.size()) > search_.count) {
       const int64_t free = found_.back().column;
       found_.pop_back();
@@ -321,9 +325,9 @@ class Lanczos {
     // above them.
     const auto& f = found_;
     int64_t last = search_.count - 1;
-    while (last > 0 && f[last - 1].value - f[last].value <= 4 * margin(f[last].value)) --last;
-    const double line = f[last].value + 2 * margin(f[last].value);
-    const std::optional<int64_t> count = a_.count(sign_ * line, search_.largest);
+    while (last > 0 && f[last - 1].height - f[last].height <= 4 * margin(f[last].height)) --last;
+    const double line = f[last].height + 2 * margin(f[last].height);
+    const std::optional<int64_t> count = a_.count(own(line), search_.largest);
     if (!count) return std::nullopt;
     return *count - last;
   }
@@ -337,7 +341,7 @@ class Lanczos {
     for (int64_t i = 0; i < search_.count; ++i) {
       const Found pair = examine(found_[i].column, &result.vectors[i * n_]);
       result.values.push_back(pair.known);
-      result.residuals.push_back(pair.residual / sizes_(pair.value));
+      result.residuals.push_back(pair.residual / sizes_(pair.height));
       if (outcome == Outcome::kConverged && result.residuals.back() > search_.tolerance) {
         result.outcome = Outcome::kStagnant;
       }
@@ -363,8 +367,6 @@ class Lanczos {
 
   Array<Found> found_;               // the largest first
   double strictness_ = kStrictness;  // how much smaller than a tolerance estimates have to be
-
-  SymmetricOperator<T>* closer_ = nullptr;
 };
 
 }  // namespace

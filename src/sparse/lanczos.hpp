@@ -11,7 +11,14 @@
 
 namespace dod::sparse {
 
-// What residuals are relative to.
+// An eigenvalue has four scales, and what leads to one of them is called by its name:
+//
+//   known   as the caller knows it
+//   own     that of the operator at work: the same, or 1 / |shift - known| for an inverse
+//   height  own, or -own where the smallest ones are wanted: what is wanted lies above the rest
+//   image   what a filter's polynomial makes of the height; Ritz values are images
+
+// What residuals are relative to, for own eigenvalues and for heights.
 struct Sizes {
   double least = INFINITY;  // what is smaller is 0 up to rounding errors
   double of_zeros = 1;
@@ -21,7 +28,7 @@ struct Sizes {
   }
 };
 
-// What a search knows of the end of the spectrum that it works at.
+// What a search knows of the end of the spectrum that it works at, in own eigenvalues.
 struct End {
   double first;    // the outermost eigenvalue, or a little beyond it
   double next;     // about where the unwanted ones begin
@@ -49,21 +56,22 @@ class SymmetricOperator {
   // knows. This makes such a vector of one of A's own.
   virtual Status translate(T*) { return kDone; }
   // For an approximate one of these: its eigenvalue, and the largest element of what is left over.
-  virtual Status examine(T* x, double& value, double& residual) = 0;
-  // A's own eigenvalue for a known one.
-  virtual double own(double value) const { return value; }
-  // What rounding errors may add to A's own eigenvalue.
+  virtual Status examine(T* x, double& known, double& residual) = 0;
+  virtual double own(double known) const { return known; }
+  // What rounding errors may add to an own eigenvalue.
   virtual double rounding(double) const { return 0; }
-  // A known eigenvalue of this size is 0 up to rounding errors, if the largest one is so large.
+  // An own eigenvalue of this size is 0 up to rounding errors, if the largest one is so large.
   virtual double negligible(double largest) const {
     return 100 * double(std::numeric_limits<T>::epsilon()) * largest;
   }
 
-  // An operator in A's place, whose largest eigenvalues stand for the wanted ones and are easier to
-  // find; or null to go on with A. It belongs to this one.
-  virtual SymmetricOperator* closer(const End&) { return nullptr; }
+  // Prepares an operator whose largest eigenvalues stand for the wanted ones and are easier to
+  // find. False where A is as good, which then stays as it is.
+  virtual bool come_closer(const End&) { return false; }
+  // The operator that this has prepared. It belongs to A, or is A with other eigenvalues.
+  virtual SymmetricOperator& closer() { return *this; }
 
-  // How many eigenvalues of A lie above a value, or below it. Nothing where that can't be told.
+  // How many own eigenvalues lie above one, or below it. Nothing where that can't be told.
   virtual std::optional<int64_t> count(double, bool) { return std::nullopt; }
 
  protected:
