@@ -20,6 +20,11 @@ class Transform {
       return transform_lines(0, {1, 0, 0, 1, 1}, input, output);
     }
     const int threads = threads_of(node_);
+    if (node_.rank == 1 && threads == 1) {
+      const Axis batch = batch_axis(node_, way_);
+      const Run lines = {batch.length, 0, 0, batch.input_stride, batch.output_stride};
+      return transform_lines(0, lines, input, output);
+    }
     const int32_t inner = dimensions_in_cache(threads);
     Steps steps;
     run_team(threads, [&](Member me) {

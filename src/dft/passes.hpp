@@ -73,7 +73,8 @@ int32_t walk(const Worker& me, const Axes& axes, int64_t most, Visit visit) {
     }
   }
   // Eight neighbouring elements fill a cache line or two, which threads should not share.
-  const Range mine = me.share(total, std::abs(beside.output_stride) == 1 ? 8 : 1);
+  const Range mine =
+      me.size == 1 ? Range{0, total} : me.share(total, std::abs(beside.output_stride) == 1 ? 8 : 1);
   for (int64_t place = mine.start; place < mine.end();) {
     const int64_t first = place % beside.length;
     Run run = {std::min({beside.length - first, mine.end() - place, most}),
