@@ -211,7 +211,8 @@ class Lanczos {
       }
       if (!is_full) continue;
       if (++cycle_ >= search_.cycles) return RoundEnd::kCyclesOver;
-      if (come_closer(first_unwanted(wanted), false)) return RoundEnd::kCloser;
+      // A closer operator begins from nothing. Where all have been found, the end is nearer.
+      if (wanted > 0 && come_closer(first_unwanted(wanted), false)) return RoundEnd::kCloser;
       if (wanted > 0 && visible == 0) return RoundEnd::kHidden;
       space_.keep(std::min((wanted + space_.size()) / 2, space_.size() - block_));
       ++restarts_;
