@@ -211,7 +211,7 @@ struct Whole {
 };
 
 template <class I>
-struct Part : Upper<I> {
+struct FromDiagonal : Upper<I> {
   template <class T, class Visit>
   void operator()(const Csr<T, I>& b, int64_t inner, int64_t i, Visit visit) const {
     for (int64_t entry = b.end(inner), begin = b.begin(inner); entry-- > begin;) {
@@ -317,8 +317,8 @@ void scale_upper(const Dense<T>& c, const Range& rows, T beta) {
 }
 
 template <class T, class I>
-void multiply_dense_upper(const Csr<T, I>& a, const Csr<T, I>& b, Part<I> taken, const Range& rows,
-                          T alpha, T beta, const Dense<T>& c) {
+void multiply_dense_upper(const Csr<T, I>& a, const Csr<T, I>& b, FromDiagonal<I> taken,
+                          const Range& rows, T alpha, T beta, const Dense<T>& c) {
   for_panels(rows, c, [&](const Range& some) {
     scale_upper(c, some, beta);
     for (int64_t row = some.start; row < some.end(); ++row) {
@@ -393,12 +393,12 @@ void triple_dense(const Csr<T, I>& a, const Dense<const T>& b, const Range& rows
   void dod_spblas_##w##p##bsr_multiply_upper(                                                      \
       const Bsr<T, I>& a, const Bsr<T, I>& b, const Upper<I>& upper, const Range& rows, Pass pass, \
       const CsrResult<T, I>& c, const ColumnTable<I>& table) {                                     \
-    multiply(a, b, Part<I>{upper}, rows, pass, c, table);                                          \
+    multiply(a, b, FromDiagonal<I>{upper}, rows, pass, c, table);                                  \
   }                                                                                                \
   void dod_spblas_##w##p##csr_multiply_dense_upper(                                                \
       const Csr<T, I>& a, const Csr<T, I>& b, const Upper<I>& upper, const Range& rows,            \
       const T& alpha, const T& beta, const Dense<T>& c) {                                          \
-    multiply_dense_upper(a, b, Part<I>{upper}, rows, alpha, beta, c);                              \
+    multiply_dense_upper(a, b, FromDiagonal<I>{upper}, rows, alpha, beta, c);                      \
   }                                                                                                \
   void dod_spblas_##w##p##csr_triple_dense(const Csr<T, I>& a, const Dense<const T>& b,            \
                                            const Range& rows, const T& alpha, const T& beta,       \

@@ -52,8 +52,8 @@ struct BlockTerms : Terms {
   template <class T, class I>
   BlockTerms(const Variant& v, const Bsr<T, I>& a)
       : Terms(v, a.diagonal_rows()),
-        cuts(v.type != 'g' && !a.whole_diagonal),
-        whole(v.type == 'g' || (a.whole_diagonal && stored_diagonal)) {}
+        cuts(v.structure != Structure::kGeneral && !a.whole_diagonal),
+        whole(v.structure == Structure::kGeneral || (a.whole_diagonal && stored_diagonal)) {}
 
   DOD_INLINED bool counts(int64_t row, int64_t column) const {
     return row == column ? whole : column < row ? lower : upper;
@@ -358,8 +358,8 @@ DOD_INLINED inline void solve_factored(const Variant& variant, int64_t size,
                                        const BlockFactors<T>& block,
                                        const Block<T, kWidth, kByRows>& x, int64_t first) {
   // Unlike single elements, whole blocks differ from their transposes.
-  const bool transposed = variant.operation == 't' || variant.operation == 'c';
-  const Conjugation<T> conjugated(variant.operation == 'c' || variant.operation == 's');
+  const bool transposed = variant.transposed;
+  const Conjugation<T> conjugated(variant.conjugated);
   const int64_t row_step = transposed ? size : 1, column_step = transposed ? 1 : size;
   const auto read = [&](int64_t i, int64_t j) DOD_INLINED {
     return conjugated(block.lu[i * row_step + j * column_step]);
@@ -386,8 +386,9 @@ DOD_INLINED inline void solve_factored(const Variant& variant, int64_t size,
 template <int kWidth, bool kByRows, class T, class I>
 DOD_INLINED inline void solve_cut(const Variant& variant, const Bsr<T, I>& a, int64_t block_row,
                                   const Block<T, kWidth, kByRows>& x) {
-  const bool transposed = !gathers(variant), triangular = variant.type == 't';
-  const Conjugation<T> conjugated(variant.operation == 'c' || variant.operation == 's');
+  const bool transposed = !gathers(variant);
+  const bool triangular = variant.structure == Structure::kTriangular;
+  const Conjugation<T> conjugated(variant.conjugated);
   // There is seldom more than one block, whose place is looked for once.
   int64_t begin = a.blocks.begin(block_row), end = a.blocks.end(block_row);
   while (begin < end && a.blocks.column(begin) != block_row) ++begin;
@@ -400,8 +401,8 @@ DOD_INLINED inline void solve_cut(const Variant& variant, const Bsr<T, I>& a, in
     }
     return conjugated(sum);
   };
-  substitute(a.size, !triangular || (variant.triangle == 'l') != transposed, triangular,
-             variant.diagonal == 'u', read, x, block_row * a.size);
+  substitute(a.size, !triangular || (variant.part == Part::kLower) != transposed, triangular,
+             variant.diagonal == OnDiagonal::kOnes, read, x, block_row * a.size);
 }
 
 // The factors of the blocks on the diagonal of a block row: given ones, or made in `room`.
@@ -424,12 +425,16 @@ BlockFactors<T> factors_of(const Bsr<T, I>& a, int64_t block_row, const BlockFac
 template <bool kByRows, class T, class I>
 void solve(const Variant& variant, Bsr<T, I> a, const Dense<T>& x, const BlockFactors<T>& factors,
            const FactorRoom<T>& room) {
-  const bool transposed = !gathers(variant), triangular = variant.type == 't';
-  const bool forward = !triangular || (variant.triangle == 'l') != transposed;
-  const bool has_factors = a.whole_diagonal && variant.diagonal == 'n';
+  const bool transposed = !gathers(variant);
+  const bool triangular = variant.structure == Structure::kTriangular;
+  const bool forward = !triangular || (variant.part == Part::kLower) != transposed;
+  const bool has_factors = a.whole_diagonal && variant.diagonal == OnDiagonal::kStored;
   Bsr<T, I> beside = a;  // what counts of it are the blocks beside the diagonal
   beside.whole_diagonal = true;
-  const BlockTerms terms({variant.operation, 't', variant.triangle, '_'}, beside);
+  Variant strict = variant;
+  strict.structure = Structure::kTriangular;
+  strict.diagonal = OnDiagonal::kNothing;
+  const BlockTerms terms(strict, beside);
   const Dense<const T> solved{x.at, x.leading, x.by_rows, x.rows, x.columns};
   for (int64_t done = 0; done < a.blocks.rows; ++done) {
     const int64_t row = forward ? done : a.blocks.rows - 1 - done;
@@ -463,8 +468,8 @@ DOD_INLINED inline void solve_vector(const Variant& variant, const Bsr<T, I> a,
                                      const Dense<T>& vector) {
   constexpr bool kLower = kForward != kTransposed;
   const Steps block(a);
-  const Conjugation<T> conjugated(variant.operation == 'c' || variant.operation == 's');
-  const bool unit = variant.diagonal == 'u';
+  const Conjugation<T> conjugated(variant.conjugated);
+  const bool unit = variant.diagonal == OnDiagonal::kOnes;
   T* const x = vector.at;
   const auto for_entries = [&](int64_t row, auto visit) DOD_INLINED {
     const int64_t begin = a.blocks.begin(row), end = a.blocks.end(row);
@@ -537,7 +542,7 @@ bool solve_small_blocks(const Variant& variant, const Bsr<T, I>& a, const BlockF
     const bool transposed = !gathers(variant);
     run_on_processor([&](auto) DOD_INLINED {
       fixed(transposed, [&](auto transposes) DOD_INLINED {
-        fixed((variant.triangle == 'l') != transposed, [&](auto forward) DOD_INLINED {
+        fixed((variant.part == Part::kLower) != transposed, [&](auto forward) DOD_INLINED {
           solve_vector<size, transposes, forward>(variant, a, factors, room, x);
         });
       });
@@ -546,20 +551,16 @@ bool solve_small_blocks(const Variant& variant, const Bsr<T, I>& a, const BlockF
 }
 
 template <class T, class I>
-bool solve_variant(Variant variant, const Bsr<T, I>& a, const Dense<T>& x,
+bool solve_variant(const Variant& variant, const Bsr<T, I>& a, const Dense<T>& x,
                    const BlockFactors<T>& factors) {
-  if (variant.type == 'd' && variant.diagonal == 'u') return true;
+  if (is_identity(variant)) return true;
   if (a.size == 1) {
-    // A diagonal of single elements is its own transpose.
-    if (variant.type == 'd') {
-      const bool conjugated = variant.operation == 'c' || variant.operation == 's';
-      variant.operation = conjugated ? 's' : 'n';
-    }
     core::csr_solve(a.blocks, variant, x);
     return true;
   }
   // Only whole blocks on the diagonal that nobody has factored need memory.
-  const bool factors_blocks = a.whole_diagonal && variant.diagonal == 'n' && !factors.lu;
+  const bool factors_blocks =
+      a.whole_diagonal && variant.diagonal == OnDiagonal::kStored && !factors.lu;
   T few[kSmallBlock * kSmallBlock];
   int64_t few_pivots[kSmallBlock];
   Buffer<T> many;
@@ -576,7 +577,7 @@ bool solve_variant(Variant variant, const Bsr<T, I>& a, const Dense<T>& x,
     });
     return false;
   }
-  if (variant.type == 't' && x.columns == 1 && !x.by_rows &&
+  if (variant.structure == Structure::kTriangular && x.columns == 1 && !x.by_rows &&
       solve_small_blocks(variant, a, factors, room, x)) {
     return true;
   }

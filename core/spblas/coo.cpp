@@ -88,7 +88,7 @@ DOD_INLINED inline void scatter_variant(const Variant& variant, const Coo<T, I>&
     });
   };
   if (scatters(variant)) return run(std::true_type(), std::false_type());
-  fixed(variant.type == 'g',
+  fixed(variant.structure == Structure::kGeneral,
         [&](auto counts_all) DOD_INLINED { run(std::false_type(), counts_all); });
 }
 

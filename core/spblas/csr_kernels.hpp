@@ -195,7 +195,7 @@ template <class T, class I>
 DOD_INLINED inline void gather_variant(const Variant& variant, const Csr<T, I>& a,
                                        const Range& rows, T alpha, const Dense<const T>& b, T beta,
                                        const Dense<T>& c) {
-  if (variant.type == 'g' && c.columns == 1 && !b.by_rows && !c.by_rows) {
+  if (variant.structure == Structure::kGeneral && c.columns == 1 && !b.by_rows && !c.by_rows) {
     // What the processor fetches by itself is enough, unless the entries are scattered.
     const bool scattered = a.outgrows_caches() && rows.length > 0 &&
                            a.places_from(a.begin(rows.start)) > a.kSample / 2;
@@ -206,7 +206,7 @@ DOD_INLINED inline void gather_variant(const Variant& variant, const Csr<T, I>& 
     if (!a.contiguous()) return run(std::false_type(), std::false_type());
     return fixed(scattered, [&](auto fetches) DOD_INLINED { run(std::true_type(), fetches); });
   }
-  fixed(variant.type == 'g', [&](auto all_entries) DOD_INLINED {
+  fixed(variant.structure == Structure::kGeneral, [&](auto all_entries) DOD_INLINED {
     const Terms terms(variant, a.diagonal_rows());
     if (!b.by_rows) return gather<all_entries, false, false>(terms, a, rows, alpha, b, beta, c);
     fixed(c.by_rows, [&](auto by_rows) DOD_INLINED {
@@ -229,7 +229,7 @@ DOD_INLINED inline void scatter_variant(const Variant& variant, const Csr<T, I>&
     });
   };
   if (gathers(variant)) return run(std::true_type(), std::false_type());
-  fixed(variant.type == 'g',
+  fixed(variant.structure == Structure::kGeneral,
         [&](auto all_entries) DOD_INLINED { run(std::false_type(), all_entries); });
 }
 
@@ -259,8 +259,9 @@ template <bool kTransposed, int kStep, int kWidth, bool kByRows, class T, class 
 DOD_INLINED inline void solve_rows(const Variant& variant, const Csr<T, I> a, const Range& rows,
                                    const Block<T, kWidth, kByRows>& x) {
   constexpr bool kLower = kTransposed == (kStep < 0);
-  const Conjugation<T> conjugated(variant.operation == 'c' || variant.operation == 's');
-  const bool unit = variant.diagonal == 'u', triangular = variant.type == 't';
+  const Conjugation<T> conjugated(variant.conjugated);
+  const bool unit = variant.diagonal == OnDiagonal::kOnes;
+  const bool triangular = variant.structure == Structure::kTriangular;
   const Range all{0, a.rows};
   int64_t row = kStep > 0 ? rows.start : rows.end() - 1;
   const int64_t before = row - kStep;
@@ -342,9 +343,9 @@ DOD_INLINED inline void solve_rows(const Variant& variant, const Csr<T, I> a, co
 template <class T, class I>
 DOD_INLINED inline void solve_variant(const Variant& variant, const Csr<T, I>& a,
                                       const Dense<T>& x) {
-  if (variant.type == 'd' && variant.diagonal == 'u') return;
+  if (is_identity(variant)) return;
   const bool transposed = !gathers(variant);
-  const bool forward = (variant.triangle == 'u') == transposed;
+  const bool forward = (variant.part == Part::kUpper) == transposed;
   // As for products: the next panel finds the entries of so many rows in the cache.
   constexpr int64_t kRows = 512;
   fixed(transposed, [&](auto transposes) DOD_INLINED {

@@ -1,4 +1,4 @@
-// What the letters of a variant ask of every row.
+// What a variant asks of every row.
 #pragma once
 
 #include <algorithm>
@@ -18,14 +18,13 @@ struct Terms {
 
   // For a stored matrix whose diagonal ends after that many rows.
   Terms(const Variant& v, int64_t diagonal_rows)
-      : gathered_conjugate(v.operation == 'c' || v.operation == 's' ||
-                           (v.type == 'h' && v.operation == 't')),
-        scattered_conjugate(gathered_conjugate != (v.type == 'h')),
-        scattered_negative(v.type == 'a'),
-        lower(v.triangle != 'u' && v.type != 'd'),
-        upper(v.triangle != 'l' && v.type != 'd'),
-        stored_diagonal(v.diagonal == 'n'),
-        unit_diagonal(v.diagonal == 'u' ? diagonal_rows : 0) {}
+      : gathered_conjugate(v.conjugated),
+        scattered_conjugate(v.conjugated != (v.structure == Structure::kHermitian)),
+        scattered_negative(v.structure == Structure::kAntisymmetric),
+        lower(v.part != Part::kUpper && v.structure != Structure::kDiagonal),
+        upper(v.part != Part::kLower && v.structure != Structure::kDiagonal),
+        stored_diagonal(v.diagonal == OnDiagonal::kStored),
+        unit_diagonal(v.diagonal == OnDiagonal::kOnes ? diagonal_rows : 0) {}
 
   // The columns whose entries count in a row.
   Range columns(int64_t row) const {

@@ -9,11 +9,12 @@
 namespace dod::cpds {
 namespace {
 
-// What the triangle of a matrix leaves out: nothing for 'g', its transpose for 's', and that
-// conjugated for 'h'.
+// The upper triangle stands for a symmetric or Hermitian matrix.
 template <class T>
-char type_of(int64_t mtype) {
-  return mtype % 2 != 0 ? 'g' : kParts<T> == 1 || mtype == 6 ? 's' : 'h';
+Variant variant_of(int64_t mtype) {
+  if (mtype % 2 != 0) return {};
+  const bool is_symmetric = kParts<T> == 1 || mtype == 6;
+  return {is_symmetric ? Structure::kSymmetric : Structure::kHermitian, Part::kUpper};
 }
 
 // y = A x, of which each process finds what its rows of the matrix contribute.
@@ -78,8 +79,7 @@ int32_t multiply_together(int64_t n, int64_t count, int64_t mtype, const I* ia, 
                           const T* a, T* x, T* y, int32_t comm) {
   Communicator all;
   if (!connect(comm, all)) return roz::kBadInput;
-  const char type = type_of<T>(mtype);
-  const Variant variant = type == 'g' ? Variant{'n', type, '_', '_'} : Variant{'n', type, 'u', 'n'};
+  const Variant variant = variant_of<T>(mtype);
   const Csr<T, I> matrix{n, n, a, ja, ia, ia + 1, 1, 1};
   if (count == 1) {
     multiply_by_rows(all, variant, matrix, x, y);

@@ -25,8 +25,10 @@ template <class T, class I>
 void multiply_by_matrix(int64_t trans, int64_t n, int64_t nrhs, int64_t mtype, bool by_rows,
                         const I* ia, const I* ja, const T* a, const T* x, T* y, int64_t bs) {
   if (n <= 0) return;
-  Description given{'g'};
-  if (mtype % 2 == 0) given.type = std::abs(mtype) == 4 ? 'h' : 's';
+  Description given;
+  if (mtype % 2 == 0) {
+    given.structure = std::abs(mtype) == 4 ? Structure::kHermitian : Structure::kSymmetric;
+  }
   given.operation = trans == 0   ? Operation::kPlain
                     : trans == 2 ? Operation::kConjugated
                                  : Operation::kTransposed;

@@ -12,7 +12,7 @@ std::optional<Matrix<T, I>> both_triangles(const Matrix<T, I>& a, const Variant&
   const Terms terms(variant, a.rows);
   const int64_t size = a.block_size, elements = size * size;
   constexpr I kIdentity = std::numeric_limits<I>::max();
-  const Conjugation<T> mirror(variant.type == 'h');
+  const Conjugation<T> mirror(variant.structure == Structure::kHermitian);
   // Mirrored blocks come from the complement of their place.
   Arrays<T, I> made = collect_blocks<T, I>(
       a.rows, 2 * a.entries() + terms.unit_diagonal, elements, a.base,

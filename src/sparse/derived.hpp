@@ -7,7 +7,6 @@
 // has been prepared, and the values of the last optimize where something has.
 #pragma once
 
-#include <bit>
 #include <cstdint>
 #include <memory>
 #include <new>
@@ -25,10 +24,7 @@ struct Use {
   Variant variant = {};
   bool whole_diagonal = false;  // diagonal blocks of a BSR matrix count as a whole
 
-  bool operator==(const Use& other) const {
-    return std::bit_cast<uint32_t>(variant) == std::bit_cast<uint32_t>(other.variant) &&
-           whole_diagonal == other.whole_diagonal;
-  }
+  bool operator==(const Use&) const = default;
 };
 
 // Each record is found by its type and the use that it serves; Use{} stands for all. Copies share

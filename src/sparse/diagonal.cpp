@@ -48,7 +48,7 @@ std::optional<FactoredDiagonal<T>> factor_diagonal(const Matrix<T, I>& a, const 
 
 template <class T, class I>
 std::optional<FactoredDiagonal<T>> factored_diagonal(const Matrix<T, I>& a) {
-  return factor_diagonal(a, {'n', 'g', '_', '_'});
+  return factor_diagonal(a, {});
 }
 
 template <class T, class I>
@@ -56,9 +56,8 @@ Buffer<T> inverse_diagonal(const Matrix<T, I>& a, const Use& use) {
   const int64_t size = a.block_size, order = a.rows * size;
   Buffer<T> made = allocate<T>(order * size);
   if (!made) return nullptr;
-  const char operation = use.variant.operation;
   if (a.format != Format::kBsr) {
-    const Conjugation<T> conj(operation == 'c' || operation == 's');
+    const Conjugation<T> conj(use.variant.conjugated);
     read_diagonal(a, [&](int64_t i, T element) { made[i] = T(1) / conj(element); });
     return made;
   }
@@ -75,8 +74,11 @@ Buffer<T> inverse_diagonal(const Matrix<T, I>& a, const Use& use) {
   }
   Bsr<T, I> blocks = a.bsr();
   blocks.whole_diagonal = true;
-  const bool has_memory = dod::solve<T, I>({operation, 'd', '_', 'n'}, blocks, T(1),
-                                           {x.at, size, true, order, size}, x, factored->factors());
+  const Variant diagonal{.structure = Structure::kDiagonal,
+                         .transposed = use.variant.transposed,
+                         .conjugated = use.variant.conjugated};
+  const bool has_memory = dod::solve<T, I>(diagonal, blocks, T(1), {x.at, size, true, order, size},
+                                           x, factored->factors());
   return has_memory ? std::move(made) : nullptr;
 }
 

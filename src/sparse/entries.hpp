@@ -15,32 +15,38 @@ struct Rows {
   const Matrix<T, I>* matrix;  // null when there are none
   bool conjugated;
 
-  Variant variant() const { return {conjugated ? 's' : 'n', 'g', '_', '_'}; }
+  Variant variant() const { return {.conjugated = conjugated}; }
 };
 
 // Products of these uses have to scatter, or to walk through the entries more than once.
 constexpr bool is_indirect(const Variant& v) {
-  return scatters(v) || (v.type == 'g' && v.diagonal == 'u');
+  return scatters(v) || (v.structure == Structure::kGeneral && v.diagonal == OnDiagonal::kOnes);
+}
+
+// The matrix itself, as its rows stand.
+constexpr bool is_plain(const Variant& v) {
+  return v.structure == Structure::kGeneral && !is_indirect(v);
 }
 
 // One matrix serves a use and its conjugate.
-inline Use unconjugated(const Variant& v) {
-  const bool turned =
-      (v.operation == 't' || v.operation == 'c') && (v.type == 'g' || v.type == 't');
-  return {{turned ? 't' : 'n', v.type, v.triangle, v.diagonal}};
+constexpr Use unconjugated(Variant v) {
+  v.transposed = !gathers(v);
+  v.conjugated = false;
+  return {v};
 }
 
 // What a matrix stands for under an unconjugated use, in any format but COO.
 template <class T, class I>
 std::optional<Matrix<T, I>> written_out(const Matrix<T, I>& from, const Variant& variant) {
-  if (variant.type == 'g' && variant.diagonal != 'u') {
-    return variant.operation == 't' ? transpose(from) : copy_of_lines(from);
+  const bool turned = variant.transposed;
+  if (variant.structure == Structure::kGeneral && variant.diagonal != OnDiagonal::kOnes) {
+    return turned ? transpose(from) : copy_of_lines(from);
   }
   if (from.format == Format::kBsr) return both_triangles(from, variant);
   const Csr<T, I> a = from.csr();
   const Terms terms(variant, a.diagonal_rows());
-  const bool turned = variant.operation == 't', mirrored = !turned && scatters(variant);
-  const Conjugation<T> mirror(variant.type == 'h');
+  const bool mirrored = mirrors(variant);
+  const Conjugation<T> mirror(variant.structure == Structure::kHermitian);
   const auto deliver = [&](Worker worker, const auto& put) {
     const Range lines = rows_of(a, worker);
     for (int64_t i = lines.start; i < lines.end(); ++i) {
@@ -68,23 +74,21 @@ std::optional<Matrix<T, I>> written_out(const Matrix<T, I>& from, const Variant&
 // written out.
 template <class T, class I>
 Rows<T, I> find_rows(const Matrix<T, I>& a, const Variant& v) {
-  const bool conjugated =
-      v.type == 'h' ? v.operation == 't' : v.operation == 'c' || v.operation == 's';
-  if (v.type == 'g' && !is_indirect(v)) return {&a, conjugated};
-  return {a.derived.template find<Matrix<T, I>>(unconjugated(v)), conjugated};
+  if (is_plain(v)) return {&a, v.conjugated};
+  return {a.derived.template find<Matrix<T, I>>(unconjugated(v)), v.conjugated};
 }
 
 // The same for those who prepare calls: where rows are missing, they are written out. Null without
 // memory.
 template <class T, class I>
 Matrix<T, I>* get_rows(Matrix<T, I>& a, const Variant& v) {
-  if (v.type == 'g' && !is_indirect(v)) return &a;
+  if (is_plain(v)) return &a;
   const Use use = unconjugated(v);
   return a.derived.template get<Matrix<T, I>>(use, [&] { return written_out(a, use.variant); });
 }
 
 // A copy of the matrix by rows. Of a COO matrix optimize makes one, which then does all the work.
-inline constexpr Use kCopy = {{'n', 'g', '_', '_'}};
+inline constexpr Use kCopy = {};
 
 template <class T, class I>
 const Matrix<T, I>* csr_copy(const Matrix<T, I>& a) {

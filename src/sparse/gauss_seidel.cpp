@@ -49,7 +49,7 @@ Status subtract(const Matrix<T, I>& a, const Triangle& triangle, const T* b, T a
         [&](Slice mine) { std::copy_n(mine.of(b, 1), mine.length, mine.of(to, 1)); });
   if (alpha == T{}) return kDone;  // whatever x holds
   Use use = solve_use<T>(a.format, triangle.operation, triangle.descr);
-  use.variant.diagonal = '_';
+  use.variant.diagonal = OnDiagonal::kNothing;
   return multiply<T, I>(a, use, -alpha, {x, 1, false, a.rows, 1}, T(1), {to, 1, false, a.rows, 1});
 }
 

@@ -38,12 +38,12 @@ Status prepare_product(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copi
     return copy ? prepare_product(*copy, hint, keeps_copies) : kNoMemory;
   }
   const Variant variant = use_of<T>(a.format, hint.operation, hint.descr).variant;
-  const bool mirrors = variant.type == 's' || variant.type == 'h';
-  if (mirrors && a.rows != a.columns) return kInvalid;
+  if (mirrors(variant) && a.rows != a.columns) return kInvalid;
   if (!keeps_copies || !is_indirect(variant)) return kDone;
   // Of blocks, triangles and unit diagonals are walked through as they stand.
   const bool serves =
-      a.format != Format::kBsr || (variant.diagonal != 'u' && (mirrors || variant.type == 'g'));
+      a.format != Format::kBsr || (variant.diagonal != OnDiagonal::kOnes &&
+                                   (mirrors(variant) || variant.structure == Structure::kGeneral));
   return !serves || get_rows(a, variant) ? kDone : kNoMemory;
 }
 

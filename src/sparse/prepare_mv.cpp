@@ -58,10 +58,9 @@ Status prepare_mv(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
   }
   const Variant variant = use_of<T>(a.format, hint.operation, hint.descr).variant;
   if (is_indirect(variant)) {
-    const bool mirrors = variant.type == 's' || variant.type == 'h';
-    if (mirrors && a.rows != a.columns) return kInvalid;
+    if (mirrors(variant) && a.rows != a.columns) return kInvalid;
     if (!keeps_copies) return kDone;
-  } else if (variant.type != 'g') {
+  } else if (variant.structure != Structure::kGeneral) {
     return kDone;  // a triangle or a diagonal is walked through as it stands
   }
   Matrix<T, I>* const rows = get_rows(a, variant);

@@ -12,11 +12,15 @@ namespace {
 
 // With a general matrix whose diagonal consists of ones: each triangle brings them, one too many.
 template <class T>
-void multiply_with_ones(const auto& a, char operation, T alpha, const Dense<const T>& b, T beta,
+void multiply_with_ones(const auto& a, Variant variant, T alpha, const Dense<const T>& b, T beta,
                         const Dense<T>& c) {
-  dod::multiply({operation, 't', 'l', 'u'}, a, alpha, b, beta, c);
-  dod::multiply({operation, 't', 'u', 'u'}, a, alpha, b, T{1}, c);
-  dod::multiply({'n', 'd', '_', 'u'}, a, -alpha, b, T{1}, c);
+  variant.structure = Structure::kTriangular;
+  variant.part = Part::kLower;
+  dod::multiply(variant, a, alpha, b, beta, c);
+  variant.part = Part::kUpper;
+  dod::multiply(variant, a, alpha, b, T{1}, c);
+  const Variant identity{.structure = Structure::kDiagonal, .diagonal = OnDiagonal::kOnes};
+  dod::multiply(identity, a, -alpha, b, T{1}, c);
 }
 
 // stored(matrix) gives the arrays as the classic products take them.
@@ -25,8 +29,8 @@ void multiply_stored(const Matrix<T, I>& a, const Variant& variant, T alpha,
                      const Dense<const T>& b, T beta, const Dense<T>& c, const Stored& stored) {
   if (const Rows<T, I> rows = find_rows(a, variant); rows.matrix) {
     dod::multiply(rows.variant(), stored(*rows.matrix), alpha, b, beta, c);
-  } else if (is_indirect(variant) && variant.diagonal == 'u' && variant.type == 'g') {
-    multiply_with_ones(stored(a), variant.operation, alpha, b, beta, c);
+  } else if (variant.structure == Structure::kGeneral && variant.diagonal == OnDiagonal::kOnes) {
+    multiply_with_ones(stored(a), variant, alpha, b, beta, c);
   } else {
     dod::multiply(variant, stored(a), alpha, b, beta, c);
   }
@@ -40,7 +44,7 @@ Status multiply(const Matrix<T, I>& a, const Use& use, T alpha, const Dense<cons
   if (a.indices && !a.values) return kInvalid;
   const Variant& variant = use.variant;
   // The mirrored entries of a triangle would lie outside the matrix.
-  if ((variant.type == 's' || variant.type == 'h') && a.rows != a.columns) return kInvalid;
+  if (mirrors(variant) && a.rows != a.columns) return kInvalid;
   if (a.format == Format::kCoo) {
     if (const Matrix<T, I>* const copy = csr_copy(a))
       return multiply(*copy, use, alpha, b, beta, c);
@@ -53,10 +57,9 @@ Status multiply(const Matrix<T, I>& a, const Use& use, T alpha, const Dense<cons
   }
   // Blocks on the diagonal are transposed where they stand, by reading their elements the other
   // way.
-  const bool turns = use.whole_diagonal && variant.type == 'd' &&
-                     (variant.operation == 't' || variant.operation == 'c');
+  const bool turns = variant.transposed && gathers(variant);
   Variant read = variant;
-  if (turns) read.operation = variant.operation == 'c' ? 's' : 'n';
+  if (turns) read.transposed = false;
   multiply_stored(a, read, alpha, b, beta, c, [&](const auto& from) {
     Bsr<T, I> blocks = from.bsr();
     blocks.by_rows = blocks.by_rows != turns;

@@ -16,7 +16,8 @@ namespace {
 template <class T, class I>
 std::optional<Schedule<T, I>> schedule_for(const Matrix<T, I>& lines, const Use& use, int threads) {
   const Variant& variant = use.variant;
-  const bool is_identity = variant.diagonal == 'u' && (use.whole_diagonal || lines.block_size == 1);
+  const bool is_identity =
+      variant.diagonal == OnDiagonal::kOnes && (use.whole_diagonal || lines.block_size == 1);
   const Buffer<T> inverses = is_identity ? nullptr : inverse_diagonal(lines, use);
   if (!is_identity && !inverses) return std::nullopt;
   // Of tiny elements there is no inverse to multiply by, but natural order can divide by them.
@@ -25,8 +26,8 @@ std::optional<Schedule<T, I>> schedule_for(const Matrix<T, I>& lines, const Use&
   };
   const int64_t count = is_identity ? 0 : lines.rows * lines.block_size * lines.block_size;
   if (!std::all_of(inverses.get(), inverses.get() + count, is_finite)) return Schedule<T, I>();
-  const bool turned = !gathers(variant), lower = variant.triangle == 'l';
-  const bool conjugated = variant.operation == 'c' || variant.operation == 's';
+  const bool turned = !gathers(variant), lower = variant.part == Part::kLower;
+  const bool conjugated = variant.conjugated;
   const auto across = turned ? transpose(lines) : std::nullopt;
   if (turned && !across) return std::nullopt;
   return Schedule<T, I>((turned ? *across : lines).bsr(), lower != turned, conjugated,
@@ -64,7 +65,7 @@ Status prepare_solve(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies
       return kNoMemory;
   }
 
-  if (use.variant.type != 't' || !keeps_copies) return kDone;
+  if (use.variant.structure != Structure::kTriangular || !keeps_copies) return kDone;
   // The diagonal is kept in factors.
   const Status copied = use.whole_diagonal && descr.diag == 50 ? keep_copy(*lines) : kDone;
   if (copied || hint.hint_count <= kFewSolves) return copied;

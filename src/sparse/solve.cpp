@@ -72,7 +72,8 @@ Status solve_regular(const Matrix<T, I>& a, int32_t operation, const sparse_desc
   const Matrix<T, I>* const copy = a.format == Format::kCoo ? csr_copy(a) : nullptr;
   const Matrix<T, I>& lines = copy ? *copy : a;
   const Use use = solve_use<T>(lines.format, operation, descr);
-  const bool is_vector = y.columns == 1 && !y.by_rows && use.variant.type == 't';
+  const bool is_vector =
+      y.columns == 1 && !y.by_rows && use.variant.structure == Structure::kTriangular;
   const auto* const rows = is_vector ? relaxable_rows(lines, operation, descr) : nullptr;
   const auto solve_by_rows = [&] {
     if (alpha != T(1)) {

@@ -61,8 +61,10 @@ struct NamedTriangle {};
 
 // Where that is kept.
 inline Use named_triangle(int32_t operation, const sparse_descr& descr) {
-  return {{"ntc"[operation - 10], descr.type == 21 ? 's' : 'h', descr.fill == 40 ? 'l' : 'u',
-           descr.diag == 50 ? 'n' : 'u'}};
+  return {{descr.type == 21 ? Structure::kSymmetric : Structure::kHermitian,
+           descr.fill == 40 ? Part::kLower : Part::kUpper,
+           descr.diag == 50 ? OnDiagonal::kStored : OnDiagonal::kOnes, operation != 10,
+           operation == 12}};
 }
 
 // What prepared sweeps of Gauss-Seidel go on with: the matrix as it was at first, with all that was
@@ -74,9 +76,9 @@ struct Sweeps {
 
 // Where that is kept.
 inline Use sweeps_of(const sparse_descr& descr) {
-  constexpr char kFills[] = {'l', 'u', '_'};
+  constexpr Part kParts[] = {Part::kLower, Part::kUpper, Part::kAll};
   if (descr.type != 21 || descr.diag != 50) return {};
-  return {{'n', 's', kFills[descr.fill - 40], 'n'}};
+  return {{Structure::kSymmetric, kParts[descr.fill - 40]}};
 }
 
 // What a solve makes of the stored lines of a matrix; of a symmetric one it takes a triangle. Only

@@ -14,7 +14,7 @@ std::optional<Matrix<T, I>> transpose(const Matrix<T, I>& a, bool conjugated = f
 // What optimize and transposeMatrix keep it as.
 template <class T>
 constexpr Use turned(int32_t operation) {
-  return {{kParts<T> == 2 && operation == 12 ? 'c' : 't', 'g', '_', '_'}};
+  return {{.transposed = true, .conjugated = kParts<T> == 2 && operation == 12}};
 }
 
 // The lines of a matrix that stands for A in a call.

@@ -28,8 +28,7 @@ constexpr bool is_valid(const sparse_descr& descr) {
          (!by_triangle || (descr.fill >= 40 && descr.fill <= 42));
 }
 
-// For codes that are valid. Letters are those of Variant; a general matrix with the diagonal u has
-// ones there, whatever is stored.
+// For codes that are valid.
 template <class T>
 Use use_of(Format format, int32_t operation, const sparse_descr& descr) {
   const Storage storage = format == Format::kCsc ? Storage::kColumns : Storage::kRows;
@@ -38,21 +37,22 @@ Use use_of(Format format, int32_t operation, const sparse_descr& descr) {
     // conjugate is asked for, by the transpose of a Hermitian matrix and by the conjugate transpose
     // of a symmetric one.
     const bool conjugated = kParts<T> == 2 && operation == (descr.type == 22 ? 11 : 12);
-    const char letter = storage == Storage::kRows ? (conjugated ? 's' : 'n')
-                        : conjugated              ? 'c'
-                                                  : 't';
-    return {{letter, 'g', '_', descr.diag == 51 ? 'u' : '_'}};
+    return {{.diagonal = descr.diag == 51 ? OnDiagonal::kOnes : OnDiagonal::kStored,
+             .transposed = storage == Storage::kColumns,
+             .conjugated = conjugated}};
   }
   // By type, from 20 on.
-  constexpr char kTypes[] = {'g', 's', 'h', 't', 'd', 't', 'd'};
-  Description given{kTypes[descr.type - 20]};
+  constexpr Structure kStructures[] = {
+      Structure::kGeneral,  Structure::kSymmetric,  Structure::kHermitian, Structure::kTriangular,
+      Structure::kDiagonal, Structure::kTriangular, Structure::kDiagonal};
+  Description given{kStructures[descr.type - 20]};
   given.operation = operation_of(operation);
   if (descr.fill == 40) given.triangle = Triangle::kLower;
   if (descr.diag == 51) given.diagonal = Diagonal::kUnit;
   Use use{resolve<T>(given, storage).variant, descr.type >= 25};
   // Unlike single elements, blocks on the diagonal differ from their transposes.
   if (format == Format::kBsr && descr.type == 26 && descr.diag == 50 && operation != 10) {
-    use.variant.operation = kParts<T> == 2 && operation == 12 ? 'c' : 't';
+    use.variant.transposed = true;
   }
   return use;
 }

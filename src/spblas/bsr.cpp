@@ -14,7 +14,9 @@ Description describe_blocks(char transa, const char* matdescra) {
   Defaults defaults = kBlockProduct;
   if (is_letter(matdescra[0], 'H')) defaults.operation = Operation::kConjugated;
   Description given = *describe(transa, matdescra, defaults);
-  const bool conjugates = given.type == 'g' || given.type == 's' || given.type == 'h';
+  const bool conjugates = given.structure == Structure::kGeneral ||
+                          given.structure == Structure::kSymmetric ||
+                          given.structure == Structure::kHermitian;
   if (given.operation == Operation::kConjugated && !conjugates) {
     given.operation = Operation::kTransposed;
   }
@@ -34,7 +36,8 @@ void product(char transa, int64_t m, int64_t n, int64_t k, int64_t size, T alpha
   const Csr<T, I> blocks{m, k, val, indx, pntrb, pntre, base, pntrb[0]};
   if (!is_letter(transa, 'N')) std::swap(m, k);
   const bool by_rows = given.zero_based && (ldb != 1 || ldc != 1);
-  multiply<T, I>(variant, {blocks, size, given.zero_based, given.type == 'd'},
+  const bool whole_diagonal = given.structure == Structure::kDiagonal;
+  multiply<T, I>(variant, {blocks, size, given.zero_based, whole_diagonal},
                  negative ? -alpha : alpha, {b, ldb, by_rows, k * size, n}, beta,
                  {c, ldc, by_rows, m * size, n});
 }

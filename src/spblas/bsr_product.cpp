@@ -13,7 +13,8 @@ void multiply(const Variant& variant, const Bsr<T, I>& a, T alpha, const Dense<c
   if (c.rows <= 0 || c.columns <= 0) return;
   const Csr<T, I>& blocks = a.blocks;
   if (a.size == 1) return multiply(variant, blocks, alpha, b, beta, c);
-  if (variant.type == 'd' && std::max(blocks.rows * a.size, c.rows) > a.diagonal_rows()) {
+  if (variant.structure == Structure::kDiagonal &&
+      std::max(blocks.rows * a.size, c.rows) > a.diagonal_rows()) {
     // A diagonal matrix that is not square may stand for its transpose.
     const int64_t order = a.diagonal_rows();
     Bsr<T, I> square = a;

@@ -34,9 +34,8 @@ bool solve(const Variant& variant, const Bsr<T, I>& a, T alpha, const Dense<cons
     if (!core::bsr_solve(part, variant, x, own)) has_memory = false;
   };
   // Callers need not have the arrays of an identity.
-  const bool is_identity = variant.type == 'd' && variant.diagonal == 'u';
-  const int64_t elements = is_identity ? 0 : a.blocks.entries() * a.size * a.size;
-  if (variant.type != 'd' || is_identity) {
+  const int64_t elements = is_identity(variant) ? 0 : a.blocks.entries() * a.size * a.size;
+  if (variant.structure != Structure::kDiagonal || is_identity(variant)) {
     solve_columns(
         elements, alpha, b, c, [&](const Dense<T>& x) { solve_part(a, x, factors); },
         Layout::kByRows);
@@ -75,12 +74,13 @@ void solve_described(char transa, int64_t m, int64_t n, int64_t size, T alpha,
   if (given.operation == Operation::kConjugated) given.operation = Operation::kTransposed;
   const Variant variant = resolve<T>(given).variant;
   const int64_t base = given.zero_based ? 0 : 1, order = m * size;
-  const bool by_rows = given.zero_based && (ldb != 1 || ldc != 1), diagonal = given.type == 'd';
+  const bool by_rows = given.zero_based && (ldb != 1 || ldc != 1);
+  const bool whole_diagonal = given.structure == Structure::kDiagonal;
   const Dense<T> result{c, ldc, by_rows, order, n};
   if (alpha == T{}) return clear(result);
-  const bool is_identity = diagonal && given.diagonal == Diagonal::kUnit;
-  const Csr<T, I> blocks{m, m, val, indx, pntrb, pntre, base, is_identity ? base : int64_t{*pntrb}};
-  solve<T, I>(variant, {blocks, size, given.zero_based, diagonal}, alpha,
+  const int64_t first = is_identity(variant) ? base : int64_t{*pntrb};
+  const Csr<T, I> blocks{m, m, val, indx, pntrb, pntre, base, first};
+  solve<T, I>(variant, {blocks, size, given.zero_based, whole_diagonal}, alpha,
               {b, ldb, by_rows, order, n}, result);
 }
 

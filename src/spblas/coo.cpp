@@ -19,10 +19,11 @@ namespace {
 
 // The variant for the transpose of a general, triangular or diagonal matrix.
 Variant turned(Variant v) {
-  constexpr std::string_view kOperations = "ntsc", kTurned = "tncs";
-  if (v.type == 'd') return v;
-  v.operation = kTurned[kOperations.find(v.operation)];
-  if (v.type == 't') v.triangle = v.triangle == 'l' ? 'u' : 'l';
+  if (v.structure == Structure::kDiagonal) return v;
+  v.transposed = !v.transposed;
+  if (v.structure == Structure::kTriangular) {
+    v.part = v.part == Part::kLower ? Part::kUpper : Part::kLower;
+  }
   return v;
 }
 
@@ -90,7 +91,7 @@ void multiply(const Variant& variant, const Coo<T, I>& a, T alpha, const Dense<c
               const Dense<T>& c) {
   // The kernel doesn't transpose: the index arrays are exchanged instead.
   if (!gathers(variant)) return multiply(turned(variant), turned(a), alpha, b, beta, c);
-  const int64_t ones = variant.diagonal == 'u' ? a.diagonal_rows() : 0;
+  const int64_t ones = variant.diagonal == OnDiagonal::kOnes ? a.diagonal_rows() : 0;
   scatter_product({a.entries, c.columns > 1 && is_scattered(a)}, b, beta, c,
                   [&](Worker worker, const Dense<const T>& b, const Dense<T>& sum, Range& reach) {
                     core::coo_scatter(a, variant, worker.share(a.entries), alpha, b, sum, reach);
@@ -104,9 +105,10 @@ template <class T, class I>
 bool solve(const Variant& variant, const Coo<T, I>& a, T alpha, const Dense<const T>& b,
            const Dense<T>& c) {
   if (c.rows <= 0 || c.columns <= 0) return true;
-  if (alpha == T{} || (variant.type == 'd' && variant.diagonal == 'u')) {
+  if (alpha == T{} || is_identity(variant)) {
     // The matrix is not needed, and the caller need not have it.
-    solve<T, I>({'n', 'd', '_', 'u'}, Csr<T, I>{}, alpha, b, c);
+    solve<T, I>({.structure = Structure::kDiagonal, .diagonal = OnDiagonal::kOnes}, Csr<T, I>{},
+                alpha, b, c);
     return true;
   }
   for (const bool by_columns : {false, true}) {

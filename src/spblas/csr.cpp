@@ -29,8 +29,9 @@ void product(Storage storage, Operands operands, char transa, int64_t m, int64_t
   if (operands == Operands::kMatrix && kParts<T> != 1 && a.rows > 0) a.first = pntrb[0];
   // Callers of the vector products may leave out the other size of a square matrix. Triangles and
   // diagonals need not be square: a size that is given counts.
-  const bool may_be_wide = given->type == 't' || given->type == 'd';
-  const bool has_one_size = given->type != 'g' && !(may_be_wide && a.columns > 0);
+  const Structure structure = given->structure;
+  const bool may_be_wide = structure == Structure::kTriangular || structure == Structure::kDiagonal;
+  const bool has_one_size = structure != Structure::kGeneral && !(may_be_wide && a.columns > 0);
   if (operands == Operands::kVector && has_one_size && is_letter(transa, 'N')) {
     a.columns = m = k = a.rows;
   }

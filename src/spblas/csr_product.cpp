@@ -14,7 +14,7 @@ template <class T, class I>
 void multiply_rows(const Variant& variant, const Csr<T, I>& a, T alpha, const Dense<const T>& b,
                    T beta, const Dense<T>& c, int threads) {
   const int parts = parts_of(a, threads);
-  if (variant.type == 'g') {
+  if (variant.structure == Structure::kGeneral) {
     LongRows<T, I> rows(a, c.columns, parts);
     if (rows) return rows.multiply(threads, variant, alpha, b, beta, c);
   }
@@ -51,7 +51,7 @@ template <class T, class I>
 void multiply(const Variant& variant, const Csr<T, I>& a, T alpha, const Dense<const T>& b, T beta,
               const Dense<T>& c) {
   if (c.rows <= 0 || c.columns <= 0) return;
-  if (variant.type == 'd' && std::max(a.rows, c.rows) > a.diagonal_rows()) {
+  if (variant.structure == Structure::kDiagonal && std::max(a.rows, c.rows) > a.diagonal_rows()) {
     // A diagonal matrix that is not square may stand for its transpose.
     const int64_t order = std::max<int64_t>(a.diagonal_rows(), 0);
     scale_rows(c, {order, c.rows - order}, beta);

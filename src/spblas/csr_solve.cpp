@@ -12,9 +12,8 @@ template <class T, class I>
 void solve(const Variant& variant, const Csr<T, I>& a, T alpha, const Dense<const T>& b,
            const Dense<T>& c) {
   // Callers need not have the arrays of an identity.
-  const bool is_identity = variant.type == 'd' && variant.diagonal == 'u';
   solve_columns(
-      is_identity ? 0 : a.entries(), alpha, b, c,
+      is_identity(variant) ? 0 : a.entries(), alpha, b, c,
       [&](const Dense<T>& x) { core::csr_solve(a, variant, x); }, Layout::kByRows);
 }
 
@@ -39,8 +38,7 @@ void solve_described(const Description& given, Storage storage, int64_t m, int64
   if (alpha == T{}) return clear(result);
   // Positions count from the index base for real matrices, from the first row's for complex ones,
   // and callers need not have the arrays of an identity.
-  const bool is_identity = variant.type == 'd' && variant.diagonal == 'u';
-  const int64_t first = kParts<T> == 1 || is_identity ? base : int64_t{*pntrb};
+  const int64_t first = kParts<T> == 1 || is_identity(variant) ? base : int64_t{*pntrb};
   solve<T, I>(variant, {m, m, val, indx, pntrb, pntre, base, first}, alpha, {b, ldb, by_rows, m, n},
               result);
 }

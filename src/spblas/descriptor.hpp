@@ -16,7 +16,7 @@ namespace dod {
 
 // What the caller says. Simple interfaces and handles fill it directly.
 struct Description {
-  char type;  // of the matrix, as Variant has it
+  Structure structure = Structure::kGeneral;
   Triangle triangle = Triangle::kUpper;
   Diagonal diagonal = Diagonal::kStored;
   Operation operation = Operation::kPlain;
@@ -54,7 +54,7 @@ constexpr std::optional<Description> describe(char transa, const char* matdescra
     if (defaults.other_type.empty()) return std::nullopt;
     defaults.other_type.copy(letters, sizeof letters);
   }
-  return Description{char(letters[0] | 0x20),
+  return Description{Structure(letters[0]),
                      choose(letters[1], Triangle::kLower, Triangle::kUpper, defaults.triangle),
                      choose(letters[2], Diagonal::kStored, Diagonal::kUnit, defaults.diagonal),
                      is_letter(transa, 'N') ? Operation::kPlain
@@ -71,7 +71,7 @@ enum class Storage { kRows, kColumns };
 
 struct Resolved {
   Variant variant;
-  bool negative;  // the product is minus that of the variant
+  bool negative = false;  // the product is minus that of the variant
 };
 
 // The variant for op(A). Each identity of a matrix type is used here, so that the kernels know the
@@ -79,38 +79,44 @@ struct Resolved {
 template <class T>
 constexpr Resolved resolve(const Description& given, Storage storage = Storage::kRows) {
   constexpr bool real = kParts<T> == 1;
-  const char type = real && given.type == 'h' ? 's' : given.type;
+  Structure structure = given.structure;
+  if (real && structure == Structure::kHermitian) structure = Structure::kSymmetric;
   bool transposed = given.operation != Operation::kPlain;
   bool conjugated = !real && given.operation == Operation::kConjugated;
-  bool lower = given.triangle == Triangle::kLower;
+  Part part = given.triangle == Triangle::kLower ? Part::kLower : Part::kUpper;
   if (storage == Storage::kColumns) {
     transposed = !transposed;
-    lower = !lower;
+    part = part == Part::kLower ? Part::kUpper : Part::kLower;
   }
+  OnDiagonal diagonal = given.diagonal == Diagonal::kUnit ? OnDiagonal::kOnes : OnDiagonal::kStored;
 
   bool negative = false;
-  switch (type) {
-    case 'a':  // the transpose is the negative
-      negative = transposed;
-      [[fallthrough]];
-    case 's':
-    case 'd':  // the transpose is the matrix itself
-      transposed = conjugated;
+  switch (structure) {
+    case Structure::kGeneral:
+      part = Part::kAll;
+      diagonal = OnDiagonal::kStored;
       break;
-    case 'h':  // the conjugate is the transpose
-      transposed = transposed != conjugated;
-      conjugated = false;
+    case Structure::kTriangular:
+      break;
+    case Structure::kSymmetric:  // the transpose is the matrix itself
+      transposed = false;
+      break;
+    case Structure::kHermitian:  // the transpose is the conjugate
+      conjugated = transposed != conjugated;
+      transposed = false;
+      break;
+    case Structure::kAntisymmetric:  // the transpose is the negative
+      negative = transposed;
+      transposed = false;
+      diagonal = OnDiagonal::kNothing;
+      break;
+    case Structure::kDiagonal:
+      part = Part::kAll;
+      transposed = false;
+      conjugated &= diagonal != OnDiagonal::kOnes;
       break;
   }
-  const bool unit = given.diagonal == Diagonal::kUnit;
-  if (type == 'd' && unit) transposed = conjugated = false;  // the identity
-
-  Variant variant{};
-  variant.operation = conjugated ? (transposed ? 'c' : 's') : (transposed ? 't' : 'n');
-  variant.type = type;
-  variant.triangle = type == 'g' || type == 'd' ? '_' : lower ? 'l' : 'u';
-  variant.diagonal = type == 'g' || type == 'a' ? '_' : unit ? 'u' : 'n';
-  return {variant, negative};
+  return {{structure, part, diagonal, transposed, conjugated}, negative};
 }
 
 }  // namespace dod

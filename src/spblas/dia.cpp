@@ -145,8 +145,8 @@ void multiply_dia(const std::optional<Description>& given, bool plain, const Dia
                   int64_t n, T alpha, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
   const int64_t rows = plain ? a.rows : a.columns, inner = plain ? a.columns : a.rows;
   if (rows <= 0 || n <= 0) return;
-  const Resolved op = given ? resolve<T>(*given) : Resolved{{'n', 'g', '_', '_'}, false};
-  const int64_t ones = op.variant.diagonal == 'u' ? std::min(a.rows, a.columns) : 0;
+  const Resolved op = given ? resolve<T>(*given) : Resolved{};
+  const int64_t ones = op.variant.diagonal == OnDiagonal::kOnes ? std::min(a.rows, a.columns) : 0;
   const Terms terms(op.variant, ones);
   if (op.negative) alpha = -alpha;
   const int64_t diagonals = given ? a.diagonals : 0;
@@ -236,7 +236,9 @@ class Substitution {
     const bool lower = given_.triangle == Triangle::kLower;
     for (int64_t d = 0; d < a_.diagonals; ++d) {
       const int64_t distance = a_.distance[d];
-      if (distance == 0 ? unit_ : given_.type == 'd' || lower != (distance < 0)) continue;
+      if (distance == 0 ? unit_
+                        : given_.structure == Structure::kDiagonal || lower != (distance < 0))
+        continue;
       visit(distance, Band(a_, d, given_.operation != Operation::kPlain));
     }
   }

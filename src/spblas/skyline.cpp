@@ -90,7 +90,7 @@ int64_t row_step(const Dense<T>& x) {
 // Without conjugates: C reads as T, and a Hermitian matrix as a symmetric one.
 Description without_conjugates(Description given) {
   if (given.operation == Operation::kConjugated) given.operation = Operation::kTransposed;
-  if (given.type == 'h') given.type = 's';
+  if (given.structure == Structure::kHermitian) given.structure = Structure::kSymmetric;
   return given;
 }
 
@@ -105,8 +105,9 @@ Skyline<T, I> matrix(const Description& given, int64_t m, int64_t k, const T* va
 template <bool kGathers, bool kScatters, class T, class I>
 void multiply_segments(const Skyline<T, I> a, const Range& segments, const Variant& variant,
                        int64_t diagonal_rows, T alpha, const T* x, T* y) {
-  const bool stored = variant.diagonal == 'n', unit = variant.diagonal == 'u';
-  const T mirrored = variant.type == 'a' ? -alpha : alpha;
+  const bool stored = variant.diagonal == OnDiagonal::kStored;
+  const bool unit = variant.diagonal == OnDiagonal::kOnes;
+  const T mirrored = variant.structure == Structure::kAntisymmetric ? -alpha : alpha;
   const auto run = [&](int64_t first, int64_t last, auto in_square) {
     for (int64_t i = first; i < last; ++i) {
       const Range before = in_square ? a.before_in_square(i) : a.before(i);
@@ -146,21 +147,21 @@ void multiply_skyline(const Description& letters, int64_t m, int64_t k, const T*
   const Dense<const T> right{b, ldb, false, plain ? k : m, n};
   const Dense<T> result{c, ldc, false, plain ? m : k, n};
   auto a = matrix(given, m, k, val, pntr);
-  if (given.type == 'd') a.segments = std::min(m, k);
+  if (given.structure == Structure::kDiagonal) a.segments = std::min(m, k);
   const Resolved op =
       resolve<T>(given, given.triangle == Triangle::kLower ? Storage::kRows : Storage::kColumns);
   const Variant& variant = op.variant;
   const int64_t diagonal_rows = std::min(m, k);
   if (alpha == T{}) return scale_rows(result, {0, result.rows}, beta);
   if (op.negative) alpha = -alpha;
-  const T mirrored = variant.type == 'a' ? -alpha : alpha;
-  const bool only_ones = variant.type == 'd' && variant.diagonal == 'u';
-  const int64_t entries = variant.type == 'd' ? diagonal_rows : a.entries();
+  const T mirrored = variant.structure == Structure::kAntisymmetric ? -alpha : alpha;
+  const bool is_diagonal = variant.structure == Structure::kDiagonal;
+  const int64_t entries = is_diagonal ? diagonal_rows : a.entries();
   scatter_product(
       {entries}, right, beta, result,
       [&](Worker worker, const Dense<const T>& b, const Dense<T>& sum, Range& reach) {
-        const Range mine = only_ones ? worker.share(diagonal_rows) : a.share(worker);
-        if (n == 1 && variant.type != 'd') {
+        const Range mine = is_identity(variant) ? worker.share(diagonal_rows) : a.share(worker);
+        if (n == 1 && !is_diagonal) {
           if (reach.length < sum.rows) {
             const int64_t first = scatters(variant) ? a.first_place(mine) : mine.start;
             reach = extended(reach, {first, std::min(mine.end(), sum.rows) - first}, sum);
@@ -171,14 +172,14 @@ void multiply_skyline(const Description& letters, int64_t m, int64_t k, const T*
           return run(a, mine, variant, diagonal_rows, alpha, b.at, sum.at);
         }
         for (int64_t i = mine.start; i < mine.end(); ++i) {
-          const Range before = variant.type == 'd' ? Range{i, 0} : a.before(i);
+          const Range before = is_diagonal ? Range{i, 0} : a.before(i);
           const T* const values = before.length > 0 ? a.values(i, before) : nullptr;
-          const bool on_diagonal = i < diagonal_rows && variant.diagonal != '_';
+          const bool on_diagonal = i < diagonal_rows && variant.diagonal != OnDiagonal::kNothing;
           if (scatters(variant)) reach = extended(reach, before, sum);
           if (gathers(variant) || on_diagonal) reach = extended(reach, Range{i, 1}, sum);
-          const T diagonal = !on_diagonal              ? T{}
-                             : variant.diagonal == 'u' ? alpha
-                                                       : times(alpha, a.diagonal(i));
+          const T diagonal = !on_diagonal                            ? T{}
+                             : variant.diagonal == OnDiagonal::kOnes ? alpha
+                                                                     : times(alpha, a.diagonal(i));
           for (int64_t column = 0; column < sum.columns; ++column) {
             if (gathers(variant) && before.length > 0) {
               sum(i, column) +=
@@ -285,7 +286,8 @@ void solve_skyline(const Description& letters, int64_t m, const T* val, const I*
   if (alpha == T{}) return clear(result);
   const Description given = without_conjugates(letters);
   const auto a = matrix(given, m, m, val, pntr);
-  const bool unit = given.diagonal == Diagonal::kUnit, diagonal = given.type == 'd';
+  const bool unit = given.diagonal == Diagonal::kUnit,
+             diagonal = given.structure == Structure::kDiagonal;
   const bool gathers =
       (given.triangle == Triangle::kLower) == (given.operation == Operation::kPlain);
   const auto solve = [&](const Dense<T>& x) {
