@@ -10,14 +10,14 @@ namespace {
 
 // C = alpha op(A) + B.
 template <class T, class I>
-Status add(int32_t operation, const Handle<T, I>& a_handle, T alpha, const Matrix<T, I>& b,
+Status add(Operation operation, const Handle<T, I>& a_handle, T alpha, const Matrix<T, I>& b,
            sparse_handle** handle) {
   const Matrix<T, I>& a = a_handle.matrix;
   if (a.format != b.format || (a.format != Format::kCsr && a.format != Format::kBsr) ||
       !a.has_values() || !b.has_values() || a.block_size != b.block_size) {
     return kUnsupported;
   }
-  const bool turned = operation != 10;
+  const bool turned = operation != Operation::kPlain;
   if ((turned ? a.rows : a.columns) != b.columns || (turned ? a.columns : a.rows) != b.rows) {
     return kInvalid;
   }
@@ -53,15 +53,16 @@ Status add(int32_t operation, const Handle<T, I>& a_handle, T alpha, const Matri
 }  // namespace
 }  // namespace dod::sparse
 
-#define EXPORT(w, I, p, T)                                                                     \
-  int32_t dod_sparse_##p##_add_##w(int32_t operation, const sparse_handle* a, T alpha,         \
-                                   const sparse_handle* b, sparse_handle** c) {                \
-    using namespace dod::sparse;                                                               \
-    if (!a || !b || !c) return kMissing;                                                       \
-    if (!is_operation(operation)) return kInvalid;                                             \
-    return with_handle<T, I>(a, [&](auto& left) {                                              \
-      return with_handle<T, I>(                                                                \
-          b, [&](auto& right) { return add<T, I>(operation, left, alpha, right.matrix, c); }); \
-    });                                                                                        \
+#define EXPORT(w, I, p, T)                                                             \
+  int32_t dod_sparse_##p##_add_##w(int32_t operation, const sparse_handle* a, T alpha, \
+                                   const sparse_handle* b, sparse_handle** c) {        \
+    using namespace dod::sparse;                                                       \
+    if (!a || !b || !c) return kMissing;                                               \
+    if (!is_operation(operation)) return kInvalid;                                     \
+    return with_handle<T, I>(a, [&](auto& left) {                                      \
+      return with_handle<T, I>(b, [&](auto& right) {                                   \
+        return add<T, I>(operation_of(operation), left, alpha, right.matrix, c);       \
+      });                                                                              \
+    });                                                                                \
   }
 DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT)

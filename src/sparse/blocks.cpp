@@ -99,21 +99,21 @@ std::optional<Matrix<T, I>> bsr_of(const Matrix<T, I>& a, const Layout& layout) 
 }  // namespace
 
 template <class T, class I>
-std::optional<Matrix<T, I>> to_bsr(const Matrix<T, I>& a, int32_t operation, int64_t size,
+std::optional<Matrix<T, I>> to_bsr(const Matrix<T, I>& a, Operation operation, int64_t size,
                                    bool blocks_by_columns) {
   int64_t elements;
   if (__builtin_mul_overflow(size, size, &elements)) return std::nullopt;
   const Layout layout{size, elements, blocks_by_columns};
-  if (operation == 10 && (a.format == Format::kCsr || a.format == Format::kBsr)) {
+  if (operation == Operation::kPlain && (a.format == Format::kCsr || a.format == Format::kBsr)) {
     return bsr_of(a, layout);
   }
-  const auto turned =
-      a.format == Format::kBsr ? transpose(a, operation == 12) : to_csr(a, operation);
+  const auto turned = a.format == Format::kBsr ? transpose(a, operation == Operation::kConjugated)
+                                               : to_csr(a, operation);
   return turned ? bsr_of(*turned, layout) : std::nullopt;
 }
 
 #define INSTANTIATE(w, I, p, T) \
-  template std::optional<Matrix<T, I>> to_bsr(const Matrix<T, I>& a, int32_t, int64_t, bool);
+  template std::optional<Matrix<T, I>> to_bsr(const Matrix<T, I>& a, Operation, int64_t, bool);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 
 namespace {
@@ -204,8 +204,8 @@ int32_t change_blocks(const Matrix<T, I>& a, int64_t size, int32_t layout, spars
   if (size < 1 || (size % a.block_size != 0 && a.block_size % size != 0)) return kNoMultiple;
   const int64_t merged = std::max<int64_t>(size / a.block_size, 1);
   if (a.rows % merged != 0 || a.columns % merged != 0) return kLeftOver;
-  if (layout != 101 && layout != 102) return kNotMade;
-  return hand_over(to_bsr(a, 10, size, layout == 102), made);
+  if (!is_layout(layout)) return kNotMade;
+  return hand_over(to_bsr(a, Operation::kPlain, size, layout == DOD_SPARSE_BY_COLUMNS), made);
 }
 
 }  // namespace
@@ -234,7 +234,7 @@ int32_t change_blocks(const Matrix<T, I>& a, int64_t size, int32_t layout, spars
     if (!made) return kMissing;                                                                 \
     return with_handle<T, I>(a, [&](auto& handle) {                                             \
       if (handle.matrix.format != Format::kBsr) return kUnsupported;                            \
-      return hand_over(transpose(handle.matrix, operation == 12), made);                        \
+      return hand_over(transpose(handle.matrix, operation == DOD_SPARSE_CONJUGATED), made);     \
     });                                                                                         \
   }
 DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT)
@@ -245,10 +245,12 @@ DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT)
     using namespace dod::sparse;                                                                 \
     if (!made) return kMissing;                                                                  \
     return with_handle<I>(a, [&](auto& handle) {                                                 \
-      if (block_size < 1 || (block_layout != 101 && block_layout != 102)) return kInvalid;       \
+      if (block_size < 1 || !is_layout(block_layout)) return kInvalid;                           \
       if (!is_operation(operation)) return kInvalid;                                             \
       if (!handle.matrix.has_values()) return kUnsupported;                                      \
-      return hand_over(to_bsr(handle.matrix, operation, block_size, block_layout == 102), made); \
+      const bool by_columns = block_layout == DOD_SPARSE_BY_COLUMNS;                             \
+      return hand_over(to_bsr(handle.matrix, operation_of(operation), block_size, by_columns),   \
+                       made);                                                                    \
     });                                                                                          \
   }
 DOD_FOR_EACH_INDEX(EXPORT_CONVERT)

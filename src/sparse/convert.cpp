@@ -216,9 +216,9 @@ std::optional<Matrix<T, I>> csr_of(const Matrix<T, I>& a, bool turned) {
 }  // namespace
 
 template <class T, class I>
-std::optional<Matrix<T, I>> to_csr(const Matrix<T, I>& a, int32_t operation) {
-  auto made = csr_of(a, operation != 10);
-  if (made && operation == 12) conjugate(*made);
+std::optional<Matrix<T, I>> to_csr(const Matrix<T, I>& a, Operation operation) {
+  auto made = csr_of(a, operation != Operation::kPlain);
+  if (made && operation == Operation::kConjugated) conjugate(*made);
   return made;
 }
 
@@ -258,9 +258,9 @@ std::optional<Matrix<T, I>> copy_of_lines(const Matrix<T, I>& a) {
   return made;
 }
 
-#define INSTANTIATE(w, I, p, T)                                                \
-  template std::optional<Matrix<T, I>> to_csr(const Matrix<T, I>& a, int32_t); \
-  template std::optional<Matrix<T, I>> copy_of_lines(const Matrix<T, I>& a);   \
+#define INSTANTIATE(w, I, p, T)                                                  \
+  template std::optional<Matrix<T, I>> to_csr(const Matrix<T, I>& a, Operation); \
+  template std::optional<Matrix<T, I>> copy_of_lines(const Matrix<T, I>& a);     \
   template std::optional<Arrays<T, I>> closed_up(const Matrix<T, I>& a);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 
@@ -274,7 +274,7 @@ DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
     return with_handle<I>(a, [&](auto& handle) {                                \
       if (!is_operation(operation)) return kInvalid;                            \
       if (!handle.matrix.has_values()) return kUnsupported;                     \
-      return hand_over(to_csr(handle.matrix, operation), made);                 \
+      return hand_over(to_csr(handle.matrix, operation_of(operation)), made);   \
     });                                                                         \
   }
 DOD_FOR_EACH_INDEX(EXPORT)
@@ -287,7 +287,7 @@ DOD_FOR_EACH_INDEX(EXPORT)
     return with_handle<T, I>(a, [&](auto& handle) {                                            \
       if (handle.matrix.format != Format::kCoo) return kUnsupported;                           \
       if (!handle.matrix.has_values()) return kUnsupported;                                    \
-      auto made = to_csr(handle.matrix, 10);                                                   \
+      auto made = to_csr(handle.matrix, dod::Operation::kPlain);                               \
       if (!made) return kNoMemory;                                                             \
       *row_starts = made->own.starts.release();                                                \
       *column_indices = made->own.indices.release();                                           \

@@ -8,11 +8,11 @@ namespace dod::sparse {
 // op(A) as a new CSR matrix, for every format. Entries of a COO matrix for one place are added up.
 // Nothing without memory, or when I can't count the entries.
 template <class T, class I>
-std::optional<Matrix<T, I>> to_csr(const Matrix<T, I>& a, int32_t operation);
+std::optional<Matrix<T, I>> to_csr(const Matrix<T, I>& a, Operation operation);
 
 // The same in blocks of `size` rows; the last ones are filled up with zeros.
 template <class T, class I>
-std::optional<Matrix<T, I>> to_bsr(const Matrix<T, I>& a, int32_t operation, int64_t size,
+std::optional<Matrix<T, I>> to_bsr(const Matrix<T, I>& a, Operation operation, int64_t size,
                                    bool blocks_by_columns);
 
 // The lines of a matrix as the rows of a new CSR or BSR matrix. Not for COO. Nothing without

@@ -24,16 +24,12 @@ void multiply_dense(T alpha, const Bsr<T, I>& a, const Bsr<T, I>& b, T beta, con
   for_rows(a.blocks, threads, start, rows_together(c, a.size));
 }
 
-constexpr int32_t kByRows = 101;
-
-bool is_general(const sparse_descr& descr) { return descr.type == 20 && descr.diag == 50; }
-
 template <class T, class I>
 struct Operand {
   const Matrix<T, I>& matrix;
-  int32_t operation;
-  int64_t rows() const { return operation == 10 ? matrix.rows : matrix.columns; }
-  int64_t columns() const { return operation == 10 ? matrix.columns : matrix.rows; }
+  Operation operation;
+  int64_t rows() const { return operation == Operation::kPlain ? matrix.rows : matrix.columns; }
+  int64_t columns() const { return operation == Operation::kPlain ? matrix.columns : matrix.rows; }
 };
 
 // C = alpha op(A) op(B) + beta C.
@@ -66,6 +62,10 @@ Status multiply_dense(T alpha, const Operand<T, I>& a, const Operand<T, I>& b, T
   return kDone;
 }
 
+bool is_general(const sparse_descr& descr) {
+  return descr.type == DOD_SPARSE_GENERAL && descr.diag == DOD_SPARSE_STORED;
+}
+
 }  // namespace
 }  // namespace dod::sparse
 
@@ -90,7 +90,7 @@ Status multiply_dense(T alpha, const Operand<T, I>& a, const Operand<T, I>& b, T
     const auto b =                                                                                 \
         factor(0, columns, b_base, b_values, b_columns, b_starts, b_ends, size, b_by_columns);     \
     multiply_dense<T, I>(alpha, a, b, beta,                                                        \
-                         {c, ldc, layout == kByRows, rows * size, columns * size});                \
+                         {c, ldc, layout == DOD_SPARSE_BY_ROWS, rows * size, columns * size});     \
     return kDone;                                                                                  \
   }                                                                                                \
   int32_t dod_sparse_##p##_sp2md_##w(int32_t a_operation, sparse_descr a_descr,                    \
@@ -99,15 +99,14 @@ Status multiply_dense(T alpha, const Operand<T, I>& a, const Operand<T, I>& b, T
                                      T beta, T* c, int32_t layout, I ldc) {                        \
     using namespace dod::sparse;                                                                   \
     if (!a || !b || !c) return kMissing;                                                           \
-    if ((layout != 101 && layout != 102) || !is_operation(a_operation) ||                          \
-        !is_operation(b_operation) || ldc < 0) {                                                   \
-      return kInvalid;                                                                             \
-    }                                                                                              \
+    if (!is_layout(layout) || ldc < 0) return kInvalid;                                            \
+    if (!is_operation(a_operation) || !is_operation(b_operation)) return kInvalid;                 \
     if (!is_general(a_descr) || !is_general(b_descr)) return kUnsupported;                         \
     return with_handle<T, I>(a, [&](auto& left) {                                                  \
       return with_handle<T, I>(b, [&](auto& right) {                                               \
-        return multiply_dense<T, I>(alpha, {left.matrix, a_operation},                             \
-                                    {right.matrix, b_operation}, beta, c, layout == kByRows, ldc); \
+        return multiply_dense<T, I>(alpha, {left.matrix, operation_of(a_operation)},               \
+                                    {right.matrix, operation_of(b_operation)}, beta, c,            \
+                                    layout == DOD_SPARSE_BY_ROWS, ldc);                            \
       });                                                                                          \
     });                                                                                            \
   }

@@ -133,7 +133,7 @@ Status check_storage(const Matrix<T, I>& a, const sparse_descr& descr) {
   if (!a.has_values()) return kFailed;
   if (a.format == Format::kBsr && a.blocks_by_columns != (a.base == 1)) return kUnsupported;
   // By whole blocks, triangles and diagonals aren't those of the elements.
-  if (a.format == Format::kBsr && descr.type >= 25) return kUnsupported;
+  if (a.format == Format::kBsr && descr.type >= DOD_SPARSE_BLOCK_TRIANGULAR) return kUnsupported;
   return is_valid(descr) ? kDone : kInvalid;
 }
 
@@ -142,7 +142,7 @@ Status check_symmetric(const Matrix<T, I>& a, const sparse_descr& descr) {
   if (const Status status = check_format(a)) return status;
   if (a.rows != a.columns) return kInvalid;
   if (const Status status = check_storage(a, descr)) return status;
-  return descr.type <= 22 ? kDone : kUnsupported;
+  return descr.type <= DOD_SPARSE_HERMITIAN ? kDone : kUnsupported;
 }
 
 template <class T, class I>
@@ -151,8 +151,8 @@ Status check_pair(const Matrix<T, I>& a, const sparse_descr& descr_a, const Matr
   if (check_format(a) || a.format != b.format) return kUnsupported;
   if (a.rows != a.columns || b.rows != b.columns || a.rows != b.rows) return kInvalid;
   if (a.block_size != b.block_size) return kInvalid;
-  const bool alike =
-      descr_a.type == 20 || (descr_a.fill == descr_b.fill && descr_a.diag == descr_b.diag);
+  const bool alike = descr_a.type == DOD_SPARSE_GENERAL ||
+                     (descr_a.fill == descr_b.fill && descr_a.diag == descr_b.diag);
   if (descr_a.type != descr_b.type || !alike) return kUnsupported;
   if (const Status status = check_symmetric(a, descr_a)) return status;
   if (const Status status = check_symmetric(b, descr_b)) return status;
@@ -160,6 +160,14 @@ Status check_pair(const Matrix<T, I>& a, const sparse_descr& descr_a, const Matr
 }
 
 // ---- The three problems
+
+// What counts is the upper triangle, unless the lower one is named.
+template <class T, class I>
+Matrix<T, I> symmetric_rows(const Matrix<T, I>& a, const sparse_descr& descr) {
+  const bool lower = descr.type != DOD_SPARSE_GENERAL && descr.fill == DOD_SPARSE_LOWER;
+  return symmetric_rows(a, lower ? Part::kLower : Part::kUpper,
+                        descr.diag == DOD_SPARSE_UNIT ? Diagonal::kUnit : Diagonal::kStored);
+}
 
 template <class T, class I>
 Status solve_symmetric(const Request<T, I>& request, const Matrix<T, I>& a,
@@ -200,8 +208,10 @@ Status solve_singular(Request<T, I> request, bool left, const Matrix<T, I>& a,
   if (request.wanted < 1) return kInvalid;
   const int64_t rows = a.rows * a.block_size;
   if (!request.has_known_end() && request.counts(rows)) return kFailed;
-  Matrix<T, I> operand = rows_of_operand(a, left ? 11 : 10, descr);
-  Matrix<T, I> transposed = rows_of_operand(a, left ? 10 : 11, descr);
+  Matrix<T, I> operand =
+      rows_of_operand(a, left ? Operation::kTransposed : Operation::kPlain, meaning_of(descr));
+  Matrix<T, I> transposed =
+      rows_of_operand(a, left ? Operation::kPlain : Operation::kTransposed, meaning_of(descr));
   const T factor = balancing_factor(operand);
   for (const Matrix<T, I>* made : {&operand, &transposed}) {
     Threaded<T>::scal(made->entries(), factor, made->values, 1);

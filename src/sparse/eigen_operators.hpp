@@ -113,7 +113,7 @@ class Squared final : public ProductOperator<T> {
       if (!multiply_upper(Wanted::kValues, transposed_.bsr(), a_.bsr(), upper, own)) return false;
       written_out_ = symmetric_rows(
           owning(Format::kCsr, this->order(), this->order(), a_.base, std::move(own)),
-          {21, 41, 50});
+          Part::kUpper);
     }
     return inversion_.prepare(*this, *written_out_, nullptr, end);
   }

@@ -14,8 +14,6 @@
 
 namespace dod::sparse {
 
-constexpr sparse_descr kWhole{20, 0, 50};
-
 // Throws what the callers of all this turn into a status.
 template <class T, class I>
 Matrix<T, I> need(std::optional<Matrix<T, I>>&& made) {
@@ -25,31 +23,31 @@ Matrix<T, I> need(std::optional<Matrix<T, I>>&& made) {
 // y = alpha A x + beta y for a matrix that stands for itself.
 template <class T, class I>
 Status times_vector(const Matrix<T, I>& a, T alpha, const T* x, T beta, T* y) {
-  return mv<T, I>(10, alpha, a, kWhole, x, beta, y);
+  return mv<T, I>(Operation::kPlain, alpha, a, {}, x, beta, y);
 }
 
 // What a call makes of the stored matrix, written out in rows.
 template <class T, class I>
-Matrix<T, I> rows_of_operand(const Matrix<T, I>& a, int32_t operation, const sparse_descr& descr) {
+Matrix<T, I> rows_of_operand(const Matrix<T, I>& a, Operation operation, const Meaning& meaning) {
   if (a.format != Format::kCsr) {
-    return rows_of_operand(need(to_csr(a, 10)), operation, descr);
+    return rows_of_operand(need(to_csr(a, Operation::kPlain)), operation, meaning);
   }
-  return need(written_out(a, unconjugated(use_of<T>(a.format, operation, descr).variant).variant));
+  return need(
+      written_out(a, unconjugated(use_of<T>(a.format, operation, meaning).variant).variant));
 }
 
-// The same for a symmetric matrix, of which one triangle counts: the upper one, if descr doesn't
-// say the lower one.
+// The same for a symmetric matrix, of which one triangle counts.
 template <class T, class I>
-Matrix<T, I> symmetric_rows(const Matrix<T, I>& a, const sparse_descr& descr) {
-  const bool lower = descr.type != 20 && descr.fill == 40;
-  return rows_of_operand(a, 10, {21, lower ? 40u : 41u, descr.diag == 51 ? 51u : 50u});
+Matrix<T, I> symmetric_rows(const Matrix<T, I>& a, Part triangle,
+                            Diagonal diagonal = Diagonal::kStored) {
+  return rows_of_operand(a, Operation::kPlain, {Structure::kSymmetric, triangle, diagonal});
 }
 
 // Chooses the storage that is fastest for many products. They work without it, too.
 template <class T, class I>
 void prepare(Matrix<T, I>& a) {
   constexpr int64_t kMany = 1000;
-  prepare_mv(a, {10, kWhole, kMany, 102, 1}, true);
+  prepare_mv(a, {.call = Hint::kMv, .count = kMany}, true);
 }
 
 // The largest element of x - value y.

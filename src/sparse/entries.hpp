@@ -96,7 +96,7 @@ const Matrix<T, I>* csr_copy(const Matrix<T, I>& a) {
 }
 template <class T, class I>
 Matrix<T, I>* get_csr_copy(Matrix<T, I>& a) {
-  return a.derived.template get<Matrix<T, I>>(kCopy, [&] { return to_csr(a, 10); });
+  return a.derived.template get<Matrix<T, I>>(kCopy, [&] { return to_csr(a, Operation::kPlain); });
 }
 
 // The same of a CSR or BSR matrix, for calls that read it beside records with a part of its values:

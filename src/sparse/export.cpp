@@ -10,9 +10,10 @@ namespace {
 // op(A) as arrays that the handle keeps for the caller. Those that he has from an earlier call get
 // the values of now.
 template <class T, class I>
-const Matrix<T, I>* lent(Handle<T, I>& handle, int32_t operation) {
+const Matrix<T, I>* lent(Handle<T, I>& handle, Operation operation) {
   const Matrix<T, I>& a = handle.matrix;
-  const bool turns = (operation != 10) != (a.format == Format::kCsc), conjugates = operation == 12;
+  const bool turns = (operation != Operation::kPlain) != (a.format == Format::kCsc);
+  const bool conjugates = operation == Operation::kConjugated;
   if (!turns && !(conjugates && kParts<T> == 2)) return &a;
   std::optional<Matrix<T, I>> made = turns ? transpose(a, conjugates) : to_csr(a, operation);
   if (!made) return nullptr;
@@ -29,7 +30,7 @@ const Matrix<T, I>* lent(Handle<T, I>& handle, int32_t operation) {
 }
 
 template <class T, class I>
-Status export_csr(Handle<T, I>& handle, int32_t operation, I& sorted, I& rows, I& columns,
+Status export_csr(Handle<T, I>& handle, Operation operation, I& sorted, I& rows, I& columns,
                   I*& starts, I*& indices, T*& values, I& is_borrowed) {
   Matrix<T, I>& a = handle.matrix;
   const auto hand_out = [&](const Matrix<T, I>& from) {
@@ -71,8 +72,8 @@ Status export_csr(Handle<T, I>& handle, int32_t operation, I& sorted, I& rows, I
       return kMissing;                                                                            \
     }                                                                                             \
     return with_handle<T, I>(a, [&](auto& handle) {                                               \
-      return export_csr<T, I>(handle, operation, *sorted, *rows, *columns, *row_starts,           \
-                              *column_indices, *values, *borrowed);                               \
+      return export_csr<T, I>(handle, operation_of(operation), *sorted, *rows, *columns,          \
+                              *row_starts, *column_indices, *values, *borrowed);                  \
     });                                                                                           \
   }
 DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT)

@@ -21,24 +21,25 @@ constinit PanelMemory sweep_memory(1, 256 << 20);
 
 // What a solve is told.
 struct Triangle {
-  int32_t operation;
-  sparse_descr descr;
+  Operation operation;
+  Meaning meaning;
 };
 
 // D + L and D + U as triangles of the stored matrix.
-std::array<Triangle, 2> triangles_of(const sparse_descr& descr) {
-  const uint32_t diag = descr.type != 20 && descr.diag == 51 ? 51 : 50;
-  const Triangle lower{10, {23, 40, diag}}, upper{10, {23, 41, diag}};
-  if (!is_symmetric(descr) || descr.fill == 42) return {lower, upper};
-  const int32_t mirrored = descr.type == 21 ? 11 : 12;
-  if (descr.fill == 40) return {lower, {mirrored, lower.descr}};
-  return {Triangle{mirrored, upper.descr}, upper};
+std::array<Triangle, 2> triangles_of(const Meaning& meaning) {
+  const Triangle lower{Operation::kPlain, {Structure::kTriangular, Part::kLower, meaning.diagonal}};
+  const Triangle upper{Operation::kPlain, {Structure::kTriangular, Part::kUpper, meaning.diagonal}};
+  if (!is_symmetric(meaning) || meaning.part == Part::kAll) return {lower, upper};
+  const Operation mirrored =
+      meaning.structure == Structure::kSymmetric ? Operation::kTransposed : Operation::kConjugated;
+  if (meaning.part == Part::kLower) return {lower, {mirrored, lower.meaning}};
+  return {Triangle{mirrored, upper.meaning}, upper};
 }
 
 template <class T, class I>
 Status solve(const Matrix<T, I>& a, const Triangle& triangle, const T* b, T* x) {
-  return solve_regular<T, I>(a, triangle.operation, triangle.descr, T(1), {b, 1, false, a.rows, 1},
-                             {x, 1, false, a.rows, 1});
+  return solve_regular<T, I>(a, triangle.operation, triangle.meaning, T(1),
+                             {b, 1, false, a.rows, 1}, {x, 1, false, a.rows, 1});
 }
 
 // to = b - alpha S x, S being a triangle without the diagonal.
@@ -48,7 +49,7 @@ Status subtract(const Matrix<T, I>& a, const Triangle& triangle, const T* b, T a
   split(a.rows, threads_for_entries(double(a.rows)),
         [&](Slice mine) { std::copy_n(mine.of(b, 1), mine.length, mine.of(to, 1)); });
   if (alpha == T{}) return kDone;  // whatever x holds
-  Use use = solve_use<T>(a.format, triangle.operation, triangle.descr);
+  Use use = solve_use<T>(a.format, triangle.operation, triangle.meaning);
   use.variant.diagonal = OnDiagonal::kNothing;
   return multiply<T, I>(a, use, -alpha, {x, 1, false, a.rows, 1}, T(1), {to, 1, false, a.rows, 1});
 }
@@ -56,7 +57,7 @@ Status subtract(const Matrix<T, I>& a, const Triangle& triangle, const T* b, T a
 // Whether threads share the rows of a solve.
 template <class T, class I>
 bool is_scheduled(const Matrix<T, I>& a, const Triangle& triangle, T* x) {
-  const Use use = solve_use<T>(a.format, triangle.operation, triangle.descr);
+  const Use use = solve_use<T>(a.format, triangle.operation, triangle.meaning);
   return run_scheduled(a, use, Dense<T>{x, 1, false, a.rows, 1}, [](const auto&, int) {});
 }
 
@@ -77,15 +78,17 @@ Status sweep_rows(const Matrix<T, I>& a, bool has_ones, T alpha, const T* b, T* 
 }
 
 template <class T, class I>
-Status sweep(const Matrix<T, I>& a, const sparse_descr& descr, T alpha, const T* b, T* x) {
-  if (descr.type > 22) {
+Status sweep(const Matrix<T, I>& a, Meaning meaning, T alpha, const T* b, T* x) {
+  if (meaning.structure == Structure::kTriangular || meaning.structure == Structure::kDiagonal) {
     // What is solved with first or last is A itself, and x0 has no part in the result.
-    return sparse::solve<T, I>(a, 10, {descr.type, descr.fill == 40 ? 40u : 41u, descr.diag}, T(1),
-                               {b, 1, false, a.rows, 1}, {x, 1, false, a.rows, 1});
+    if (meaning.part == Part::kAll) meaning.part = Part::kUpper;
+    return sparse::solve<T, I>(a, Operation::kPlain, meaning, T(1), {b, 1, false, a.rows, 1},
+                               {x, 1, false, a.rows, 1});
   }
-  const auto [lower, upper] = triangles_of(descr);
-  const bool divides = lower.descr.diag == 50 && !is_known_regular(a);
-  const Matrix<T, I>* const rows = find_rows(a, use_of<T>(a.format, 10, descr).variant).matrix;
+  const auto [lower, upper] = triangles_of(meaning);
+  const bool divides = meaning.diagonal == Diagonal::kStored && !is_known_regular(a);
+  const Use use = use_of<T>(a.format, Operation::kPlain, meaning);
+  const Matrix<T, I>* const rows = find_rows(a, use.variant).matrix;
   if (rows && relaxing_threads(*rows) > 0) {
     if (const Status status = divides ? check_diagonal(a) : kDone) return status;
     const Dense<T> all{x, 1, false, a.rows, 1};
@@ -103,10 +106,10 @@ Status sweep(const Matrix<T, I>& a, const sparse_descr& descr, T alpha, const T*
   // their entries away, there is less to do meanwhile.
   constexpr int64_t kShortRow = 8;
   const int64_t entries = a.csr().entries();
-  const bool has_all = !is_symmetric(descr) || descr.fill == 42,
+  const bool has_all = !is_symmetric(meaning) || meaning.part == Part::kAll,
              serves = entries > kShortRow * a.rows || threads_for_entries(double(entries)) == 1;
   if (has_all && serves && !is_scheduled(a, lower, x) && !is_scheduled(a, upper, x)) {
-    return sweep_rows(a, lower.descr.diag == 51, alpha, b, x, x1);
+    return sweep_rows(a, meaning.diagonal == Diagonal::kUnit, alpha, b, x, x1);
   }
   Status status = subtract(a, upper, b, alpha, x, x1);
   if (!status) status = solve(a, lower, x1, x1);
@@ -122,35 +125,37 @@ Status symgs(const Matrix<T, I>& a, const sparse_descr& descr, T alpha, const T*
   if (!is_valid(descr) || a.rows != a.columns) return kInvalid;
   if (!a.has_values()) return kUnsupported;
   if (a.rows == 0) return kDone;
-  const auto* const prepared = a.derived.template find<Sweeps<T, I>>(sweeps_of(descr));
+  const Meaning meaning = meaning_of(descr);
+  const auto* const prepared = a.derived.template find<Sweeps<T, I>>(sweeps_of(meaning));
   const Matrix<T, I>& matrix = prepared ? prepared->matrix : a;
-  if (const Status status = sweep(matrix, descr, alpha, b, x)) return status;
-  return y ? mv<T, I>(10, T(1), matrix, descr, x, T(0), y) : kDone;
+  if (const Status status = sweep(matrix, meaning, alpha, b, x)) return status;
+  return y ? mv<T, I>(Operation::kPlain, T(1), matrix, meaning, x, T(0), y) : kDone;
 }
 
 }  // namespace
 
 template <class T, class I>
-Status prepare_gauss_seidel(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
-  const sparse_descr& descr = hint.descr;
-  if (a.format != Format::kCsr || descr.type != 21 || descr.diag != 50 || hint.operation != 10) {
+Status prepare_gauss_seidel(Matrix<T, I>& a, const Hint& hint, bool keeps_copies) {
+  const Meaning& meaning = hint.meaning;
+  if (a.format != Format::kCsr || meaning.structure != Structure::kSymmetric ||
+      meaning.diagonal != Diagonal::kStored || hint.operation != Operation::kPlain) {
     return kUnsupported;
   }
   if (!a.has_values()) return kUnsupported;
   if (const Status status = prepare_mv(a, hint, keeps_copies)) return status;
   if (keeps_copies) {
-    Matrix<T, I>* const rows = get_rows(a, use_of<T>(a.format, 10, descr).variant);
+    Matrix<T, I>* const rows = get_rows(a, use_of<T>(a.format, Operation::kPlain, meaning).variant);
     const Status status = rows ? prepare_relaxation(*rows) : kNoMemory;
     if (status) return status;
   }
   // For matrices whose rows don't serve, and for other solves, which may then name this one too.
-  for (auto [operation, triangle] : triangles_of(descr)) {
-    if (operation == 10) triangle.type = 21;
-    const sparse_hint solve{operation, triangle, hint.hint_count, 102, 1};
+  for (auto [operation, triangle] : triangles_of(meaning)) {
+    if (operation == Operation::kPlain) triangle.structure = Structure::kSymmetric;
+    const Hint solve{Hint::kSolve, operation, triangle, hint.count};
     if (const Status status = prepare_solve(a, solve, keeps_copies)) return status;
   }
   if (!keeps_copies) return kDone;
-  const auto* const kept = a.derived.template get<Sweeps<T, I>>(sweeps_of(descr), [&] {
+  const auto* const kept = a.derived.template get<Sweeps<T, I>>(sweeps_of(meaning), [&] {
     std::optional<Sweeps<T, I>> made;
     if (auto copy = copy_of_lines(a)) {
       copy->derived = a.derived;
@@ -162,7 +167,7 @@ Status prepare_gauss_seidel(Matrix<T, I>& a, const sparse_hint& hint, bool keeps
 }
 
 #define INSTANTIATE(w, I, p, T) \
-  template Status prepare_gauss_seidel<T, I>(Matrix<T, I>&, const sparse_hint&, bool);
+  template Status prepare_gauss_seidel<T, I>(Matrix<T, I>&, const Hint&, bool);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 
 }  // namespace dod::sparse
@@ -171,7 +176,7 @@ DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
   int32_t dod_sparse_##p##_symgs_##w(int32_t operation, const sparse_handle* a,                    \
                                      sparse_descr descr, T alpha, const T* b, T* x) {              \
     using namespace dod::sparse;                                                                   \
-    if (operation != 10) return kUnsupported;                                                      \
+    if (operation != DOD_SPARSE_PLAIN) return kUnsupported;                                        \
     if (!a || !b || !x) return kMissing;                                                           \
     return with_handle<T, I>(                                                                      \
         a, [&](auto& handle) { return symgs<T, I>(handle.matrix, descr, alpha, b, x, nullptr); }); \
@@ -179,7 +184,7 @@ DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
   int32_t dod_sparse_##p##_symgs_mv_##w(int32_t operation, const sparse_handle* a,                 \
                                         sparse_descr descr, T alpha, const T* b, T* x, T* y) {     \
     using namespace dod::sparse;                                                                   \
-    if (operation != 10) return kUnsupported;                                                      \
+    if (operation != DOD_SPARSE_PLAIN) return kUnsupported;                                        \
     if (!a || !b || !x || !y) return kMissing;                                                     \
     return with_handle<T, I>(                                                                      \
         a, [&](auto& handle) { return symgs<T, I>(handle.matrix, descr, alpha, b, x, y); });       \

@@ -74,10 +74,11 @@ Status create(sparse_handle** handle, Matrix<T, I>&& made) {
       sparse_handle** handle, int32_t base, int32_t block_layout, I rows, I columns, I block_size, \
       I* row_starts, I* row_ends, I* column_indices, T* values) {                                  \
     using namespace dod::sparse;                                                                   \
-    if (block_layout != 101 && block_layout != 102) return kInvalid;                               \
+    if (!is_layout(block_layout)) return kInvalid;                                                 \
     return guarded([&] {                                                                           \
-      return create<T, I>(handle, {Format::kBsr, rows, columns, base, row_starts, row_ends,        \
-                                   column_indices, values, block_size, block_layout == 102});      \
+      return create<T, I>(                                                                         \
+          handle, {Format::kBsr, rows, columns, base, row_starts, row_ends, column_indices,        \
+                   values, block_size, block_layout == DOD_SPARSE_BY_COLUMNS});                    \
     });                                                                                            \
   }
 DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT)

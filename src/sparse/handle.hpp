@@ -12,17 +12,18 @@
 #include "core/spblas/bsr.hpp"
 #include "core/spblas/coo.hpp"
 #include "src/sparse/derived.hpp"
+#include "src/sparse/meaning.hpp"
 #include "src/spblas/by_rows.hpp"
 
 namespace dod::sparse {
 
 enum Status : int32_t {
-  kDone = 0,
-  kMissing = 1,  // a null handle or array
-  kNoMemory = 2,
-  kInvalid = 3,
-  kFailed = 5,
-  kUnsupported = 6
+  kDone = DOD_SPARSE_OK,
+  kMissing = DOD_SPARSE_NULL_DATA,
+  kNoMemory = DOD_SPARSE_NO_MEMORY,
+  kInvalid = DOD_SPARSE_INVALID,
+  kFailed = DOD_SPARSE_FAILED,
+  kUnsupported = DOD_SPARSE_UNSUPPORTED
 };
 
 // ---- The matrix
@@ -91,7 +92,14 @@ Matrix<T, I> owning(Format format, int64_t rows, int64_t columns, int64_t base,
 // A call that the caller says will repeat.
 struct Hint {
   enum Call { kMv, kDotmv, kMm, kSolve, kGaussSeidel, kSor, kLuSmoother } call;
-  sparse_hint said;
+  Operation operation = Operation::kPlain;  // also for forward sweeps, and not for others
+  Meaning meaning = {};
+  int64_t count = 0;  // how often
+  // The dense matrices that it takes.
+  bool by_rows = false;
+  int64_t columns = 1;
+
+  bool operator==(const Hint&) const = default;
 };
 
 template <class T, class I>

@@ -2,7 +2,6 @@
 #include <dod/sparse.h>
 
 #include <algorithm>
-#include <tuple>
 
 #include "src/service/settings.hpp"
 #include "src/sparse/fingerprint.hpp"
@@ -13,24 +12,32 @@
 namespace dod::sparse {
 namespace {
 
-Status announce(sparse_handle& handle, Hint::Call call, const sparse_hint& hint) {
-  const bool is_known = call == Hint::kSor ? is_sor(hint.operation) : is_operation(hint.operation);
-  if (!is_known || !is_valid(hint.descr)) return kInvalid;
-  if (hint.hint_count < 0 || hint.columns < 0) return kInvalid;
-  if (hint.layout != 101 && hint.layout != 102) return kInvalid;
+Hint read(Hint::Call call, const sparse_hint& hint) {
+  Operation operation = operation_of(hint.operation);
+  if (call == Hint::kSor) {
+    const bool is_forward = hint.operation == DOD_SPARSE_FORWARD;
+    operation = is_forward ? Operation::kPlain : Operation::kTransposed;
+  }
+  const bool by_rows = hint.layout == DOD_SPARSE_BY_ROWS;
+  return {call, operation, meaning_of(hint.descr), hint.hint_count, by_rows, hint.columns};
+}
+
+Status announce(sparse_handle& handle, Hint::Call call, const sparse_hint& said) {
+  const bool is_known =
+      call == Hint::kSor ? is_sweep(said.operation) : is_operation(said.operation);
+  if (!is_known || !is_valid(said.descr)) return kInvalid;
+  if (said.hint_count < 0 || said.columns < 0 || !is_layout(said.layout)) return kInvalid;
   // Said again, it counts as it is said now.
-  const auto is_same = [&](const Hint& other) {
-    const auto key = [](const sparse_hint& hint) {
-      const auto& [type, fill, diag] = hint.descr;
-      return std::tuple(hint.operation, type, fill, diag, hint.layout, hint.columns);
-    };
-    return other.call == call && key(other.said) == key(hint);
+  const Hint hint = read(call, said);
+  const auto is_same = [&](Hint other) {
+    other.count = hint.count;
+    return other == hint;
   };
   const auto known = std::find_if(handle.hints.begin(), handle.hints.end(), is_same);
   if (known != handle.hints.end()) {
-    known->said = hint;
+    *known = hint;
   } else {
-    handle.hints.push_back({call, hint});
+    handle.hints.push_back(hint);
   }
   return kDone;
 }
@@ -55,7 +62,7 @@ Status prepare(Handle<T, I>& handle, const Hint& hint) {
         return handle.matrix.format == Format::kBsr ? prepare_product<T, I> : prepare_mv<T, I>;
     }
   }();
-  return prepare_call(handle.matrix, hint.said, handle.keeps_copies);
+  return prepare_call(handle.matrix, hint, handle.keeps_copies);
 }
 
 template <class T, class I>
@@ -77,7 +84,7 @@ int32_t prepare_one(sparse_handle* a, Format format, Hint::Call call, const spar
     const bool is_smoother = call >= Hint::kGaussSeidel;  // these refuse operations by themselves
     if ((!is_smoother && !is_operation(hint->operation)) || !is_valid(hint->descr)) return kInvalid;
     follow_values(handle.matrix);
-    return prepare(handle, {call, *hint});
+    return prepare(handle, read(call, *hint));
   });
 }
 
@@ -102,8 +109,8 @@ DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
   int32_t dod_sparse_set_memory_hint_##w(sparse_handle* a, int32_t policy) {                     \
     using namespace dod::sparse;                                                                 \
     return with_handle<I>(a, [&](auto& handle) {                                                 \
-      if (policy != 80 && policy != 81) return kInvalid;                                         \
-      handle.keeps_copies = policy == 81;                                                        \
+      if (policy != DOD_SPARSE_ONE_COPY && policy != DOD_SPARSE_MORE_COPIES) return kInvalid;    \
+      handle.keeps_copies = policy == DOD_SPARSE_MORE_COPIES;                                    \
       return kDone;                                                                              \
     });                                                                                          \
   }                                                                                              \
@@ -111,14 +118,16 @@ DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
                                      I hint_count) {                                             \
     using namespace dod::sparse;                                                                 \
     return with_handle<I>(a, [&](auto& handle) {                                                 \
-      return announce(handle, Hint::kMv, {operation, descr, hint_count, 102, 1});                \
+      return announce(handle, Hint::kMv,                                                         \
+                      {operation, descr, hint_count, DOD_SPARSE_BY_COLUMNS, 1});                 \
     });                                                                                          \
   }                                                                                              \
   int32_t dod_sparse_set_dotmv_hint_##w(sparse_handle* a, int32_t operation, sparse_descr descr, \
                                         I hint_count) {                                          \
     using namespace dod::sparse;                                                                 \
     return with_handle<I>(a, [&](auto& handle) {                                                 \
-      return announce(handle, Hint::kDotmv, {operation, descr, hint_count, 102, 1});             \
+      return announce(handle, Hint::kDotmv,                                                      \
+                      {operation, descr, hint_count, DOD_SPARSE_BY_COLUMNS, 1});                 \
     });                                                                                          \
   }                                                                                              \
   int32_t dod_sparse_set_mm_hint_##w(sparse_handle* a, int32_t operation, sparse_descr descr,    \
@@ -132,7 +141,8 @@ DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
                                      I hint_count) {                                             \
     using namespace dod::sparse;                                                                 \
     return with_handle<I>(a, [&](auto& handle) {                                                 \
-      return announce(handle, Hint::kSolve, {operation, descr, hint_count, 102, 1});             \
+      return announce(handle, Hint::kSolve,                                                      \
+                      {operation, descr, hint_count, DOD_SPARSE_BY_COLUMNS, 1});                 \
     });                                                                                          \
   }                                                                                              \
   int32_t dod_sparse_set_sm_hint_##w(sparse_handle* a, int32_t operation, sparse_descr descr,    \
@@ -146,21 +156,23 @@ DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
                                         I hint_count) {                                          \
     using namespace dod::sparse;                                                                 \
     return with_handle<I>(a, [&](auto& handle) {                                                 \
-      return announce(handle, Hint::kGaussSeidel, {operation, descr, hint_count, 102, 1});       \
+      return announce(handle, Hint::kGaussSeidel,                                                \
+                      {operation, descr, hint_count, DOD_SPARSE_BY_COLUMNS, 1});                 \
     });                                                                                          \
   }                                                                                              \
   int32_t dod_sparse_set_sorv_hint_##w(sparse_handle* a, int32_t kind, sparse_descr descr,       \
                                        I hint_count) {                                           \
     using namespace dod::sparse;                                                                 \
     return with_handle<I>(a, [&](auto& handle) {                                                 \
-      return announce(handle, Hint::kSor, {kind, descr, hint_count, 102, 1});                    \
+      return announce(handle, Hint::kSor, {kind, descr, hint_count, DOD_SPARSE_BY_COLUMNS, 1});  \
     });                                                                                          \
   }                                                                                              \
   int32_t dod_sparse_set_lu_smoother_hint_##w(sparse_handle* a, int32_t operation,               \
                                               sparse_descr descr, I hint_count) {                \
     using namespace dod::sparse;                                                                 \
     return with_handle<I>(a, [&](auto& handle) {                                                 \
-      return announce(handle, Hint::kLuSmoother, {operation, descr, hint_count, 102, 1});        \
+      return announce(handle, Hint::kLuSmoother,                                                 \
+                      {operation, descr, hint_count, DOD_SPARSE_BY_COLUMNS, 1});                 \
     });                                                                                          \
   }                                                                                              \
   int32_t dod_sparse_optimize_##w(sparse_handle* a) {                                            \

@@ -94,7 +94,7 @@ template <class T, class I>
 void correct_with_upper(const Matrix<T, I>& a, const T* inverses, T* x, T* t, T* room) {
   with_lines(a, [&](const auto& lines) {
     const int64_t size = lines.size();
-    if (solve_together(a, 41, inverses, room,
+    if (solve_together(a, Part::kUpper, inverses, room,
                        [&](int64_t row) { lines.subtract_upper(row, t, room + row * size); })) {
       return add(a.rows * size, room, x);
     }
@@ -110,7 +110,7 @@ template <class T, class I>
 void correct_with_lower(const Matrix<T, I>& a, const GivenDiagonal<T>& d, const T* b, T* x, T* t) {
   with_lines(a, [&](const auto& lines) {
     const int64_t order = a.rows * lines.size();
-    if (solve_together(a, 40, d.inverses, t, [&](int64_t row) {
+    if (solve_together(a, Part::kLower, d.inverses, t, [&](int64_t row) {
           lines.residual(row, d.values, b, x, t + row * lines.size());
         })) {
       return add(order, t, x);
@@ -142,22 +142,25 @@ bool invert(int64_t n, const T* diagonal, T* inverses) {
 }  // namespace
 
 template <class T, class I>
-Status prepare_correction(Matrix<T, I>& a, uint32_t fill, int64_t hint_count, bool keeps_copies) {
-  if (a.rows != a.columns || !a.has_values() || !keeps_copies || hint_count <= kFewSolves) {
+Status prepare_correction(Matrix<T, I>& a, Part triangle, int64_t count, bool keeps_copies) {
+  if (a.rows != a.columns || !a.has_values() || !keeps_copies || count <= kFewSolves) {
     return kDone;
   }
-  const Use use = solve_use<T>(a.format, 10, strict(fill));
+  const Use use = solve_use<T>(a.format, Operation::kPlain, strict(triangle));
   if (const Status status = prepare_schedule(a, use)) return status;
   const auto* const schedule = a.derived.template find<Schedule<T, I>>(use);
   return schedule && schedule->is_worthwhile() ? keep_copy(a) : kDone;
 }
 
 template <class T, class I>
-Status prepare_lu_smoother(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
+Status prepare_lu_smoother(Matrix<T, I>& a, const Hint& hint, bool keeps_copies) {
   const bool has_rows = a.format == Format::kCsr || a.format == Format::kBsr;
-  if (!has_rows || hint.operation != 10 || hint.descr.type != 20) return kUnsupported;
-  for (const uint32_t fill : {40, 41}) {
-    const Status status = prepare_correction(a, fill, hint.hint_count, keeps_copies);
+  if (!has_rows || hint.operation != Operation::kPlain ||
+      hint.meaning.structure != Structure::kGeneral) {
+    return kUnsupported;
+  }
+  for (const Part triangle : {Part::kLower, Part::kUpper}) {
+    const Status status = prepare_correction(a, triangle, hint.count, keeps_copies);
     if (status) return status;
   }
   return kDone;
@@ -191,22 +194,22 @@ Status lu_smoother(const Matrix<T, I>& a, const T* diagonal, const T* inverses, 
 
 }  // namespace
 
-#define INSTANTIATE(w, I, p, T)                                                     \
-  template Status prepare_correction<T, I>(Matrix<T, I>&, uint32_t, int64_t, bool); \
-  template Status prepare_lu_smoother<T, I>(Matrix<T, I>&, const sparse_hint&, bool);
+#define INSTANTIATE(w, I, p, T)                                                 \
+  template Status prepare_correction<T, I>(Matrix<T, I>&, Part, int64_t, bool); \
+  template Status prepare_lu_smoother<T, I>(Matrix<T, I>&, const Hint&, bool);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 
 }  // namespace dod::sparse
 
-#define EXPORT(w, I, p, T)                                                            \
-  int32_t dod_sparse_##p##_lu_smoother_##w(int32_t operation, const sparse_handle* a, \
-                                           sparse_descr descr, const T* diagonal,     \
-                                           const T* inverses, T* x, const T* b) {     \
-    using namespace dod::sparse;                                                      \
-    if (!a || !x || !b) return kMissing;                                              \
-    if (operation != 10 || descr.type != 20) return kUnsupported;                     \
-    return with_handle<T, I>(a, [&](auto& handle) {                                   \
-      return lu_smoother<T, I>(handle.matrix, diagonal, inverses, x, b);              \
-    });                                                                               \
+#define EXPORT(w, I, p, T)                                                                      \
+  int32_t dod_sparse_##p##_lu_smoother_##w(int32_t operation, const sparse_handle* a,           \
+                                           sparse_descr descr, const T* diagonal,               \
+                                           const T* inverses, T* x, const T* b) {               \
+    using namespace dod::sparse;                                                                \
+    if (!a || !x || !b) return kMissing;                                                        \
+    if (operation != DOD_SPARSE_PLAIN || descr.type != DOD_SPARSE_GENERAL) return kUnsupported; \
+    return with_handle<T, I>(a, [&](auto& handle) {                                             \
+      return lu_smoother<T, I>(handle.matrix, diagonal, inverses, x, b);                        \
+    });                                                                                         \
   }
 DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT)

@@ -12,17 +12,19 @@ namespace dod::sparse {
 inline constinit PanelMemory correction_memory(1, 256 << 20);
 
 // A triangle with ones on its diagonal, as prepare_correction announces its solves.
-constexpr sparse_descr strict(uint32_t fill) { return {25, fill, 51}; }
+constexpr Meaning strict(Part triangle) {
+  return {Structure::kTriangular, triangle, Diagonal::kUnit, true};
+}
 
 // v := E (v - L v) or the same with U, v being sums(row) at first, on all threads. E is given by
 // its elements, or by rows of its blocks. False where natural order is as good, or without memory.
 template <class T, class I, class Sums>
-bool solve_together(const Matrix<T, I>& a, uint32_t fill, const T* inverses, T* v,
+bool solve_together(const Matrix<T, I>& a, Part triangle, const T* inverses, T* v,
                     const Sums& sums) {
   const int64_t order = a.rows * a.block_size;
   const Dense<T> all{v, 1, false, order, 1};
   try {
-    return run_scheduled(a, solve_use<T>(a.format, 10, strict(fill)), all,
+    return run_scheduled(a, solve_use<T>(a.format, Operation::kPlain, strict(triangle)), all,
                          [&](const Schedule<T, I>& schedule, int threads) {
                            split(a.rows, threads, [&](Slice mine) {
                              const int64_t end = mine.start + mine.length;
@@ -35,9 +37,9 @@ bool solve_together(const Matrix<T, I>& a, uint32_t fill, const T* inverses, T* 
   }
 }
 
-// What optimize does for solves with one triangle, which fill names. Nothing speeds them up
-// for matrices that aren't square.
+// What optimize does for solves with one triangle. Nothing speeds them up for matrices that aren't
+// square.
 template <class T, class I>
-Status prepare_correction(Matrix<T, I>& a, uint32_t fill, int64_t hint_count, bool keeps_copies);
+Status prepare_correction(Matrix<T, I>& a, Part triangle, int64_t count, bool keeps_copies);
 
 }  // namespace dod::sparse

@@ -11,19 +11,19 @@ namespace dod::sparse {
 namespace {
 
 // Here a symmetric matrix is always read from a triangle.
-sparse_descr with_triangle(sparse_descr descr) {
-  if (descr.fill == 42) descr.fill = 41;
-  return descr;
+Meaning with_triangle(Meaning meaning) {
+  if (meaning.part == Part::kAll) meaning.part = Part::kUpper;
+  return meaning;
 }
 
 template <class T, class I>
-Status mm(int32_t operation, T alpha, const Matrix<T, I>& a, const sparse_descr& descr,
-          int32_t layout, const T* b, int64_t columns, int64_t ldb, T beta, T* c, int64_t ldc) {
+Status mm(Operation operation, T alpha, const Matrix<T, I>& a, const Meaning& meaning, bool by_rows,
+          const T* b, int64_t columns, int64_t ldb, T beta, T* c, int64_t ldc) {
   int64_t rows = a.rows * a.block_size, inner = a.columns * a.block_size;
-  if (operation != 10 && !is_symmetric(descr)) std::swap(rows, inner);
+  if (operation != Operation::kPlain && !is_symmetric(meaning)) std::swap(rows, inner);
   // A vector lies the same either way; by columns is the faster kernel.
-  const bool by_rows = layout == 101 && (columns > 1 || ldb > 1 || ldc > 1);
-  return multiply<T, I>(a, use_of<T>(a.format, operation, with_triangle(descr)), alpha,
+  by_rows &= columns > 1 || ldb > 1 || ldc > 1;
+  return multiply<T, I>(a, use_of<T>(a.format, operation, with_triangle(meaning)), alpha,
                         {b, ldb, by_rows, inner, columns}, beta, {c, ldc, by_rows, rows, columns});
 }
 
@@ -31,13 +31,13 @@ Status mm(int32_t operation, T alpha, const Matrix<T, I>& a, const sparse_descr&
 
 // Rows gather faster than they scatter, so that what scatters is written out.
 template <class T, class I>
-Status prepare_product(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
+Status prepare_product(Matrix<T, I>& a, const Hint& hint, bool keeps_copies) {
   if (a.indices && !a.values) return kInvalid;
   if (a.format == Format::kCoo) {
     Matrix<T, I>* const copy = get_csr_copy(a);
     return copy ? prepare_product(*copy, hint, keeps_copies) : kNoMemory;
   }
-  const Variant variant = use_of<T>(a.format, hint.operation, hint.descr).variant;
+  const Variant variant = use_of<T>(a.format, hint.operation, hint.meaning).variant;
   if (mirrors(variant) && a.rows != a.columns) return kInvalid;
   if (!keeps_copies || !is_indirect(variant)) return kDone;
   // Of blocks, triangles and unit diagonals are walked through as they stand.
@@ -48,30 +48,30 @@ Status prepare_product(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copi
 }
 
 template <class T, class I>
-Status prepare_mm(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
-  sparse_hint read = hint;
-  read.descr = with_triangle(hint.descr);
+Status prepare_mm(Matrix<T, I>& a, const Hint& hint, bool keeps_copies) {
+  Hint read = hint;
+  read.meaning = with_triangle(hint.meaning);
   return prepare_product(a, read, keeps_copies);
 }
 
-#define INSTANTIATE(w, I, p, T)                                                   \
-  template Status prepare_product<T, I>(Matrix<T, I>&, const sparse_hint&, bool); \
-  template Status prepare_mm<T, I>(Matrix<T, I>&, const sparse_hint&, bool);
+#define INSTANTIATE(w, I, p, T)                                            \
+  template Status prepare_product<T, I>(Matrix<T, I>&, const Hint&, bool); \
+  template Status prepare_mm<T, I>(Matrix<T, I>&, const Hint&, bool);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 
 }  // namespace dod::sparse
 
-#define EXPORT(w, I, p, T)                                                                       \
-  int32_t dod_sparse_##p##_mm_##w(int32_t operation, T alpha, const sparse_handle* a,            \
-                                  sparse_descr descr, int32_t layout, const T* b, I columns,     \
-                                  I ldb, T beta, T* c, I ldc) {                                  \
-    using namespace dod::sparse;                                                                 \
-    if (!a || !b || !c) return kMissing;                                                         \
-    if (!is_operation(operation) || !is_valid(descr)) return kInvalid;                           \
-    if ((layout != 101 && layout != 102) || ldb < 0 || ldc < 0 || columns <= 0) return kInvalid; \
-    return with_handle<T, I>(a, [&](auto& handle) {                                              \
-      return mm<T, I>(operation, alpha, handle.matrix, descr, layout, b, columns, ldb, beta, c,  \
-                      ldc);                                                                      \
-    });                                                                                          \
+#define EXPORT(w, I, p, T)                                                                   \
+  int32_t dod_sparse_##p##_mm_##w(int32_t operation, T alpha, const sparse_handle* a,        \
+                                  sparse_descr descr, int32_t layout, const T* b, I columns, \
+                                  I ldb, T beta, T* c, I ldc) {                              \
+    using namespace dod::sparse;                                                             \
+    if (!a || !b || !c) return kMissing;                                                     \
+    if (!is_operation(operation) || !is_valid(descr)) return kInvalid;                       \
+    if (!is_layout(layout) || ldb < 0 || ldc < 0 || columns <= 0) return kInvalid;           \
+    return with_handle<T, I>(a, [&](auto& handle) {                                          \
+      return mm<T, I>(operation_of(operation), alpha, handle.matrix, meaning_of(descr),      \
+                      layout == DOD_SPARSE_BY_ROWS, b, columns, ldb, beta, c, ldc);          \
+    });                                                                                      \
   }
 DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT)

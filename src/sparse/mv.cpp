@@ -65,11 +65,11 @@ Rows<T, I> prepared_rows(const Matrix<T, I>& a, const Variant& variant) {
 }  // namespace
 
 template <class T, class I>
-Status mv(int32_t operation, T alpha, const Matrix<T, I>& a, const sparse_descr& descr, const T* x,
+Status mv(Operation operation, T alpha, const Matrix<T, I>& a, const Meaning& meaning, const T* x,
           T beta, T* y, T* dot) {
-  const Use use = use_of<T>(a.format, operation, descr);
+  const Use use = use_of<T>(a.format, operation, meaning);
   int64_t rows = a.rows * a.block_size, columns = a.columns * a.block_size;
-  if (operation != 10 && !is_symmetric(descr)) std::swap(rows, columns);
+  if (operation != Operation::kPlain && !is_symmetric(meaning)) std::swap(rows, columns);
 
   bool has_dot = !dot;
   const Rows<T, I> prepared = prepared_rows(a, use.variant);
@@ -98,29 +98,31 @@ Status mv(int32_t operation, T alpha, const Matrix<T, I>& a, const sparse_descr&
 }
 
 #define INSTANTIATE(w, I, p, T) \
-  template Status mv(int32_t, T, const Matrix<T, I>&, const sparse_descr&, const T*, T, T*, T*);
+  template Status mv(Operation, T, const Matrix<T, I>&, const Meaning&, const T*, T, T*, T*);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 
 }  // namespace dod::sparse
 
-#define EXPORT(w, I, p, T)                                                                 \
-  int32_t dod_sparse_##p##_mv_##w(int32_t operation, T alpha, const sparse_handle* a,      \
-                                  sparse_descr descr, const T* x, T beta, T* y) {          \
-    using namespace dod::sparse;                                                           \
-    if (!a || !x || !y) return kMissing;                                                   \
-    if (!is_operation(operation) || !is_valid(descr)) return kInvalid;                     \
-    return with_handle<T, I>(a, [&](auto& handle) {                                        \
-      return mv<T, I>(operation, alpha, handle.matrix, descr, x, beta, y, nullptr);        \
-    });                                                                                    \
-  }                                                                                        \
-  int32_t dod_sparse_##p##_dotmv_##w(int32_t operation, T alpha, const sparse_handle* a,   \
-                                     sparse_descr descr, const T* x, T beta, T* y, T* d) { \
-    using namespace dod::sparse;                                                           \
-    if (!a || !x || !y || !d) return kMissing;                                             \
-    if (!is_operation(operation) || !is_valid(descr)) return kInvalid;                     \
-    return with_handle<T, I>(a, [&](auto& handle) {                                        \
-      return mv<T, I>(operation, alpha, handle.matrix, descr, x, beta, y, d);              \
-    });                                                                                    \
-  }                                                                                        \
+#define EXPORT(w, I, p, T)                                                                       \
+  int32_t dod_sparse_##p##_mv_##w(int32_t operation, T alpha, const sparse_handle* a,            \
+                                  sparse_descr descr, const T* x, T beta, T* y) {                \
+    using namespace dod::sparse;                                                                 \
+    if (!a || !x || !y) return kMissing;                                                         \
+    if (!is_operation(operation) || !is_valid(descr)) return kInvalid;                           \
+    return with_handle<T, I>(a, [&](auto& handle) {                                              \
+      return mv<T, I>(operation_of(operation), alpha, handle.matrix, meaning_of(descr), x, beta, \
+                      y, nullptr);                                                               \
+    });                                                                                          \
+  }                                                                                              \
+  int32_t dod_sparse_##p##_dotmv_##w(int32_t operation, T alpha, const sparse_handle* a,         \
+                                     sparse_descr descr, const T* x, T beta, T* y, T* d) {       \
+    using namespace dod::sparse;                                                                 \
+    if (!a || !x || !y || !d) return kMissing;                                                   \
+    if (!is_operation(operation) || !is_valid(descr)) return kInvalid;                           \
+    return with_handle<T, I>(a, [&](auto& handle) {                                              \
+      return mv<T, I>(operation_of(operation), alpha, handle.matrix, meaning_of(descr), x, beta, \
+                      y, d);                                                                     \
+    });                                                                                          \
+  }                                                                                              \
   void dod_sparse_##p##_dot_##w(I n, const T* x, const T* y, T* d) { *d = dod::dot(n, x, y); }
 DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT)

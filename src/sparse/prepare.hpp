@@ -16,26 +16,26 @@ int threads_to_serve();
 // For products with a vector, also those with a dot product. kNoMemory when a record could not be
 // made.
 template <class T, class I>
-Status prepare_mv(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies);
+Status prepare_mv(Matrix<T, I>& a, const Hint& hint, bool keeps_copies);
 
 // The same for products with a dense matrix.
 template <class T, class I>
-Status prepare_mm(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies);
+Status prepare_mm(Matrix<T, I>& a, const Hint& hint, bool keeps_copies);
 
 // The same for every product with a BSR matrix.
 template <class T, class I>
-Status prepare_product(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies);
+Status prepare_product(Matrix<T, I>& a, const Hint& hint, bool keeps_copies);
 
 // The same for solves. kInvalid when a stored diagonal that is needed can't be divided by.
 template <class T, class I>
-Status prepare_solve(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies);
+Status prepare_solve(Matrix<T, I>& a, const Hint& hint, bool keeps_copies);
 
 // The same for smoothers.
 template <class T, class I>
-Status prepare_gauss_seidel(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies);
+Status prepare_gauss_seidel(Matrix<T, I>& a, const Hint& hint, bool keeps_copies);
 template <class T, class I>
-Status prepare_sor(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies);
+Status prepare_sor(Matrix<T, I>& a, const Hint& hint, bool keeps_copies);
 template <class T, class I>
-Status prepare_lu_smoother(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies);
+Status prepare_lu_smoother(Matrix<T, I>& a, const Hint& hint, bool keeps_copies);
 
 }  // namespace dod::sparse

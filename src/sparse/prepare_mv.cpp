@@ -34,13 +34,13 @@ Status make_storage(Matrix<T, I>& rows, Slicing slicing) {
 }
 
 // Some numbers of expected calls stand for a storage.
-std::optional<Slicing> named_slicing(int64_t hint_count) {
-  switch (hint_count) {
-    case 199:
+std::optional<Slicing> named_slicing(int64_t count) {
+  switch (count) {
+    case DOD_SPARSE_IN_SLICES:
       return Slicing::kByRows;
-    case 299:
+    case DOD_SPARSE_IN_DIAGONAL_SLICES:
       return Slicing::kByDiagonals;
-    case 399:
+    case DOD_SPARSE_AS_IT_IS:
       return Slicing::kNone;
   }
   return std::nullopt;
@@ -49,14 +49,14 @@ std::optional<Slicing> named_slicing(int64_t hint_count) {
 }  // namespace
 
 template <class T, class I>
-Status prepare_mv(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
+Status prepare_mv(Matrix<T, I>& a, const Hint& hint, bool keeps_copies) {
   if (a.indices && !a.values) return kInvalid;
   if (a.format == Format::kBsr) return kDone;
   if (a.format == Format::kCoo) {
     Matrix<T, I>* const copy = get_csr_copy(a);
     return copy ? prepare_mv(*copy, hint, keeps_copies) : kNoMemory;
   }
-  const Variant variant = use_of<T>(a.format, hint.operation, hint.descr).variant;
+  const Variant variant = use_of<T>(a.format, hint.operation, hint.meaning).variant;
   if (is_indirect(variant)) {
     if (mirrors(variant) && a.rows != a.columns) return kInvalid;
     if (!keeps_copies) return kDone;
@@ -67,14 +67,14 @@ Status prepare_mv(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
   if (!rows) return kNoMemory;
 
   // A hint that is given again may name another storage, or none any more.
-  const auto named = keeps_copies ? named_slicing(hint.hint_count) : Slicing::kNone;
+  const auto named = keeps_copies ? named_slicing(hint.count) : Slicing::kNone;
   const ChosenSlicing* const before = rows->derived.template find<ChosenSlicing>();
   if (before && (named ? before->slicing == *named : !before->is_named)) return kDone;
   const Csr<T, I> csr = rows->csr();
   // A product with fewer entries is done before a kept storage pays: with 350 it takes 0.18 us, and
   // 0.25 us from slices.
   constexpr int64_t kFewEntries = 600;
-  if (!named_slicing(hint.hint_count) && !before && csr.entries() < kFewEntries) return kDone;
+  if (!named_slicing(hint.count) && !before && csr.entries() < kFewEntries) return kDone;
   const ChosenSlicing choice{named ? *named : best_slicing(csr), named.has_value()};
   const Status status = make_storage(*rows, choice.slicing);
   if (status) return status;
@@ -82,8 +82,7 @@ Status prepare_mv(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
   return rows->derived.replace({}, choice) ? kDone : kNoMemory;
 }
 
-#define INSTANTIATE(w, I, p, T) \
-  template Status prepare_mv<T, I>(Matrix<T, I>&, const sparse_hint&, bool);
+#define INSTANTIATE(w, I, p, T) template Status prepare_mv<T, I>(Matrix<T, I>&, const Hint&, bool);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 
 }  // namespace dod::sparse

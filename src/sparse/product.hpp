@@ -14,7 +14,7 @@ Status multiply(const Matrix<T, I>& a, const Use& use, T alpha, const Dense<cons
 // The same with vectors, from the best storage that was prepared. Also sets *dot, unless it is
 // null, to the dot product of x and the new y.
 template <class T, class I>
-Status mv(int32_t operation, T alpha, const Matrix<T, I>& a, const sparse_descr& descr, const T* x,
+Status mv(Operation operation, T alpha, const Matrix<T, I>& a, const Meaning& meaning, const T* x,
           T beta, T* y, T* dot = nullptr);
 
 }  // namespace dod::sparse

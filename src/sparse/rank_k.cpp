@@ -10,7 +10,7 @@ namespace dod::sparse {
 namespace {
 
 template <class T, class I>
-Status syrk(int32_t operation, const Matrix<T, I>& a, sparse_handle** handle) {
+Status syrk(Operation operation, const Matrix<T, I>& a, sparse_handle** handle) {
   if ((a.format != Format::kCsr && a.format != Format::kBsr) || !a.has_values()) {
     return kUnsupported;
   }
@@ -23,16 +23,16 @@ Status syrk(int32_t operation, const Matrix<T, I>& a, sparse_handle** handle) {
 }
 
 // All codes but these find the row pointers of an earlier call.
-constexpr Stage stage_of(int32_t code) {
-  if (code == 91) return {true, Wanted::kCounts};
-  return {code == 90 || code == 93, Wanted::kAll};
+constexpr Stage own_stage_of(int32_t code) {
+  if (code == DOD_SPARSE_COUNTS) return {true, Wanted::kCounts};
+  return {code == DOD_SPARSE_WHOLE || code == DOD_SPARSE_PATTERN, Wanted::kAll};
 }
 
 template <class T, class I>
-Status syrk_arrays(int32_t stage, const Bsr<T, I>& left, const Bsr<T, I>& right, int64_t base,
+Status syrk_arrays(const Stage& stage, const Bsr<T, I>& left, const Bsr<T, I>& right, int64_t base,
                    T** val, I** indx, I** pntr) {
   if (left.blocks.rows < 0 || right.blocks.rows < 0 || left.size < 1) return kInvalid;
-  return make_arrays(stage_of(stage), base, val, indx, pntr,
+  return make_arrays(stage, base, val, indx, pntr,
                      [&](Wanted wanted, CsrResult<T, I>& c, Arrays<T, I>& own) {
                        return multiply_upper(wanted, left, right, c, own);
                      });
@@ -40,7 +40,7 @@ Status syrk_arrays(int32_t stage, const Bsr<T, I>& left, const Bsr<T, I>& right,
 
 // C = alpha op(A) op(A)^H + beta C.
 template <class T, class I>
-Status syrkd(int32_t operation, const Matrix<T, I>& a, T alpha, T beta, T* c, bool by_rows,
+Status syrkd(Operation operation, const Matrix<T, I>& a, T alpha, T beta, T* c, bool by_rows,
              int64_t ldc) {
   if (a.format != Format::kCsr || !a.has_values()) return kUnsupported;
   const auto factors = factors_of(a, operation, true);
@@ -83,8 +83,9 @@ Status syrkd(int32_t operation, const Matrix<T, I>& a, T alpha, T beta, T* c, bo
     const auto turned = factor(columns, rows, at_base != 0, at_values, at_columns, at_starts,      \
                                at_ends, block_size, by_columns);                                   \
     return guarded([&] {                                                                           \
-      return syrk_arrays(stage, operation == 10 ? a : turned, operation == 10 ? turned : a,        \
-                         c_base != 0, c_values, c_columns, c_starts);                              \
+      const bool plain = operation == DOD_SPARSE_PLAIN;                                            \
+      return syrk_arrays(own_stage_of(stage), plain ? a : turned, plain ? turned : a, c_base != 0, \
+                         c_values, c_columns, c_starts);                                           \
     });                                                                                            \
   }                                                                                                \
   int32_t dod_sparse_##p##_syrkd_##w(int32_t operation, const sparse_handle* a, T alpha, T beta,   \
@@ -93,16 +94,18 @@ Status syrkd(int32_t operation, const Matrix<T, I>& a, T alpha, T beta, T* c, bo
     if (!a || !c) return kMissing;                                                                 \
     if (!is_operation(operation) || ldc < 0) return kInvalid;                                      \
     return with_handle<T, I>(a, [&](auto& handle) {                                                \
-      return syrkd<T, I>(operation, handle.matrix, alpha, beta, c, layout != 102, ldc);            \
+      return syrkd<T, I>(operation_of(operation), handle.matrix, alpha, beta, c,                   \
+                         layout != DOD_SPARSE_BY_COLUMNS, ldc);                                    \
     });                                                                                            \
   }
 DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT)
 
-#define EXPORT_HANDLES(w, I)                                                                   \
-  int32_t dod_sparse_syrk_##w(int32_t operation, const sparse_handle* a, sparse_handle** c) {  \
-    using namespace dod::sparse;                                                               \
-    if (!a || !c) return kMissing;                                                             \
-    if (!is_operation(operation)) return kInvalid;                                             \
-    return with_handle<I>(a, [&](auto& handle) { return syrk(operation, handle.matrix, c); }); \
+#define EXPORT_HANDLES(w, I)                                                                  \
+  int32_t dod_sparse_syrk_##w(int32_t operation, const sparse_handle* a, sparse_handle** c) { \
+    using namespace dod::sparse;                                                              \
+    if (!a || !c) return kMissing;                                                            \
+    if (!is_operation(operation)) return kInvalid;                                            \
+    return with_handle<I>(                                                                    \
+        a, [&](auto& handle) { return syrk(operation_of(operation), handle.matrix, c); });    \
   }
 DOD_FOR_EACH_INDEX(EXPORT_HANDLES)

@@ -6,7 +6,7 @@
 
 namespace dod::sparse {
 
-// op(A) and its transpose, or its conjugate transpose. The operations 11 and 12 mean the same.
+// op(A) and its transpose, or its conjugate transpose. Both transposed operations mean the same.
 template <class T, class I>
 struct Factors {
   LinesOf<T, I> turned;
@@ -15,11 +15,12 @@ struct Factors {
 
 // Nothing without memory.
 template <class T, class I>
-std::optional<Factors<T, I>> factors_of(const Matrix<T, I>& a, int32_t operation, bool conjugated) {
-  auto turned = lines_of(a, conjugated ? 12 : 11);
+std::optional<Factors<T, I>> factors_of(const Matrix<T, I>& a, Operation operation,
+                                        bool conjugated) {
+  auto turned = lines_of(a, conjugated ? Operation::kConjugated : Operation::kTransposed);
   if (!turned) return std::nullopt;
   Bsr<T, I> left = a.bsr(), right = turned->lines;
-  if (operation != 10) std::swap(left, right);
+  if (operation != Operation::kPlain) std::swap(left, right);
   return Factors<T, I>{std::move(*turned), left, right};
 }
 

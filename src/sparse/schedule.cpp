@@ -48,18 +48,19 @@ Status prepare_schedule(Matrix<T, I>& lines, const Use& use) {
 }
 
 template <class T, class I>
-Status prepare_solve(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
-  const sparse_descr& descr = hint.descr;
-  if (descr.type == 20 || descr.fill == 42 || !a.has_values()) return kUnsupported;
+Status prepare_solve(Matrix<T, I>& a, const Hint& hint, bool keeps_copies) {
+  const Meaning& meaning = hint.meaning;
+  if (meaning.part == Part::kAll || !a.has_values()) return kUnsupported;
   if (a.rows != a.columns) return kInvalid;
   Matrix<T, I>* const lines = a.format == Format::kCoo ? get_csr_copy(a) : &a;
   if (!lines) return kNoMemory;
-  const Use use = solve_use<T>(lines->format, hint.operation, descr);
-  if (descr.diag == 50) {
+  const Use use = solve_use<T>(lines->format, hint.operation, meaning);
+  const bool divides = meaning.diagonal == Diagonal::kStored;
+  if (divides) {
     if (const Status status = keep_diagonal(*lines, use)) return status;
   }
-  if (is_symmetric(descr)) {
-    const Use named = named_triangle(hint.operation, descr);
+  if (is_symmetric(meaning)) {
+    const Use named = named_triangle(hint.operation, meaning);
     if (!a.derived.template get<NamedTriangle>(named,
                                                [] { return std::optional(NamedTriangle{}); }))
       return kNoMemory;
@@ -67,8 +68,8 @@ Status prepare_solve(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies
 
   if (use.variant.structure != Structure::kTriangular || !keeps_copies) return kDone;
   // The diagonal is kept in factors.
-  const Status copied = use.whole_diagonal && descr.diag == 50 ? keep_copy(*lines) : kDone;
-  if (copied || hint.hint_count <= kFewSolves) return copied;
+  const Status copied = use.whole_diagonal && divides ? keep_copy(*lines) : kDone;
+  if (copied || hint.count <= kFewSolves) return copied;
   if (lines->format == Format::kCsr && gathers(use.variant) && hint.columns <= 1) {
     if (const Status status = prepare_relaxation(*lines)) return status;
     if (relaxing_threads(*lines) > 1) return kDone;
@@ -76,8 +77,8 @@ Status prepare_solve(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies
   return prepare_schedule(*lines, use);
 }
 
-#define INSTANTIATE(w, I, p, T)                                                 \
-  template Status prepare_solve<T, I>(Matrix<T, I>&, const sparse_hint&, bool); \
+#define INSTANTIATE(w, I, p, T)                                          \
+  template Status prepare_solve<T, I>(Matrix<T, I>&, const Hint&, bool); \
   template Status prepare_schedule<T, I>(Matrix<T, I>&, const Use&);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 

@@ -17,11 +17,12 @@ namespace {
 
 // Rows that were prepared for relaxation, and among which those of the triangle stand; else null.
 template <class T, class I>
-const Matrix<T, I>* relaxable_rows(const Matrix<T, I>& a, int32_t operation,
-                                   const sparse_descr& descr) {
-  if (operation == 10 && relaxing_threads(a) > 0) return &a;
-  if (!is_symmetric(descr) || a.format != Format::kCsr) return nullptr;
-  const Matrix<T, I>* const rows = find_rows(a, use_of<T>(a.format, 10, descr).variant).matrix;
+const Matrix<T, I>* relaxable_rows(const Matrix<T, I>& a, Operation operation,
+                                   const Meaning& meaning) {
+  if (operation == Operation::kPlain && relaxing_threads(a) > 0) return &a;
+  if (!is_symmetric(meaning) || a.format != Format::kCsr) return nullptr;
+  const Use use = use_of<T>(a.format, Operation::kPlain, meaning);
+  const Matrix<T, I>* const rows = find_rows(a, use.variant).matrix;
   return rows && relaxing_threads(*rows) > 0 ? rows : nullptr;
 }
 
@@ -31,19 +32,21 @@ constinit PanelMemory old_memory(1, 256 << 20);
 }  // namespace
 
 template <class T, class I>
-Status solve(const Matrix<T, I>& a, int32_t operation, const sparse_descr& descr, T alpha,
+Status solve(const Matrix<T, I>& a, Operation operation, const Meaning& meaning, T alpha,
              const Dense<const T>& x, const Dense<T>& y) {
   if (a.rows != a.columns) return kInvalid;
   if (!a.has_values()) return kUnsupported;
-  if (is_symmetric(descr) &&
-      !a.derived.template find<NamedTriangle>(named_triangle(operation, descr))) {
+  if (is_symmetric(meaning) &&
+      !a.derived.template find<NamedTriangle>(named_triangle(operation, meaning))) {
     return kUnsupported;
   }
   if (a.rows == 0) return kDone;
   const bool has_rows = a.format == Format::kCsr || a.format == Format::kBsr;
-  if (!has_rows || descr.diag == 51) return solve_regular(a, operation, descr, alpha, x, y);
-  if (!solve_use<T>(a.format, operation, descr).whole_diagonal) {
-    const auto run = [&] { return solve_regular(a, operation, descr, alpha, x, y); };
+  if (!has_rows || meaning.diagonal == Diagonal::kUnit) {
+    return solve_regular(a, operation, meaning, alpha, x, y);
+  }
+  if (!solve_use<T>(a.format, operation, meaning).whole_diagonal) {
+    const auto run = [&] { return solve_regular(a, operation, meaning, alpha, x, y); };
     // A zero on the diagonal shows in a solution, which is much sooner looked through than the
     // matrix.
     const bool shows = y.columns == 1 && !y.by_rows && alpha != T{};
@@ -62,29 +65,30 @@ Status solve(const Matrix<T, I>& a, int32_t operation, const sparse_descr& descr
   const auto* const blocks = a.derived.find({}, own, [&] { return factored_diagonal(a); });
   if (!blocks) return kNoMemory;
   if (!blocks->is_regular) return kInvalid;
-  return solve_regular(a, operation, descr, alpha, x, y, blocks->factors());
+  return solve_regular(a, operation, meaning, alpha, x, y, blocks->factors());
 }
 
 template <class T, class I>
-Status solve_regular(const Matrix<T, I>& a, int32_t operation, const sparse_descr& descr, T alpha,
+Status solve_regular(const Matrix<T, I>& a, Operation operation, const Meaning& meaning, T alpha,
                      const Dense<const T>& x, const Dense<T>& y, const BlockFactors<T>& factors) {
   if (alpha == T{}) return clear(y), kDone;
   const Matrix<T, I>* const copy = a.format == Format::kCoo ? csr_copy(a) : nullptr;
   const Matrix<T, I>& lines = copy ? *copy : a;
-  const Use use = solve_use<T>(lines.format, operation, descr);
+  const Use use = solve_use<T>(lines.format, operation, meaning);
   const bool is_vector =
       y.columns == 1 && !y.by_rows && use.variant.structure == Structure::kTriangular;
-  const auto* const rows = is_vector ? relaxable_rows(lines, operation, descr) : nullptr;
+  const auto* const rows = is_vector ? relaxable_rows(lines, operation, meaning) : nullptr;
   const auto solve_by_rows = [&] {
     if (alpha != T(1)) {
       split(a.rows, threads_for_entries(double(a.rows)),
             [&](Slice mine) { copy_rows(x, mine, y, alpha); });
     }
-    relax<T, I>(*rows, {.b = alpha == T(1) ? x.at : y.at,
-                        .x = y.at,
-                        .solves = true,
-                        .unit_diagonal = descr.diag == 51,
-                        .backwards = (descr.fill == 41) == (operation == 10)});
+    relax<T, I>(*rows,
+                {.b = alpha == T(1) ? x.at : y.at,
+                 .x = y.at,
+                 .solves = true,
+                 .unit_diagonal = meaning.diagonal == Diagonal::kUnit,
+                 .backwards = (meaning.part == Part::kUpper) == (operation == Operation::kPlain)});
     return kDone;
   };
   if (rows && relaxing_threads(*rows) > 1) return solve_by_rows();
@@ -107,10 +111,10 @@ Status solve_regular(const Matrix<T, I>& a, int32_t operation, const sparse_desc
   }
 }
 
-#define INSTANTIATE(w, I, p, T)                                                       \
-  template Status solve(const Matrix<T, I>&, int32_t, const sparse_descr&, T,         \
-                        const Dense<const T>&, const Dense<T>&);                      \
-  template Status solve_regular(const Matrix<T, I>&, int32_t, const sparse_descr&, T, \
+#define INSTANTIATE(w, I, p, T)                                                                   \
+  template Status solve(const Matrix<T, I>&, Operation, const Meaning&, T, const Dense<const T>&, \
+                        const Dense<T>&);                                                         \
+  template Status solve_regular(const Matrix<T, I>&, Operation, const Meaning&, T,                \
                                 const Dense<const T>&, const Dense<T>&, const BlockFactors<T>&);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 
@@ -125,8 +129,8 @@ DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
     if (const Status status = check_solve(descr)) return status;                                \
     return with_handle<T, I>(a, [&](auto& handle) {                                             \
       const int64_t order = handle.matrix.rows * handle.matrix.block_size;                      \
-      return solve<T, I>(handle.matrix, operation, descr, alpha, {x, 1, false, order, 1},       \
-                         {y, 1, false, order, 1});                                              \
+      return solve<T, I>(handle.matrix, operation_of(operation), meaning_of(descr), alpha,      \
+                         {x, 1, false, order, 1}, {y, 1, false, order, 1});                     \
     });                                                                                         \
   }                                                                                             \
   int32_t dod_sparse_##p##_trsm_##w(int32_t operation, T alpha, const sparse_handle* a,         \
@@ -135,13 +139,13 @@ DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
     using namespace dod::sparse;                                                                \
     if (!a || !x || !y) return kMissing;                                                        \
     if (!is_operation(operation) || !is_valid(descr)) return kInvalid;                          \
-    if ((layout != 101 && layout != 102) || columns < 1 || ldx < 0 || ldy < 0) return kInvalid; \
+    if (!is_layout(layout) || columns < 1 || ldx < 0 || ldy < 0) return kInvalid;               \
     if (const Status status = check_solve(descr)) return status;                                \
     return with_handle<T, I>(a, [&](auto& handle) {                                             \
       const int64_t order = handle.matrix.rows * handle.matrix.block_size;                      \
       /* A vector lies the same either way; by columns is the faster kernel. */                 \
-      const bool by_rows = layout == 101 && (columns > 1 || ldx > 1 || ldy > 1);                \
-      return solve<T, I>(handle.matrix, operation, descr, alpha,                                \
+      const bool by_rows = layout == DOD_SPARSE_BY_ROWS && (columns > 1 || ldx > 1 || ldy > 1); \
+      return solve<T, I>(handle.matrix, operation_of(operation), meaning_of(descr), alpha,      \
                          {x, ldx, by_rows, order, columns}, {y, ldy, by_rows, order, columns}); \
     });                                                                                         \
   }

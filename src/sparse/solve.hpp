@@ -9,20 +9,20 @@ namespace dod::sparse {
 
 // What can be told of a solve from its descriptor alone.
 inline Status check_solve(const sparse_descr& descr) {
-  if (descr.type == 20) return kUnsupported;
-  return is_valid(descr) && descr.fill != 42 ? kDone : kInvalid;
+  if (descr.type == DOD_SPARSE_GENERAL) return kUnsupported;
+  return is_valid(descr) && descr.fill != DOD_SPARSE_ALL ? kDone : kInvalid;
 }
 
-// Y = alpha op(A)^-1 X for a descriptor that is checked. X and Y lie alike, and may be the same.
+// Y = alpha op(A)^-1 X, where that is checked. X and Y lie alike, and may be the same.
 // kNoMemory may leave Y without a meaning.
 template <class T, class I>
-Status solve(const Matrix<T, I>& a, int32_t operation, const sparse_descr& descr, T alpha,
+Status solve(const Matrix<T, I>& a, Operation operation, const Meaning& meaning, T alpha,
              const Dense<const T>& x, const Dense<T>& y);
 
 // The same where it is known that the diagonal can be divided by. A solve with whole blocks is
 // faster with their factors.
 template <class T, class I>
-Status solve_regular(const Matrix<T, I>& a, int32_t operation, const sparse_descr& descr, T alpha,
+Status solve_regular(const Matrix<T, I>& a, Operation operation, const Meaning& meaning, T alpha,
                      const Dense<const T>& x, const Dense<T>& y,
                      const BlockFactors<T>& factors = {});
 
@@ -56,15 +56,14 @@ bool run_scheduled(const Matrix<T, I>& lines, const Use& use, const Dense<T>& y,
   return true;
 }
 
-// Says that a symmetric matrix was prepared for solves with the triangle that a descriptor names.
+// Says that a symmetric matrix was prepared for solves with the triangle that a call names.
 struct NamedTriangle {};
 
 // Where that is kept.
-inline Use named_triangle(int32_t operation, const sparse_descr& descr) {
-  return {{descr.type == 21 ? Structure::kSymmetric : Structure::kHermitian,
-           descr.fill == 40 ? Part::kLower : Part::kUpper,
-           descr.diag == 50 ? OnDiagonal::kStored : OnDiagonal::kOnes, operation != 10,
-           operation == 12}};
+inline Use named_triangle(Operation operation, const Meaning& meaning) {
+  return {{meaning.structure, meaning.part,
+           meaning.diagonal == Diagonal::kUnit ? OnDiagonal::kOnes : OnDiagonal::kStored,
+           operation != Operation::kPlain, operation == Operation::kConjugated}};
 }
 
 // What prepared sweeps of Gauss-Seidel go on with: the matrix as it was at first, with all that was
@@ -75,20 +74,19 @@ struct Sweeps {
 };
 
 // Where that is kept.
-inline Use sweeps_of(const sparse_descr& descr) {
-  constexpr Part kParts[] = {Part::kLower, Part::kUpper, Part::kAll};
-  if (descr.type != 21 || descr.diag != 50) return {};
-  return {{Structure::kSymmetric, kParts[descr.fill - 40]}};
+inline Use sweeps_of(const Meaning& meaning) {
+  const bool has_any =
+      meaning.structure == Structure::kSymmetric && meaning.diagonal == Diagonal::kStored;
+  return has_any ? Use{{meaning.structure, meaning.part}} : Use{};
 }
 
 // What a solve makes of the stored lines of a matrix; of a symmetric one it takes a triangle. Only
 // in BSR matrices there are blocks to count as a whole.
 template <class T>
-Use solve_use(Format format, int32_t operation, sparse_descr descr) {
-  if (is_symmetric(descr)) descr.type = 23;
-  Use use = use_of<T>(format, operation, descr);
-  use.whole_diagonal &= format == Format::kBsr;
-  return use;
+Use solve_use(Format format, Operation operation, Meaning meaning) {
+  if (is_symmetric(meaning)) meaning.structure = Structure::kTriangular;
+  meaning.by_blocks &= format == Format::kBsr;
+  return use_of<T>(format, operation, meaning);
 }
 
 }  // namespace dod::sparse

@@ -12,11 +12,10 @@
 namespace dod::sparse {
 namespace {
 
-constexpr int32_t kForward = 110;
+constexpr Meaning kWithOnes = {Structure::kSymmetric, Part::kAll, Diagonal::kUnit};
 
-bool has_unit_diagonal(const sparse_descr& descr) {
-  return descr.type == 21 && descr.fill == 42 && descr.diag == 51;
-}
+// Of general matrices the stored diagonal counts.
+bool is_served(const Meaning& meaning) { return meaning == Meaning{} || meaning == kWithOnes; }
 
 // A sweep on all threads for an x that has been scaled, in place, as
 // (D / omega + L) x = b - U x0 + (1 / omega - 1) D x0. False where that doesn't serve. room is for
@@ -43,21 +42,21 @@ bool relax_together(const Matrix<T, I>& matrix, const Relaxation<T>& task, T* ro
     inverses[row] = omega / own;
     if (!std::isfinite(std::abs(inverses[row]))) is_finite = false;
   };
-  if (!solve_together(matrix, 40, inverses, made, start) || !is_finite) return false;
+  if (!solve_together(matrix, Part::kLower, inverses, made, start) || !is_finite) return false;
   split(a.rows, threads_for_entries(double(a.rows)),
         [&](Slice mine) { std::copy_n(mine.of(made, 1), mine.length, mine.of(x, 1)); });
   return true;
 }
 
 template <class T, class I>
-Status sorv(const Matrix<T, I>& a, const sparse_descr& descr, T omega, T alpha, T* x, const T* b) {
+Status sorv(const Matrix<T, I>& a, const Meaning& meaning, T omega, T alpha, T* x, const T* b) {
   if (a.format != Format::kCsr) return kUnsupported;
-  if (descr.type != 20 && !has_unit_diagonal(descr)) return kUnsupported;
+  if (!is_served(meaning)) return kUnsupported;
   if (!a.has_values()) return kUnsupported;
   if (a.columns < a.rows) return kInvalid;
   if (a.rows == 0) return kDone;
 
-  const bool has_ones = descr.type != 20, is_prepared = relaxing_threads(a) > 0;
+  const bool has_ones = meaning == kWithOnes, is_prepared = relaxing_threads(a) > 0;
   const Panels<T> room(correction_memory, is_prepared ? 0 : 2 * a.rows + a.columns);
   // Where nothing is known of the diagonal, the sweep finds out, and x may have to come back.
   const bool looks = !is_prepared && room.get() && !has_ones && !is_known_regular(a);
@@ -80,35 +79,37 @@ Status sorv(const Matrix<T, I>& a, const sparse_descr& descr, T omega, T alpha, 
 }  // namespace
 
 template <class T, class I>
-Status prepare_sor(Matrix<T, I>& a, const sparse_hint& hint, bool keeps_copies) {
-  if (a.format != Format::kCsr || kParts<T> == 2 || hint.operation != kForward) return kUnsupported;
-  if (hint.descr.type != 20 && !has_unit_diagonal(hint.descr)) return kDone;
-  if (hint.descr.type == 20) {
+Status prepare_sor(Matrix<T, I>& a, const Hint& hint, bool keeps_copies) {
+  if (a.format != Format::kCsr || kParts<T> == 2 || hint.operation != Operation::kPlain) {
+    return kUnsupported;
+  }
+  if (!is_served(hint.meaning)) return kDone;
+  if (hint.meaning != kWithOnes) {
     // Where that can't be, the sweeps say so.
     const Status status = a.has_values() ? keep_diagonal(a, {}) : kDone;
     if (status == kNoMemory) return status;
   }
-  if (keeps_copies && hint.hint_count > kFewSolves) {
+  if (keeps_copies && hint.count > kFewSolves) {
     if (const Status status = prepare_relaxation(a)) return status;
     if (relaxing_threads(a) > 0) return kDone;
   }
-  return prepare_correction(a, 40, hint.hint_count, keeps_copies);
+  return prepare_correction(a, Part::kLower, hint.count, keeps_copies);
 }
 
-#define INSTANTIATE(w, I, p, T) \
-  template Status prepare_sor<T, I>(Matrix<T, I>&, const sparse_hint&, bool);
+#define INSTANTIATE(w, I, p, T) template Status prepare_sor<T, I>(Matrix<T, I>&, const Hint&, bool);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 
 }  // namespace dod::sparse
 
-#define EXPORT(w, I, p, T)                                                                      \
-  int32_t dod_sparse_##p##_sorv_##w(int32_t kind, sparse_descr descr, const sparse_handle* a,   \
-                                    T omega, T alpha, T* x, const T* b) {                       \
-    using namespace dod::sparse;                                                                \
-    if (!is_sor(kind) || !is_valid(descr)) return kInvalid;                                     \
-    if (!a || !x || !b) return kMissing;                                                        \
-    if (kind != kForward) return kUnsupported;                                                  \
-    return with_handle<T, I>(                                                                   \
-        a, [&](auto& handle) { return sorv<T, I>(handle.matrix, descr, omega, alpha, x, b); }); \
+#define EXPORT(w, I, p, T)                                                                    \
+  int32_t dod_sparse_##p##_sorv_##w(int32_t kind, sparse_descr descr, const sparse_handle* a, \
+                                    T omega, T alpha, T* x, const T* b) {                     \
+    using namespace dod::sparse;                                                              \
+    if (!is_sweep(kind) || !is_valid(descr)) return kInvalid;                                 \
+    if (!a || !x || !b) return kMissing;                                                      \
+    if (kind != DOD_SPARSE_FORWARD) return kUnsupported;                                      \
+    return with_handle<T, I>(a, [&](auto& handle) {                                           \
+      return sorv<T, I>(handle.matrix, meaning_of(descr), omega, alpha, x, b);                \
+    });                                                                                       \
   }
 DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT)

@@ -22,14 +22,15 @@ bool multiply(Wanted wanted, const Bsr<T, I>& a, const Bsr<T, I>& b, int64_t col
 // ---- Handles
 
 template <class T, class I>
-Status multiply(int32_t operation, const Matrix<T, I>& a, const Matrix<T, I>& b,
+Status multiply(Operation operation, const Matrix<T, I>& a, const Matrix<T, I>& b,
                 sparse_handle** handle) {
   if (a.format != b.format || a.format == Format::kCoo || !a.has_values() || !b.has_values() ||
       a.block_size != b.block_size) {
     return kUnsupported;
   }
-  const int64_t rows = operation == 10 ? a.rows : a.columns;
-  if ((operation == 10 ? a.columns : a.rows) != b.rows) return kInvalid;
+  const bool plain = operation == Operation::kPlain;
+  const int64_t rows = plain ? a.rows : a.columns;
+  if ((plain ? a.columns : a.rows) != b.rows) return kInvalid;
   const auto op = lines_of(a, operation);
   if (!op) return kNoMemory;
   // The columns of a product are the rows of its transpose, B^T op(A)^T.
@@ -43,10 +44,10 @@ Status multiply(int32_t operation, const Matrix<T, I>& a, const Matrix<T, I>& b,
 // ---- The caller's arrays
 
 template <class T, class I>
-Status multiply_arrays(int32_t stage, const Bsr<T, I>& a, const Bsr<T, I>& b, int64_t columns,
-                       int64_t base, T** val, I** indx, I** pntr) {
-  if (stage < 90 || stage > 94 || a.blocks.rows < 0 || columns < 0 || a.size < 1) return kInvalid;
-  return make_arrays(kStages[stage - 90], base, val, indx, pntr,
+Status multiply_arrays(const std::optional<Stage>& stage, const Bsr<T, I>& a, const Bsr<T, I>& b,
+                       int64_t columns, int64_t base, T** val, I** indx, I** pntr) {
+  if (!stage || a.blocks.rows < 0 || columns < 0 || a.size < 1) return kInvalid;
+  return make_arrays(*stage, base, val, indx, pntr,
                      [&](Wanted wanted, CsrResult<T, I>& c, Arrays<T, I>& own) {
                        return multiply(wanted, a, b, columns, c, own);
                      });
@@ -75,7 +76,8 @@ Status multiply_arrays(int32_t stage, const Bsr<T, I>& a, const Bsr<T, I>& b, in
     const auto b = factor(0, columns, b_base, b_values, b_columns, b_starts, b_ends, block_size,   \
                           b_by_columns);                                                           \
     return guarded([&] {                                                                           \
-      return multiply_arrays(stage, a, b, columns, c_base, c_values, c_columns, c_starts);         \
+      return multiply_arrays(stage_of(stage), a, b, columns, c_base, c_values, c_columns,          \
+                             c_starts);                                                            \
     });                                                                                            \
   }
 DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT)
@@ -87,8 +89,9 @@ DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT)
     if (!a || !b || !c) return kMissing;                                                         \
     if (!is_operation(operation)) return kInvalid;                                               \
     return with_handle<I>(a, [&]<class T>(const Handle<T, I>& left) {                            \
-      return with_handle<T, I>(                                                                  \
-          b, [&](auto& right) { return multiply(operation, left.matrix, right.matrix, c); });    \
+      return with_handle<T, I>(b, [&](auto& right) {                                             \
+        return multiply(operation_of(operation), left.matrix, right.matrix, c);                  \
+      });                                                                                        \
     });                                                                                          \
   }
 DOD_FOR_EACH_INDEX(EXPORT_HANDLES)

@@ -2,6 +2,10 @@
 // again in arrays, made at once or in stages.
 #pragma once
 
+#include <dod/sparse_products.h>
+
+#include <optional>
+
 #include "core/spblas/bsr.hpp"
 #include "src/sparse/handle.hpp"
 #include "src/spblas/result.hpp"
@@ -34,12 +38,22 @@ struct Stage {
   Wanted wanted;
 };
 
-// By their codes, from 90 on.
-constexpr Stage kStages[] = {{true, Wanted::kValues},
-                             {true, Wanted::kCounts},
-                             {false, Wanted::kValues},
-                             {true, Wanted::kPattern},
-                             {false, Wanted::kPattern}};
+constexpr std::optional<Stage> stage_of(int32_t code) {
+  switch (code) {
+    case DOD_SPARSE_WHOLE:
+      return Stage{true, Wanted::kValues};
+    case DOD_SPARSE_COUNTS:
+      return Stage{true, Wanted::kCounts};
+    case DOD_SPARSE_REST:
+      return Stage{false, Wanted::kValues};
+    case DOD_SPARSE_PATTERN:
+      return Stage{true, Wanted::kPattern};
+    case DOD_SPARSE_REST_OF_PATTERN:
+      return Stage{false, Wanted::kPattern};
+    default:
+      return std::nullopt;
+  }
+}
 
 // make(wanted, c, own) does what complete() does. The arrays that the caller gives stay its own,
 // whatever happens, and after a failure it has no others. It need not ask for those that a stage

@@ -61,22 +61,22 @@ DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 namespace {
 
 template <class T, class I>
-Status keep_transpose(Matrix<T, I>& a, int32_t operation) {
+Status keep_transpose(Matrix<T, I>& a, Operation operation) {
   follow_values(a);
-  const auto make = [&] { return transpose(a, operation == 12); };
+  const auto make = [&] { return transpose(a, operation == Operation::kConjugated); };
   return a.derived.template get<Matrix<T, I>>(turned<T>(operation), make) ? kDone : kNoMemory;
 }
 
 }  // namespace
 }  // namespace dod::sparse
 
-#define EXPORT(w, I)                                                            \
-  int32_t dod_sparse_transposeMatrix_##w(sparse_handle* a, int32_t operation) { \
-    using namespace dod::sparse;                                                \
-    return with_handle<I>(a, [&](auto& handle) {                                \
-      if (handle.matrix.format == Format::kCoo) return kUnsupported;            \
-      if (operation != 11 && operation != 12) return kInvalid;                  \
-      return keep_transpose(handle.matrix, operation);                          \
-    });                                                                         \
+#define EXPORT(w, I)                                                                  \
+  int32_t dod_sparse_transposeMatrix_##w(sparse_handle* a, int32_t operation) {       \
+    using namespace dod::sparse;                                                      \
+    return with_handle<I>(a, [&](auto& handle) {                                      \
+      if (handle.matrix.format == Format::kCoo) return kUnsupported;                  \
+      if (!is_operation(operation) || operation == DOD_SPARSE_PLAIN) return kInvalid; \
+      return keep_transpose(handle.matrix, operation_of(operation));                  \
+    });                                                                               \
   }
 DOD_FOR_EACH_INDEX(EXPORT)

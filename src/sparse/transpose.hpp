@@ -13,8 +13,9 @@ std::optional<Matrix<T, I>> transpose(const Matrix<T, I>& a, bool conjugated = f
 
 // What optimize and transposeMatrix keep it as.
 template <class T>
-constexpr Use turned(int32_t operation) {
-  return {{.transposed = true, .conjugated = kParts<T> == 2 && operation == 12}};
+constexpr Use turned(Operation operation) {
+  return {
+      {.transposed = true, .conjugated = kParts<T> == 2 && operation == Operation::kConjugated}};
 }
 
 // The lines of a matrix that stands for A in a call.
@@ -38,16 +39,17 @@ std::optional<LinesOf<T, I>> lines_for(const Matrix<T, I>& a, const Use& use, co
 
 // Those of op(A).
 template <class T, class I>
-std::optional<LinesOf<T, I>> lines_of(const Matrix<T, I>& a, int32_t operation) {
-  if (operation == 10) return LinesOf<T, I>{a.bsr()};
+std::optional<LinesOf<T, I>> lines_of(const Matrix<T, I>& a, Operation operation) {
+  const bool conjugated = operation == Operation::kConjugated;
+  if (operation == Operation::kPlain) return LinesOf<T, I>{a.bsr()};
   if (a.format != Format::kBsr && !a.derived.template find<Matrix<T, I>>(turned<T>(operation))) {
     // In memory that stays at hand for the next call.
-    auto rows = transpose_of(a.csr(), operation == 12, threads_for_entries(double(a.entries())));
+    auto rows = transpose_of(a.csr(), conjugated, threads_for_entries(double(a.entries())));
     if (!rows.made()) return std::nullopt;
     const Bsr<T, I> lines{rows.matrix(), 1, true, false};
     return LinesOf<T, I>{lines, std::nullopt, std::move(rows)};
   }
-  return lines_for(a, turned<T>(operation), [&] { return transpose(a, operation == 12); });
+  return lines_for(a, turned<T>(operation), [&] { return transpose(a, conjugated); });
 }
 
 }  // namespace dod::sparse

@@ -54,39 +54,39 @@ bool multiply(Wanted wanted, const Bsr<T, I>& a, const Bsr<T, I>& b, const Bsr<T
 // ---- The matrix in the middle
 
 // What is not symmetric by its type counts as Hermitian.
-bool is_hermitian(const sparse_descr& descr) { return descr.type != 21; }
+bool is_hermitian(const Meaning& meaning) { return meaning.structure != Structure::kSymmetric; }
 
 // Whether B can stand between matrices of blocks of that size, with so many rows of them.
 template <class T, class I>
-Status check(const Matrix<T, I>& b, const sparse_descr& descr, int64_t block_size, int64_t order) {
-  if (descr.type < 21 || descr.type > 26) return kUnsupported;
+Status check(const Matrix<T, I>& b, const Meaning& meaning, int64_t block_size, int64_t order) {
+  if (meaning.structure == Structure::kGeneral) return kUnsupported;
   if ((b.format != Format::kCsr && b.format != Format::kBsr) || !b.has_values() ||
       b.block_size != block_size) {
     return kUnsupported;
   }
   if (b.rows != order || b.columns != order) return kInvalid;
-  return descr.fill == 42 ? kFailed : kDone;  // there is no triangle to mirror
+  return meaning.part == Part::kAll ? kFailed : kDone;  // there is no triangle to mirror
 }
 
 // B with both triangles. Nothing without memory.
 template <class T, class I>
-std::optional<LinesOf<T, I>> both_triangles_of(const Matrix<T, I>& b, sparse_descr descr) {
-  descr.type = is_hermitian(descr) ? 22 : 21;
-  const Use use = unconjugated(use_of<T>(b.format, 10, descr).variant);
+std::optional<LinesOf<T, I>> both_triangles_of(const Matrix<T, I>& b, Meaning meaning) {
+  if (is_hermitian(meaning)) meaning.structure = Structure::kHermitian;
+  const Use use = unconjugated(use_of<T>(b.format, Operation::kPlain, meaning).variant);
   return lines_for(b, use, [&] { return written_out(b, use.variant); });
 }
 
 // ---- Handles
 
 template <class T, class I>
-Status sypr(int32_t operation, const Matrix<T, I>& a, const Matrix<T, I>& b,
-            const sparse_descr& descr, sparse_handle** handle) {
+Status sypr(Operation operation, const Matrix<T, I>& a, const Matrix<T, I>& b,
+            const Meaning& meaning, sparse_handle** handle) {
   if (a.format != b.format || !a.has_values()) return kUnsupported;
-  const int64_t order = operation == 10 ? a.rows : a.columns;
-  const int64_t inner = operation == 10 ? a.columns : a.rows;
-  if (const Status failure = check(b, descr, a.block_size, inner)) return failure;
-  const auto factors = factors_of(a, operation, is_hermitian(descr));
-  const auto middle = both_triangles_of(b, descr);
+  const bool plain = operation == Operation::kPlain;
+  const int64_t order = plain ? a.rows : a.columns, inner = plain ? a.columns : a.rows;
+  if (const Status failure = check(b, meaning, a.block_size, inner)) return failure;
+  const auto factors = factors_of(a, operation, is_hermitian(meaning));
+  const auto middle = both_triangles_of(b, meaning);
   if (!factors || !middle) return kNoMemory;
   return hand_over_product(a, b, order, order, handle, [&](auto& c, auto& own) {
     return multiply(Wanted::kValues, factors->left, middle->lines, factors->right, c, own);
@@ -95,17 +95,21 @@ Status sypr(int32_t operation, const Matrix<T, I>& a, const Matrix<T, I>& b,
 
 // ---- The caller's arrays
 
+// Unknown codes find the row pointers of an earlier call.
+constexpr Stage known_stage_of(int32_t code) {
+  return stage_of(code).value_or(Stage{false, Wanted::kAll});
+}
+
 template <class T, class I>
-Status sypr_arrays(int32_t code, const Bsr<T, I>& a, const Matrix<T, I>& b,
-                   const sparse_descr& descr, const Bsr<T, I>& turned, int64_t base, T** val,
-                   I** indx, I** pntr) {
+Status sypr_arrays(const Stage& stage, const Bsr<T, I>& a, const Matrix<T, I>& b,
+                   const Meaning& meaning, const Bsr<T, I>& turned, int64_t base, T** val, I** indx,
+                   I** pntr) {
   if (a.blocks.rows < 0 || a.blocks.columns < 0 || a.size < 1) return kInvalid;
-  if (const Status failure = check(b, descr, a.size, a.blocks.columns)) return failure;
-  const auto middle = both_triangles_of(b, descr);
+  if (const Status failure = check(b, meaning, a.size, a.blocks.columns)) return failure;
+  const auto middle = both_triangles_of(b, meaning);
   if (!middle) return kNoMemory;
-  const bool has_stage = code >= 90 && code <= 94;
-  return make_arrays(has_stage ? kStages[code - 90] : Stage{false, Wanted::kAll}, base, val, indx,
-                     pntr, [&](Wanted wanted, CsrResult<T, I>& c, Arrays<T, I>& own) {
+  return make_arrays(stage, base, val, indx, pntr,
+                     [&](Wanted wanted, CsrResult<T, I>& c, Arrays<T, I>& own) {
                        return multiply(wanted, a, middle->lines, turned, c, own);
                      });
 }
@@ -114,10 +118,11 @@ Status sypr_arrays(int32_t code, const Bsr<T, I>& a, const Matrix<T, I>& b,
 
 // C = alpha op(A) B op(A)^H + beta C.
 template <class T, class I>
-Status syprd(int32_t operation, const Matrix<T, I>& a, const T* b, int64_t ldb, T alpha, T beta,
+Status syprd(Operation operation, const Matrix<T, I>& a, const T* b, int64_t ldb, T alpha, T beta,
              T* c, int64_t ldc, bool by_rows) {
   if (a.format != Format::kCsr || !a.has_values()) return kUnsupported;
-  const auto lines = lines_of(a, operation == 10 ? 10 : 12);
+  const auto lines =
+      lines_of(a, operation == Operation::kPlain ? operation : Operation::kConjugated);
   if (!lines) return kNoMemory;
   const Csr<T, I>& left = lines->lines.blocks;
   const int64_t order = left.rows, inner = left.columns;
@@ -168,9 +173,10 @@ Status syprd(int32_t operation, const Matrix<T, I>& a, const T* b, int64_t ldb, 
     const auto turned = factor(columns, rows, a_base != 0, at_values, at_columns, at_starts,       \
                                at_ends, block_size, a_by_columns);                                 \
     return with_handle<T, I>(b, [&](auto& middle) {                                                \
-      return sypr_arrays(stage, operation == 10 ? a : turned, middle.matrix, *b_descr,             \
-                         operation == 10 ? turned : a, c_base != 0, c_values, c_columns,           \
-                         c_starts);                                                                \
+      const bool plain = operation == DOD_SPARSE_PLAIN;                                            \
+      return sypr_arrays(known_stage_of(stage), plain ? a : turned, middle.matrix,                 \
+                         meaning_of(*b_descr), plain ? turned : a, c_base != 0, c_values,          \
+                         c_columns, c_starts);                                                     \
     });                                                                                            \
   }                                                                                                \
   int32_t dod_sparse_##p##_syprd_##w(int32_t operation, const sparse_handle* a, const T* b,        \
@@ -181,21 +187,22 @@ Status syprd(int32_t operation, const Matrix<T, I>& a, const T* b, int64_t ldb, 
     if (!is_operation(operation) || ldb < 0 || ldc < 0) return kInvalid;                           \
     if (b_layout != c_layout) return kUnsupported;                                                 \
     return with_handle<T, I>(a, [&](auto& handle) {                                                \
-      return syprd<T, I>(operation, handle.matrix, b, ldb, alpha, beta, c, ldc, c_layout == 101);  \
+      return syprd<T, I>(operation_of(operation), handle.matrix, b, ldb, alpha, beta, c, ldc,      \
+                         c_layout == DOD_SPARSE_BY_ROWS);                                          \
     });                                                                                            \
   }
 DOD_FOR_EACH_TYPE_AND_INDEX(EXPORT)
 
-#define EXPORT_HANDLES(w, I)                                                                     \
-  int32_t dod_sparse_sypr_##w(int32_t operation, const sparse_handle* a, const sparse_handle* b, \
-                              sparse_descr b_descr, sparse_handle** c) {                         \
-    using namespace dod::sparse;                                                                 \
-    if (!a || !b || !c) return kMissing;                                                         \
-    if (!is_operation(operation)) return kInvalid;                                               \
-    return with_handle<I>(a, [&]<class T>(const Handle<T, I>& left) {                            \
-      return with_handle<T, I>(b, [&](auto& middle) {                                            \
-        return sypr(operation, left.matrix, middle.matrix, b_descr, c);                          \
-      });                                                                                        \
-    });                                                                                          \
+#define EXPORT_HANDLES(w, I)                                                                      \
+  int32_t dod_sparse_sypr_##w(int32_t operation, const sparse_handle* a, const sparse_handle* b,  \
+                              sparse_descr b_descr, sparse_handle** c) {                          \
+    using namespace dod::sparse;                                                                  \
+    if (!a || !b || !c) return kMissing;                                                          \
+    if (!is_operation(operation)) return kInvalid;                                                \
+    return with_handle<I>(a, [&]<class T>(const Handle<T, I>& left) {                             \
+      return with_handle<T, I>(b, [&](auto& middle) {                                             \
+        return sypr(operation_of(operation), left.matrix, middle.matrix, meaning_of(b_descr), c); \
+      });                                                                                         \
+    });                                                                                           \
   }
 DOD_FOR_EACH_INDEX(EXPORT_HANDLES)
