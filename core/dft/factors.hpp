@@ -176,9 +176,16 @@ inline Cut cut_into(int64_t across, int64_t along, int64_t lanes, int64_t worker
 
 inline Cut best_cut(int64_t n, int64_t lanes, int64_t workers = 1) {
   Cut best = cut_into(1, n, lanes, workers);
+  // Of two that cost the same and go through memory, the one with more lines across is a little
+  // better with few lanes, if the results of each line fit into one register.
+  const auto is_better_turned = [=](int64_t across, int64_t along) {
+    return lanes <= 8 && along <= lanes && !has_few_lines(along, across, lanes) &&
+           !stays_in_registers(along, across, lanes);
+  };
   const auto consider = [&](int64_t across, int64_t along) {
     const Cut cut = cut_into(across, along, lanes, workers);
-    if (cut.cost < best.cost) best = cut;
+    const bool is_turned = cut.cost == best.cost && across == best.along;
+    if (cut.cost < best.cost || (is_turned && is_better_turned(across, along))) best = cut;
   };
   for (int64_t divisor = 2; divisor * divisor <= n; ++divisor) {
     if (n % divisor) continue;
