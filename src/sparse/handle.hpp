@@ -92,7 +92,7 @@ Matrix<T, I> owning(Format format, int64_t rows, int64_t columns, int64_t base,
 // A call that the caller says will repeat.
 struct Hint {
   enum Call { kMv, kDotmv, kMm, kSolve, kGaussSeidel, kSor, kLuSmoother } call;
-  Operation operation = Operation::kPlain;  // also for forward sweeps, and not for others
+  Operation operation = Operation::kPlain;  // of a sweep, too, if it goes forward
   Meaning meaning = {};
   int64_t count = 0;  // how often
   // The dense matrices that it takes.

@@ -10,16 +10,17 @@ template <class T>
 Use use_of(Format format, Operation operation, const Meaning& meaning) {
   const auto& [structure, part, diagonal, by_blocks] = meaning;
   const Storage storage = format == Format::kCsc ? Storage::kColumns : Storage::kRows;
-  if (is_symmetric(meaning) && part == Part::kAll) {
-    // All entries are stored, so that the matrix is a general one and never transposed: at most its
-    // conjugate is asked for, by the transpose of a Hermitian matrix and by the conjugate transpose
-    // of a symmetric one.
-    const bool conjugated = kParts<T> == 2 && operation == (structure == Structure::kHermitian
-                                                                ? Operation::kTransposed
-                                                                : Operation::kConjugated);
+  const bool symmetric = is_symmetric(meaning);
+  if (part == Part::kAll && (symmetric || structure == Structure::kGeneral)) {
+    // All entries are stored. So a symmetric matrix is a general one that is never transposed: at
+    // most its conjugate is asked for, by the conjugate transpose or, if it is Hermitian, by the
+    // transpose.
+    const bool transposed = !symmetric && operation != Operation::kPlain;
+    const Operation conjugating =
+        structure == Structure::kHermitian ? Operation::kTransposed : Operation::kConjugated;
     return {{.diagonal = diagonal == Diagonal::kUnit ? OnDiagonal::kOnes : OnDiagonal::kStored,
-             .transposed = storage == Storage::kColumns,
-             .conjugated = conjugated}};
+             .transposed = transposed != (storage == Storage::kColumns),
+             .conjugated = kParts<T> == 2 && operation == conjugating}};
   }
   const Triangle triangle = part == Part::kLower ? Triangle::kLower : Triangle::kUpper;
   Use use{resolve<T>({structure, triangle, diagonal, operation}, storage).variant, by_blocks};
