@@ -192,8 +192,6 @@ class QrFactorization {
 
 namespace {
 
-constexpr int32_t kGeneral = 20, kPlain = 10, kByRows = 101, kByColumns = 102;
-
 template <class T, class I>
 Status reorder(Handle<T, I>& handle) {
   if constexpr (kParts<T> == 2) {
@@ -227,8 +225,9 @@ struct Vectors {
 
   Status check() const {
     if (ldx < 0 || ldb < 0 || columns < 1) return kInvalid;
-    const bool apart = (layout == kByRows && ldx > 1) || (layout == kByColumns && columns > 1);
-    return operation != kPlain || apart ? kUnsupported : kDone;
+    const bool apart = (layout == DOD_SPARSE_BY_ROWS && ldx > 1) ||
+                       (layout == DOD_SPARSE_BY_COLUMNS && columns > 1);
+    return operation != DOD_SPARSE_PLAIN || apart ? kUnsupported : kDone;
   }
 };
 
@@ -250,7 +249,7 @@ int32_t with_factor(const sparse_handle* a, const Vectors<I>& vectors, const T* 
   int32_t dod_sparse_qr_reorder_##w(sparse_handle* a, const sparse_descr* descr) { \
     using namespace dod::sparse;                                                   \
     if (!a || !descr) return kMissing;                                             \
-    if (descr->type != kGeneral) return kUnsupported;                              \
+    if (descr->type != DOD_SPARSE_GENERAL) return kUnsupported;                    \
     return with_handle<I>(a, [](auto& handle) { return reorder(handle); });        \
   }                                                                                \
   int32_t dod_sparse_set_qr_hint_##w(sparse_handle* a, int32_t reveals_rank) {     \
