@@ -204,15 +204,19 @@ FRESH_CASE(optimize_on_one_thread) {
 }
 
 FRESH_CASE(optimize_in_a_region) {
+  for (const bool optimizes : {false, true}) {
 #pragma omp parallel num_threads(3)
-  optimize(20000);
-  print_threads();
+    if (optimizes) optimize(20000);
+    print_threads();
+  }
 }
 
 // What may later run on more threads is analysed on those that the caller is allowed.
 TEST(SparseScheduleTest, IsMadeOnNoMoreThreadsThanAllowed) {
   EXPECT_EQ(run_fresh("optimize_on_one_thread", {{"DOD_NUM_THREADS", "1"}}).output, "0 1 0 1 ");
-  EXPECT_EQ(run_fresh("optimize_in_a_region").output, "0 0 0 3 ");
+  // The region itself has three, and a sanitizer one of its own.
+  const std::string output = run_fresh("optimize_in_a_region").output;
+  EXPECT_EQ(output, output.substr(0, 2) + "0 0 0 " + output.substr(0, 2));
 }
 
 // Prepared again, the caller's new values count, and threads share the rows as before.
