@@ -83,7 +83,7 @@ struct Comparisons {
           "line_on_one_thread", {64, 100, 243, 256, 1000, 1024, 4096, 10'000, 16'384},
           [](int64_t n) { return Shape{{n}}; }, 1, backward),
       compare<R>(
-          "line", {1 << 16, 1 << 20, 1'594'323, 1'594'324, 1 << 24},
+          "line", {1 << 16, 100'003, 1 << 20, 1'594'323, 1'594'324, 1 << 24},
           [](int64_t n) { return Shape{{n}}; }, all, backward),
       compare<R>(
           "square", {256, 1024, 4096},

@@ -106,7 +106,7 @@ typedef struct {
   double multiplications;  /* what all transforms cost, compared with a matrix product */
   dod_dft_dimension* dims; /* the first is the contiguous one */
   dod_dft_services* services;
-  const void* fourstep_plan; /* of a long line that threads share, or null */
+  const void* fourstep_plan; /* of a single long line, or null */
   int32_t committed;
 } dod_dft_node;
 

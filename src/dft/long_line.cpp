@@ -3,10 +3,10 @@
 #include <cstring>
 #include <new>
 
-#include "core/dft/factors.hpp"
 #include "core/dft/lines.hpp"
 #include "core/dft/real_lines.hpp"
 #include "core/service/arithmetic.hpp"
+#include "src/dft/convolution.hpp"
 #include "src/dft/passes.hpp"
 #include "src/dft/work_memory.hpp"
 
@@ -15,14 +15,11 @@ namespace {
 
 template <class R>
 struct LongLine : Plan {
+  // One of these two.
   std::unique_ptr<const SharedLine> line;
-  // A length without factors to cut it by becomes a convolution of so many elements. The second
-  // halves of its factors mirror the first ones: chirp[n - j] is chirp[j], or -chirp[j] if n is
-  // odd.
-  int64_t length, room = 0;
-  Buffer<std::complex<R>> chirp, filter;
+  std::unique_ptr<const Convolution<R>> convolution;
   PlanPointer halves;  // where the complex numbers are pairs of real ones
-  mutable WorkMemory memory, signals, whole_lines;
+  mutable WorkMemory memory, whole_lines;
 };
 
 // Other threads have read what the last call left in the shared work memory. There each store waits
@@ -89,45 +86,51 @@ void for_all(int64_t n, int threads, const Work& work) {
   });
 }
 
-// read(j) returns an element, and write(k, element) takes the first results. Backward as forward
-// with the parts of all numbers exchanged.
-template <class R, class Read, class Write>
-int32_t convolve(const LongLine<R>& plan, int threads, Direction way, R scale, const Read& read,
-                 int64_t results, const Write& write) {
-  using T = std::complex<R>;
-  const int64_t n = plan.length, room = plan.room;
-  Buffer<char> memory = plan.signals.take(room * sizeof(T));
-  if (!memory) return DOD_DFT_NO_MEMORY;
-  T* const signal = reinterpret_cast<T*>(memory.get());
-  const auto chirp = [n, first = plan.chirp.get()](int64_t j) {
-    return 2 * j <= n ? first[j] : n % 2 ? -first[n - j] : first[n - j];
-  };
-  const auto turned = [=](T x) { return way == kForward ? x : T(x.imag(), x.real()); };
-  for_all(room, threads,
-          [&](int64_t j) { signal[j] = j < n ? times(turned(read(j)), chirp(j)) : T(); });
-  int32_t status = transform_cut(plan, threads, kForward, R(1), signal, signal);
-  if (!status) {
-    for_all(room, threads, [=, filter = plan.filter.get()](int64_t k) {
-      signal[k] = times(signal[k], filter[std::min(k, room - k)]);
-    });
-    status = transform_cut(plan, threads, kForward, R(1), signal, signal);
+// What a convolution reads, n numbers. In place it is a copy, because all of it is needed until the
+// last results are there.
+template <class T>
+class Input {
+ public:
+  Input(WorkMemory& copies, int threads, const void* input, const void* output, int64_t n)
+      : copies_(copies), numbers_(static_cast<const T*>(input)) {
+    if (input != output) return;
+    copy_ = copies.take(n * sizeof(T));
+    T* const copy = reinterpret_cast<T*>(copy_.get());
+    if (copy) {
+      split(n, threads, [=, from = numbers_](Slice s) {
+        std::copy_n(from + s.start, s.length, copy + s.start);
+      });
+    }
+    numbers_ = copy;
   }
-  if (!status) {
-    for_all(results, threads, [&](int64_t j) {
-      write(j, scale * turned(times(signal[j ? room - j : 0], chirp(j))));
-    });
+  ~Input() {
+    if (copy_) copies_.give_back(std::move(copy_));
   }
-  plan.signals.give_back(std::move(memory));
-  return status;
-}
+  // Null when memory is short.
+  const T* numbers() const { return numbers_; }
+
+ private:
+  WorkMemory& copies_;
+  Buffer<char> copy_;
+  const T* numbers_;
+};
 
 template <class R>
 int32_t transform(const LongLine<R>& plan, int threads, Direction way, R scale,
                   const std::complex<R>* from, std::complex<R>* to) {
-  if (!plan.room) return transform_cut(plan, threads, way, scale, from, to);
-  return convolve(
-      plan, threads, way, scale, [=](int64_t j) { return from[j]; }, plan.length,
-      [=](int64_t j, std::complex<R> x) { to[j] = x; });
+  using T = std::complex<R>;
+  if (!plan.convolution) return transform_cut(plan, threads, way, scale, from, to);
+  const int64_t n = plan.convolution->size();
+  const Input<T> input(plan.whole_lines, threads, from, to, n);
+  if (!input.numbers()) return DOD_DFT_NO_MEMORY;
+  // Backward as forward between the conjugates.
+  const R sign = way == kForward ? 1 : -1;
+  const auto turned = [=](const T& x) DOD_INLINED { return T(x.real(), sign * x.imag()); };
+  return plan.convolution->run(
+      threads, scale, n,
+      [=, x = input.numbers()](int64_t j, auto, const T& factor)
+          DOD_INLINED { return product(factor, turned(x[j])); },
+      turned, to);
 }
 
 template <class R>
@@ -135,40 +138,16 @@ const LongLine<R>& plan_of(const dod_dft_node& node) {
   return *static_cast<const LongLine<R>*>(static_cast<const Plan*>(node.fourstep_plan));
 }
 
-// Returns whether there is a plan.
+// Whether a length is cut by its factors. The lines of a long one are transformed together, so
+// there should be enough of them to fill the registers of all threads; half of that will do as long
+// as they stay in the second-level cache.
 template <class R>
-bool plan_complex_line(LongLine<R>& plan, int64_t n, int threads) {
-  using T = std::complex<R>;
-  plan.length = n;
-  plan.line = plan_shared_line<R>(n, threads);
+bool has_good_factors(int64_t n, int threads) {
+  constexpr int64_t kRegister = 64 / sizeof(R), kNear = 1 << 13;
   const Factors factors(n);
-  const bool short_factors =
-      std::all_of(factors.begin(), factors.end(), [](int64_t f) { return f <= kLongestSum; });
-  if (plan.line && short_factors) return true;
-  const int64_t room = room_for_chirp(n);
-  std::unique_ptr<const SharedLine> convolution = plan_shared_line<R>(room, threads);
-  if (!convolution) return plan.line != nullptr;
-  const double cost = 2 * convolution->cost + 30 * double(room);
-  if (plan.line && plan.line->cost <= cost) return true;
-  plan.chirp = allocate<T>(n / 2 + 1);
-  plan.filter = allocate<T>(room / 2 + 1);
-  Buffer<char> memory = plan.signals.take(room * sizeof(T));
-  if (!plan.chirp || !plan.filter || !memory) return false;
-  plan.line = std::move(convolution);
-  plan.room = room;
-  T *const chirp = plan.chirp.get(), *const signal = reinterpret_cast<T*>(memory.get());
-  for_all(room, threads, [=](int64_t j) {
-    const int64_t distance = std::min(j, room - j);
-    signal[j] = 0;
-    if (distance >= n) return;
-    const std::complex<double> element = chirp_element(distance, n);
-    if (2 * j <= n) chirp[j] = T(element);
-    signal[j] = T(std::conj(element) / double(room));
-  });
-  if (transform_cut(plan, threads, kForward, R(1), signal, signal)) return false;
-  std::copy_n(signal, room / 2 + 1, plan.filter.get());
-  plan.signals.give_back(std::move(memory));
-  return true;
+  const int64_t longest = *std::max_element(factors.begin(), factors.end());
+  const int64_t fewest = (longest <= kNear ? kRegister / 2 : kRegister) * threads;
+  return longest <= kLongestSum || n / longest >= fewest;
 }
 
 }  // namespace
@@ -179,22 +158,29 @@ Plan* plan_long_line(const dod_dft_node& node) {
   const bool real = node.forward_domain == DOD_DFT_REAL;
   const int64_t length = node.dims[0].length;
   const int threads = threads_of(node);
+  const bool in_pairs = real && length % 2 == 0;
+  const int64_t numbers = in_pairs ? length / 2 : length;
   // The halves of a line exchange all of its numbers among the threads, which costs a team most of
-  // what it gains: 8 threads caught up with one at 32,768 numbers, 4 threads at 65,536.
-  constexpr int64_t kLeast = 1 << 18;
-  if (threads < 2 || length * threads < kLeast) return nullptr;
+  // what it gains: 8 threads caught up with one at 32,768 numbers, 4 threads at 65,536. One thread
+  // by itself takes this way only for a convolution, from where that leaves the cache.
+  constexpr int64_t kLeast = 1 << 18, kLeastAlone = 1 << 16;
+  if (threads > 1 ? length * threads < kLeast : numbers < kLeastAlone) return nullptr;
   // With more transforms each thread has some of its own.
-  if (2 * node.number_of_transforms > threads) return nullptr;
+  if (node.number_of_transforms > std::max(threads / 2, 1)) return nullptr;
   if (real && node.number_of_transforms > 1) return nullptr;
   for (const Direction way : {kForward, kBackward}) {
     if (node.dims[0].input_stride[way] != 1 || node.dims[0].output_stride[way] != 1) return nullptr;
   }
   std::unique_ptr<LongLine<R>> plan(new (std::nothrow) LongLine<R>);
   if (!plan) return nullptr;
-  const bool in_pairs = real && length % 2 == 0;
-  if (in_pairs && !(plan->halves = plan_halves<R>(length))) return nullptr;
-  return plan_complex_line(*plan, in_pairs ? length / 2 : length, threads) ? plan.release()
-                                                                           : nullptr;
+  if (!has_good_factors<R>(numbers, threads)) {
+    plan->convolution = Convolution<R>::make(numbers, threads);
+  } else if (threads > 1) {
+    plan->line = plan_shared_line<R>(numbers, threads);
+  }
+  if (in_pairs) plan->halves = plan_halves<R>(length);
+  const bool complete = (plan->convolution || plan->line) && (!in_pairs || plan->halves);
+  return complete ? plan.release() : nullptr;
 }
 
 template <class R>
@@ -212,37 +198,64 @@ int32_t transform_long_lines(const dod_dft_node& node, Direction way, const std:
 
 namespace {
 
-// Each number makes a complex one.
+// A line of odd length that is cut: each number makes a complex one.
 template <class R>
-int32_t transform_odd_line(const dod_dft_node& node, Direction way, const void* input,
-                           void* output) {
+int32_t transform_odd_cut(const dod_dft_node& node, Direction way, const void* input,
+                          void* output) {
   using T = std::complex<R>;
   const LongLine<R>& plan = plan_of<R>(node);
   const int threads = threads_of(node);
-  const int64_t n = plan.length;
-  const R scale = R(scale_of(node, way));
-  const auto through = [&](int64_t results, const auto& read, const auto& write) -> int32_t {
-    if (plan.room) return convolve(plan, threads, way, scale, read, results, write);
-    Buffer<char> memory = plan.whole_lines.take(n * sizeof(T));
-    if (!memory) return DOD_DFT_NO_MEMORY;
-    T* const line = reinterpret_cast<T*>(memory.get());
-    for_all(n, threads, [&](int64_t j) { line[j] = read(j); });
-    const int32_t status = transform_cut(plan, threads, way, scale, line, line);
-    if (!status) for_all(results, threads, [&](int64_t j) { write(j, line[j]); });
-    plan.whole_lines.give_back(std::move(memory));
-    return status;
-  };
+  const int64_t n = node.dims[0].length;
+  Buffer<char> memory = plan.whole_lines.take(n * sizeof(T));
+  if (!memory) return DOD_DFT_NO_MEMORY;
+  T* const line = reinterpret_cast<T*>(memory.get());
   if (way == kForward) {
-    return through(
-        n / 2 + 1, [x = static_cast<const R*>(input)](int64_t j) { return T(x[j]); },
-        [waves = static_cast<T*>(output)](int64_t k, T wave) { waves[k] = wave; });
+    for_all(n, threads, [=, x = static_cast<const R*>(input)](int64_t j) { line[j] = x[j]; });
+  } else {
+    for_all(n, threads, [=, waves = static_cast<const T*>(input)](int64_t k) {
+      line[k] = k == 0 ? waves[0].real() : 2 * k < n ? waves[k] : std::conj(waves[n - k]);
+    });
   }
-  return through(
-      n,
-      [n, waves = static_cast<const T*>(input)](int64_t k) {
-        return k == 0 ? T(waves[0].real()) : 2 * k < n ? waves[k] : std::conj(waves[n - k]);
+  const int32_t status = transform_cut(plan, threads, way, R(scale_of(node, way)), line, line);
+  if (status == 0 && way == kForward) {
+    for_all(n / 2 + 1, threads,
+            [=, waves = static_cast<T*>(output)](int64_t k) { waves[k] = line[k]; });
+  } else if (status == 0) {
+    for_all(n, threads, [=, x = static_cast<R*>(output)](int64_t j) { x[j] = line[j].real(); });
+  }
+  plan.whole_lines.give_back(std::move(memory));
+  return status;
+}
+
+// One that is a convolution.
+template <class R>
+int32_t transform_odd_convolved(const dod_dft_node& node, Direction way, const void* input,
+                                void* output) {
+  using T = std::complex<R>;
+  const LongLine<R>& plan = plan_of<R>(node);
+  const int threads = threads_of(node);
+  const int64_t n = node.dims[0].length;
+  const R scale = R(scale_of(node, way));
+  if (way == kForward) {
+    const Input<R> line(plan.whole_lines, threads, input, output, n);
+    if (!line.numbers()) return DOD_DFT_NO_MEMORY;
+    return plan.convolution->run(
+        threads, scale, n / 2 + 1,
+        [x = line.numbers()](int64_t j, auto, const T& factor)
+            DOD_INLINED { return T(x[j] * factor.real(), x[j] * factor.imag()); },
+        [](const T& wave) DOD_INLINED { return T(wave.real(), wave.imag()); },
+        static_cast<T*>(output));
+  }
+  const Input<T> line(plan.whole_lines, threads, input, output, n / 2 + 1);
+  if (!line.numbers()) return DOD_DFT_NO_MEMORY;
+  return plan.convolution->run(
+      threads, scale, n,
+      [n, waves = line.numbers()](int64_t k, auto mirrored, const T& factor) DOD_INLINED {
+        const T& wave = waves[mirrored ? n - k : k];
+        const R imaginary = k > 0 ? wave.imag() : 0;
+        return product(factor, T(wave.real(), mirrored ? imaginary : -imaginary));
       },
-      [x = static_cast<R*>(output)](int64_t j, T sum) { x[j] = sum.real(); });
+      [](const T& sum) DOD_INLINED { return sum.real(); }, static_cast<R*>(output));
 }
 
 }  // namespace
@@ -251,7 +264,10 @@ template <class R>
 int32_t transform_long_real_line(const dod_dft_node& node, Direction way, const void* input,
                                  void* output) {
   using T = std::complex<R>;
-  if (node.dims[0].length % 2) return transform_odd_line<R>(node, way, input, output);
+  if (node.dims[0].length % 2) {
+    return plan_of<R>(node).convolution ? transform_odd_convolved<R>(node, way, input, output)
+                                        : transform_odd_cut<R>(node, way, input, output);
+  }
   const Plan& halves = *plan_of<R>(node).halves;
   const int threads = threads_of(node);
   const int64_t twins = node.dims[0].length / 4 + 1;

@@ -1,5 +1,5 @@
-// A single long line that a team transforms together: of complex numbers or, two by two, of real
-// ones.
+// A single long line that a team transforms together: of complex numbers or of real ones. One
+// thread takes the same way where the length has no factors to cut it by.
 #pragma once
 
 #include <dod/dft.h>
@@ -8,8 +8,8 @@
 
 namespace dod {
 
-// For a node's fourstep_plan: null where threads would not help, or memory is short; the node then
-// does without.
+// For a node's fourstep_plan: null where it would not help, or memory is short; the node then does
+// without.
 template <class R>
 Plan* plan_long_line(const dod_dft_node& node);
 

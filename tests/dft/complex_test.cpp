@@ -188,7 +188,7 @@ TYPED_TEST(DftComplex, RunsOnThreads) {
   };
   const Case cases[] = {{{64, 64, 64}, 1, "transform"},        {{1000, 300}, 1, "transform"},
                         {{1024}, 1000, "transform"},           {{1 << 18}, 2, "first_half"},
-                        {{3 * 5 * 7 * 1024}, 1, "first_half"}, {{4 * 65'537}, 1, "first_half"}};
+                        {{3 * 5 * 7 * 1024}, 1, "first_half"}, {{4 * 65'537}, 1, "transform"}};
   for (const auto& [lengths, transforms, kernel] : cases) {
     SCOPED_TRACE(testing::PrintToString(lengths));
     int64_t size = 1;
@@ -200,11 +200,14 @@ TYPED_TEST(DftComplex, RunsOnThreads) {
       x[i] = T(std::polar(1.0, angle));
     }
     for (int64_t t = 0; t < transforms; ++t) expected[t * size + wave] = 1;
+    const test::Vector<T> waves = x;
     const Descriptor<T> d(lengths, {.transforms = transforms, .forward_scale = 1.0 / size});
     test::reset_kernel_calls();
     EXPECT_EQ(dod_dft_dfticomputeforward(d, x.data()), 0);
     EXPECT_GT(test::kernel_calls(kernel).threads, 1);
     EXPECT_LT(test::max_difference(x, expected), test::tolerance<T>());
+    EXPECT_EQ(dod_dft_dfticomputebackward(d, x.data()), 0);
+    EXPECT_LT(test::max_difference(x, waves), test::tolerance<T>());
   }
 }
 

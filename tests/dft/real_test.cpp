@@ -24,12 +24,16 @@ using dod::Plan;
                      (plan, scale, count, from, to))
 COUNT(s, float)
 COUNT(d, double)
-#define COUNT_HALF(p, T, R)                                                                \
-  DOD_COUNT_FUNCTION(void, dod_dft_##p##_first_half, "first_half",                         \
-                     (const dod::SharedLine& plan, const dod::Range& parts, const T* from, \
-                      void* work, void* scratch),                                          \
+#define COUNT_COMPLEX(p, T, R)                                                               \
+  DOD_COUNT_FUNCTION(int32_t, dod_dft_##p##_transform, "transform",                          \
+                     (const Plan& plan, const dod::Direction& way, const R& scale,           \
+                      const int64_t& count, const Lines<const T>& from, const Lines<T>& to), \
+                     (plan, way, scale, count, from, to))                                    \
+  DOD_COUNT_FUNCTION(void, dod_dft_##p##_first_half, "first_half",                           \
+                     (const dod::SharedLine& plan, const dod::Range& parts, const T* from,   \
+                      void* work, void* scratch),                                            \
                      (plan, parts, from, work, scratch))
-DOD_FOR_EACH_COMPLEX_AND_REAL(COUNT_HALF)
+DOD_FOR_EACH_COMPLEX_AND_REAL(COUNT_COMPLEX)
 
 namespace {
 
@@ -263,10 +267,22 @@ TYPED_TEST(DftReal, AgreesWithSumsInPackedNumbers) {
   }
 }
 
-// A wave of which one element is left, and back.
+// A wave of which one element is left, and back. Some lengths are cut by their factors, others
+// become convolutions, also on one thread.
 TYPED_TEST(DftReal, SharesLongLines) {
   using R = TypeParam;
-  for (const int64_t n : {1 << 18, 3 * 5 * 7 * 2048, 2 * 65'537, 3 * 5 * 7 * 2047, 65'537}) {
+  struct Case {
+    int64_t n;
+    const char* kernel;
+    int threads = 0;
+  };
+  for (const auto& [n, kernel, threads] :
+       std::initializer_list<Case>{{1 << 18, "first_half"},
+                                   {3 * 5 * 7 * 2048, "first_half"},
+                                   {3 * 5 * 7 * 2047, "first_half"},
+                                   {2 * 65'537, "transform"},
+                                   {65'537, "transform"},
+                                   {65'537, "transform", 1}}) {
     const int64_t wave = n / 3, room = 2 * (n / 2 + 1);
     std::vector<R> x(room);
     for (int64_t j = 0; j < n; ++j) {
@@ -285,7 +301,8 @@ TYPED_TEST(DftReal, SharesLongLines) {
         SCOPED_TRACE(testing::Message() << n << " code " << code << " in place " << in_place);
         const Descriptor<R> d({n}, {.placement = in_place ? 0 : DOD_DFT_OUT_OF_PLACE,
                                     .storage_code = code,
-                                    .forward_scale = 1.0 / double(n)});
+                                    .forward_scale = 1.0 / double(n),
+                                    .thread_limit = threads});
         std::vector<R> waves(room), back(room);
         test::reset_kernel_calls();
         if (in_place) {
@@ -294,7 +311,7 @@ TYPED_TEST(DftReal, SharesLongLines) {
         } else {
           EXPECT_EQ(dod_dft_dfticomputeforward_out(d, x.data(), waves.data()), 0);
         }
-        EXPECT_GT(test::kernel_calls("first_half").threads, 1);
+        EXPECT_EQ(test::kernel_calls(kernel).threads > 1, threads != 1);
         if (in_place && code) std::fill(waves.begin() + parts.size(), waves.end(), R(0));
         EXPECT_LT(test::max_difference(waves, expected), test::tolerance<R>());
         if (in_place) {
