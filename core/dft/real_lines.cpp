@@ -7,6 +7,7 @@
 #include <optional>
 #include <utility>
 
+#include "core/dft/factors.hpp"
 #include "core/dft/lines.hpp"
 #include "core/dft/roots.hpp"
 #include "core/service/arithmetic.hpp"
@@ -24,11 +25,21 @@ int64_t lines_at_a_time(int64_t count, int64_t line_bytes) {
   return std::min(count, std::max(kBlockBytes / line_bytes / kFewest, int64_t(1)) * kFewest);
 }
 
+// As run_on_processor(), for short work: there a copy of what the work has captured is made, and
+// right after it was written the processor waits for that longer than a short line takes.
+template <class Work>
+DOD_INLINED inline void run_at_once(const Work& work) {
+  run_on_processor([&work](auto bytes) DOD_INLINED {
+    const Work own = work;
+    own(bytes);
+  });
+}
+
 // Calls body(line, element), a lambda marked DOD_INLINED, for a range of elements, the closest
 // neighbours one after the other.
 template <class Body>
 void each_element(bool side_by_side, int64_t lines, Range elements, Body body) {
-  run_on_processor([=](auto) DOD_INLINED {
+  run_at_once([=](auto) DOD_INLINED {
     if (side_by_side && lines > 1) {
       for (int64_t e = elements.start; e < elements.end(); ++e) {
         for (int64_t l = 0; l < lines; ++l) body(l, e);
@@ -119,6 +130,128 @@ class ManyTwins {
   }
 };
 
+// ---- Short odd lines
+
+// A line of odd length as plain sums: of what its pairs, elements j and n - j, have in common,
+// times cosines, and of their differences, times sines. The way back needs the same ones.
+template <class R>
+class PairSums {
+ public:
+  using T = std::complex<R>;
+  // Whether that takes the least time: for lengths that have no kernels, as long as the roots stay
+  // in the first-level cache.
+  static bool is_best(int64_t n) {
+    constexpr int64_t kShort = 45;
+    return n % 2 && (n <= kShort || (n <= kLongest && !has_kernel(*Factors(n).begin())));
+  }
+
+  explicit PairSums(int64_t n)
+      : pairs_(n / 2),
+        width_((pairs_ + kAligned) / kAligned * kAligned),
+        roots_(allocate<R>(2 * width_ * (pairs_ + kMostSums))) {
+    if (!roots_) return;
+    std::fill_n(roots_.get(), 2 * width_ * (pairs_ + kMostSums), R(0));
+    for (int64_t j = 0; j < pairs_; ++j) {
+      for (int64_t k = 0; k <= pairs_; ++k) {
+        const long double angle = 2 * std::numbers::pi_v<long double> * ((j + 1) * k % n) / n;
+        roots_[2 * j * width_ + k] = R(std::cos(angle));
+        roots_[(2 * j + 1) * width_ + k] = R(-std::sin(angle));
+      }
+    }
+  }
+  bool complete() const { return roots_ != nullptr; }
+
+  void from_real(R scale, const R* from, T* to) const {
+    Numbers common, differences, cosines, sines;
+    const int64_t pairs = pairs_, n = 2 * pairs + 1;
+    for (int64_t j = 1; j <= pairs; ++j) {
+      common[j - 1] = scale * (from[j] + from[n - j]);
+      differences[j - 1] = scale * (from[j] - from[n - j]);
+    }
+    add_up(scale * from[0], common, differences, cosines, sines);
+    for (int64_t k = 0; k <= pairs; ++k) to[k] = {cosines[k], sines[k]};
+  }
+  void to_real(R scale, const T* from, R* to) const {
+    Numbers real, imaginary, cosines, sines;
+    const int64_t pairs = pairs_, n = 2 * pairs + 1;
+    for (int64_t k = 1; k <= pairs; ++k) {
+      real[k - 1] = 2 * scale * from[k].real();
+      imaginary[k - 1] = 2 * scale * from[k].imag();
+    }
+    add_up(scale * from[0].real(), real, imaginary, cosines, sines);
+    to[0] = cosines[0];
+    for (int64_t j = 1; j <= pairs; ++j) {
+      to[j] = cosines[j] + sines[j];
+      to[n - j] = cosines[j] - sines[j];
+    }
+  }
+
+ private:
+  static constexpr int64_t kLongest = sizeof(R) == 4 ? 127 : 111;
+  static constexpr int64_t kAligned = 64 / sizeof(R), kMostSums = 4;
+  // One for each pair, and what fills the last register.
+  using Numbers = R[(kLongest / 2 + kAligned) / kAligned * kAligned];
+
+  int64_t pairs_, width_;
+  Buffer<R> roots_;  // for each pair a row of cosines and one of minus sines, then rows of zeros
+
+  // cosines[k] becomes first and the sum of even[j] cos(2 pi (j + 1) k / n) over all pairs,
+  // sines[k] that of odd[j] sin(2 pi (j + 1) k / n).
+  void add_up(R first, R* even, R* odd, R* cosines, R* sines) const {
+    // With several sums for each result rounding errors stay small and no addition waits for the
+    // last one. They have to be added in the end, which pays from here on.
+    constexpr int64_t kMany = 8;
+    for (int64_t j = pairs_; j % kMostSums; ++j) even[j] = odd[j] = 0;
+    run_at_once([=, this](auto bytes) DOD_INLINED {
+      if (pairs_ < kMany) {
+        add_up<bytes, 1>(first, even, odd, cosines, sines);
+      } else {
+        add_up<bytes, kMostSums>(first, even, odd, cosines, sines);
+      }
+    });
+  }
+  template <int kBytes, int kSums>
+  DOD_INLINED void add_up(R first, const R* even, const R* odd, R* cosines, R* sines) const {
+    using Register = Lanes<R, kBytes>;
+    constexpr int kCount = Register::kCount;
+    const int64_t pairs = pairs_, width = width_;
+    // As many registers at a time as there are for their sums.
+    each_run<(kBytes >= 64 ? 2 : 1)>(
+        0, width / kCount, [=, roots = roots_.get()](auto count, int64_t r) DOD_INLINED {
+          typename Register::Vector c[count][kSums] = {}, s[count][kSums] = {};
+#pragma clang loop unroll(full)
+          for (int i = 0; i < count; ++i) c[i][0] += first;
+          const R* row = roots + r * kCount;
+          for (int64_t j = 0; j < pairs; j += kSums) {
+#pragma clang loop unroll(full)
+            for (int sum = 0; sum < kSums; ++sum, row += 2 * width) {
+#pragma clang loop unroll(full)
+              for (int i = 0; i < count; ++i) {
+                Register cosine, sine;
+                cosine.template load<kCount>(row + i * kCount);
+                sine.template load<kCount>(row + width + i * kCount);
+                c[i][sum] += even[j + sum] * cosine.lanes;
+                s[i][sum] += odd[j + sum] * sine.lanes;
+              }
+            }
+          }
+#pragma clang loop unroll(full)
+          for (int i = 0; i < count; ++i) {
+#pragma clang loop unroll(full)
+            for (int sum = kSums / 2; sum > 0; sum /= 2) {
+#pragma clang loop unroll(full)
+              for (int other = 0; other < sum; ++other) {
+                c[i][other] += c[i][other + sum];
+                s[i][other] += s[i][other + sum];
+              }
+            }
+            Register{c[i][0]}.template store<kCount>(cosines + (r + i) * kCount);
+            Register{s[i][0]}.template store<kCount>(sines + (r + i) * kCount);
+          }
+        });
+  }
+};
+
 // ---- Real lines
 
 template <class R>
@@ -126,7 +259,9 @@ class RealPlan : public Plan {
  public:
   using T = std::complex<R>;
 
-  explicit RealPlan(int64_t n) : RealPlan(n, plan_lines<R>(n % 2 ? n : n / 2)) {}
+  explicit RealPlan(int64_t n) : RealPlan(n, plan_lines<R>(n % 2 ? n : n / 2)) {
+    if (PairSums<R>::is_best(n)) sums_.emplace(n);
+  }
   // Without a plan of complex lines it only parts and joins halves.
   RealPlan(int64_t n, PlanPointer complex) : n_(n), complex_(std::move(complex)) {
     if (n % 2) return;
@@ -136,13 +271,14 @@ class RealPlan : public Plan {
     for (int64_t k = 0; k < roots; ++k) roots_[k] = T(root(k, n));
   }
   bool has_roots() const { return n_ % 2 || roots_; }
-  bool complete() const { return complex_ && has_roots(); }
+  bool complete() const { return complex_ && has_roots() && (!sums_ || sums_->complete()); }
   int64_t elements() const { return n_ % 2 ? n_ : n_ / 2; }
 
   int32_t from_real(R scale, int64_t count, const Lines<const R>& from, const Lines<T>& to) const {
     if (!stands_alone(count, from.stride, to.stride)) {
       return from_real_lines(scale, count, from, to);
     }
+    if (sums_) return sums_->from_real(scale, from.first, to.first), 0;
     if (n_ % 2) return from_odd_line(scale, from.first, to.first);
     const T* const packed = reinterpret_cast<const T*>(from.first);
     T* const waves = to.first;
@@ -154,6 +290,7 @@ class RealPlan : public Plan {
     if (!stands_alone(count, from.stride, to.stride)) {
       return to_real_lines(scale, count, from, to);
     }
+    if (sums_) return sums_->to_real(scale, from.first, to.first), 0;
     if (n_ % 2) return to_odd_line(scale, from.first, to.first);
     T* const packed = reinterpret_cast<T*>(to.first);
     join_halves({0, n_ / 4 + 1}, from.first, packed);
@@ -260,14 +397,16 @@ class RealPlan : public Plan {
   static constexpr int64_t kShortOdd = 256;
 
   int32_t from_odd_line(R scale, const R* from, T* to) const {
-    alignas(64) T line[kShortOdd];
+    alignas(64) char room[kShortOdd * sizeof(T)];
+    T* const line = reinterpret_cast<T*>(room);
     std::copy_n(from, n_, line);
     if (core::transform(*complex_, kForward, scale, 1, {line, 1, 0}, {line, 1, 0})) return 1;
     std::copy_n(line, n_ / 2 + 1, to);
     return 0;
   }
   int32_t to_odd_line(R scale, const T* from, R* to) const {
-    alignas(64) T line[kShortOdd];
+    alignas(64) char room[kShortOdd * sizeof(T)];
+    T* const line = reinterpret_cast<T*>(room);
     line[0] = from[0].real();
     for (int64_t k = 1; k <= n_ / 2; ++k) {
       line[k] = from[k];
@@ -369,7 +508,7 @@ class RealPlan : public Plan {
   void turn_gapless(Range twins, int64_t lines, const T* from, int64_t from_distance, T* to,
                     int64_t to_distance) const {
     each_run(twins, [=, this](int64_t first, int64_t end, T turn) {
-      run_on_processor([=, half = n_ / 2, roots = roots_.get()](auto bytes) DOD_INLINED {
+      run_at_once([=, half = n_ / 2, roots = roots_.get()](auto bytes) DOD_INLINED {
         using Many = ManyTwins<kPart, R, bytes>;
         for (int64_t l = 0; l < lines; ++l) {
           const T* const x = from + l * from_distance;
@@ -389,6 +528,7 @@ class RealPlan : public Plan {
 
   int64_t n_;
   PlanPointer complex_;
+  std::optional<PairSums<R>> sums_;  // for single short lines of odd length
   // The first ones, for even lengths. All roots of a long line would be half as large as the line.
   static constexpr int64_t kRoots = 1024;
   Buffer<T> roots_;
