@@ -138,11 +138,13 @@ template <class R>
 class PairSums {
  public:
   using T = std::complex<R>;
-  // Whether that takes the least time: for lengths that have no kernels, as long as the roots stay
-  // in the first-level cache.
-  static bool is_best(int64_t n) {
-    constexpr int64_t kShort = 45;
-    return n % 2 && (n <= kShort || (n <= kLongest && !has_kernel(*Factors(n).begin())));
+  // Up to how many lines of a length take less time that way than together: a few short ones, and
+  // any of a length without kernels, as long as the roots stay in the first-level cache.
+  static int64_t most_lines(int64_t n) {
+    constexpr int64_t kShort = 45, kFew = 4;
+    if (n % 2 == 0 || n > kLongest) return 0;
+    if (n > 1 && !has_kernel(*Factors(n).begin())) return INT64_MAX;
+    return n <= kShort ? kFew : 0;
   }
 
   explicit PairSums(int64_t n)
@@ -196,7 +198,7 @@ class PairSums {
   Buffer<R> roots_;  // for each pair a row of cosines and one of minus sines, then rows of zeros
 
   // cosines[k] becomes first and the sum of even[j] cos(2 pi (j + 1) k / n) over all pairs,
-  // sines[k] that of odd[j] sin(2 pi (j + 1) k / n).
+  // sines[k] that of -odd[j] sin(2 pi (j + 1) k / n).
   void add_up(R first, R* even, R* odd, R* cosines, R* sines) const {
     // With several sums for each result rounding errors stay small and no addition waits for the
     // last one. They have to be added in the end, which pays from here on.
@@ -260,7 +262,10 @@ class RealPlan : public Plan {
   using T = std::complex<R>;
 
   explicit RealPlan(int64_t n) : RealPlan(n, plan_lines<R>(n % 2 ? n : n / 2)) {
-    if (PairSums<R>::is_best(n)) sums_.emplace(n);
+    if (const int64_t most = PairSums<R>::most_lines(n)) {
+      sums_.emplace(n);
+      most_alone_ = most;
+    }
   }
   // Without a plan of complex lines it only parts and joins halves.
   RealPlan(int64_t n, PlanPointer complex) : n_(n), complex_(std::move(complex)) {
@@ -275,26 +280,18 @@ class RealPlan : public Plan {
   int64_t elements() const { return n_ % 2 ? n_ : n_ / 2; }
 
   int32_t from_real(R scale, int64_t count, const Lines<const R>& from, const Lines<T>& to) const {
-    if (!stands_alone(count, from.stride, to.stride)) {
-      return from_real_lines(scale, count, from, to);
+    if (!stand_alone(count, from.stride, to.stride)) return from_real_lines(scale, count, from, to);
+    for (int64_t l = 0; l < count; ++l) {
+      if (from_line(scale, from.first + l * from.distance, to.first + l * to.distance)) return 1;
     }
-    if (sums_) return sums_->from_real(scale, from.first, to.first), 0;
-    if (n_ % 2) return from_odd_line(scale, from.first, to.first);
-    const T* const packed = reinterpret_cast<const T*>(from.first);
-    T* const waves = to.first;
-    if (core::transform(*complex_, kForward, scale, 1, {packed, 1, 0}, {waves, 1, 0})) return 1;
-    part_halves({0, n_ / 4 + 1}, waves, waves);
     return 0;
   }
   int32_t to_real(R scale, int64_t count, const Lines<const T>& from, const Lines<R>& to) const {
-    if (!stands_alone(count, from.stride, to.stride)) {
-      return to_real_lines(scale, count, from, to);
+    if (!stand_alone(count, from.stride, to.stride)) return to_real_lines(scale, count, from, to);
+    for (int64_t l = 0; l < count; ++l) {
+      if (to_line(scale, from.first + l * from.distance, to.first + l * to.distance)) return 1;
     }
-    if (sums_) return sums_->to_real(scale, from.first, to.first), 0;
-    if (n_ % 2) return to_odd_line(scale, from.first, to.first);
-    T* const packed = reinterpret_cast<T*>(to.first);
-    join_halves({0, n_ / 4 + 1}, from.first, packed);
-    return core::transform(*complex_, kBackward, scale, 1, {packed, 1, 0}, {packed, 1, 0});
+    return 0;
   }
 
   int32_t from_real_lines(R scale, int64_t count, Lines<const R> from, Lines<T> to) const {
@@ -389,12 +386,29 @@ class RealPlan : public Plan {
   }
 
  private:
-  // Whether there is a single line without gaps, whose result has room for the packed one or, if it
-  // is odd, that is short.
-  bool stands_alone(int64_t count, int64_t from_stride, int64_t to_stride) const {
-    return count == 1 && from_stride == 1 && to_stride == 1 && (n_ % 2 == 0 || n_ <= kShortOdd);
+  // Whether lines are transformed one by one: few of them without gaps, whose results have room for
+  // the packed ones or, if they are odd, that are short.
+  bool stand_alone(int64_t count, int64_t from_stride, int64_t to_stride) const {
+    return count <= most_alone_ && from_stride == 1 && to_stride == 1 &&
+           (n_ % 2 == 0 || n_ <= kShortOdd);
   }
   static constexpr int64_t kShortOdd = 256;
+
+  int32_t from_line(R scale, const R* from, T* to) const {
+    if (sums_) return sums_->from_real(scale, from, to), 0;
+    if (n_ % 2) return from_odd_line(scale, from, to);
+    const T* const packed = reinterpret_cast<const T*>(from);
+    if (core::transform(*complex_, kForward, scale, 1, {packed, 1, 0}, {to, 1, 0})) return 1;
+    part_halves({0, n_ / 4 + 1}, to, to);
+    return 0;
+  }
+  int32_t to_line(R scale, const T* from, R* to) const {
+    if (sums_) return sums_->to_real(scale, from, to), 0;
+    if (n_ % 2) return to_odd_line(scale, from, to);
+    T* const packed = reinterpret_cast<T*>(to);
+    join_halves({0, n_ / 4 + 1}, from, packed);
+    return core::transform(*complex_, kBackward, scale, 1, {packed, 1, 0}, {packed, 1, 0});
+  }
 
   int32_t from_odd_line(R scale, const R* from, T* to) const {
     alignas(64) char room[kShortOdd * sizeof(T)];
@@ -528,7 +542,8 @@ class RealPlan : public Plan {
 
   int64_t n_;
   PlanPointer complex_;
-  std::optional<PairSums<R>> sums_;  // for single short lines of odd length
+  std::optional<PairSums<R>> sums_;  // for some short lines of odd length
+  int64_t most_alone_ = 1;
   // The first ones, for even lengths. All roots of a long line would be half as large as the line.
   static constexpr int64_t kRoots = 1024;
   Buffer<T> roots_;
