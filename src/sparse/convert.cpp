@@ -71,12 +71,14 @@ void sort_by_rank(I* columns, T* values, int64_t n) {
 
 // Sorts the entries of a row and adds up those for one place. Returns how many are left.
 template <class T, class I>
-int64_t combine(I* columns, T* values, int64_t n, bool is_familiar) {
-  if (!std::is_sorted(columns, columns + n)) {
-    const bool is_short = n <= kFew;
-    if (is_short && !is_familiar) {
+int64_t combine(I* columns, T* values, int64_t n) {
+  I* const end = columns + n;
+  I* const unordered = std::adjacent_find(columns, end, std::greater_equal<I>());
+  if (unordered == end) return n;
+  if (!std::is_sorted(unordered, end)) {
+    if (n <= kFew) {
       sort_by_rank(columns, values, n);
-    } else if (is_short || !sort_by_digits(columns, values, n)) {
+    } else if (!sort_by_digits(columns, values, n)) {
       sort_entries(columns, values, n);
     }
   }
@@ -92,35 +94,84 @@ int64_t combine(I* columns, T* values, int64_t n, bool is_familiar) {
   return kept;
 }
 
+// Whether the columns of each row ascend as the entries come: by rows, or by columns.
 template <class T, class I>
-std::optional<Matrix<T, I>> csr_of_coo(const Matrix<T, I>& coo, bool turned) {
-  const int64_t rows = turned ? coo.columns : coo.rows, entries = coo.coo_entries;
-  const I* const row_of = turned ? coo.indices : coo.starts;
-  const I* const column_of = turned ? coo.starts : coo.indices;
-  const int threads = threads_for_entries(double(entries));
-  Arrays<T, I> arrays =
-      collect<T, I>(rows, entries, coo.base, threads, [&](Worker worker, const auto& put) {
-        const Range mine = worker.share(entries);
-        for (int64_t i = mine.start; i < mine.end(); ++i) {
-          put(row_of[i] - coo.base, column_of[i] - coo.base, coo.values[i]);
-        }
-      });
-  const auto ends = allocate<I>(rows);
+bool is_in_order(const Coo<T, I>& a) {
+  const I *const rows = a.rowind, *const columns = a.colind;
+  if (std::is_sorted(columns, columns + a.entries)) return true;
+  for (int64_t i = 1; i < a.entries; ++i) {
+    if (rows[i] < rows[i - 1] || (rows[i] == rows[i - 1] && columns[i] < columns[i - 1])) {
+      return false;
+    }
+  }
+  return true;
+}
+
+// Brings entries into rows whose columns ascend: it counts them out to their columns, then from
+// there to their rows. No comparison makes the processor guess, but all should lie in a cache.
+template <class T, class I>
+Arrays<T, I> count_out(const Coo<T, I>& a) {
+  Arrays<T, I> made{allocate<I>(a.rows + 1), allocate<I>(a.entries), allocate<T>(a.entries)};
+  const Panels<I> room(counter_memory, a.rows + a.columns + a.entries + 1);
+  if (!made || !room.get()) return {};
+  I* const next_in_row = room.get();
+  I* const next_in_column = next_in_row + a.rows;
+  I* const by_columns = next_in_column + a.columns;
+  std::fill_n(next_in_row, a.rows + a.columns, I{});
+  for (int64_t entry = 0; entry < a.entries; ++entry) {
+    ++next_in_row[a.row(entry)];
+    ++next_in_column[a.column(entry)];
+  }
+  std::exclusive_scan(next_in_row, next_in_column, next_in_row, I{});
+  std::exclusive_scan(next_in_column, by_columns, next_in_column, I{});
+  for (int64_t entry = 0; entry < a.entries; ++entry) {
+    by_columns[next_in_column[a.column(entry)]++] = I(entry);
+  }
+  I* const indices = made.indices.get();
+  T* const values = made.values.get();
+  for (int64_t i = 0; i < a.entries; ++i) {
+    const I entry = by_columns[i], to = next_in_row[a.row(entry)]++;
+    indices[to] = a.colind[entry];
+    values[to] = a.val[entry];
+  }
+  made.starts[0] = I(a.base);
+  for (int64_t row = 0; row < a.rows; ++row) made.starts[row + 1] = I(next_in_row[row] + a.base);
+  return made;
+}
+
+template <class T, class I>
+Arrays<T, I> rows_of(const Coo<T, I>& a, int threads) {
+  constexpr int64_t kCachedBytes = 4 << 20;
+  const bool is_cached = a.entries * int64_t(sizeof(T) + 2 * sizeof(I)) < kCachedBytes;
+  if (threads == 1 && is_cached && a.columns <= a.rows + a.entries && !is_in_order(a)) {
+    return count_out(a);
+  }
+  return collect<T, I>(a.rows, a.entries, a.base, threads, [&](Worker worker, const auto& put) {
+    const Range mine = worker.share(a.entries);
+    for (int64_t i = mine.start; i < mine.end(); ++i) put(a.row(i), a.column(i), a.val[i]);
+  });
+}
+
+template <class T, class I>
+std::optional<Matrix<T, I>> csr_of_coo(Coo<T, I> a, bool turned) {
+  if (turned) {
+    std::swap(a.rows, a.columns);
+    std::swap(a.rowind, a.colind);
+  }
+  const int threads = threads_for_entries(double(a.entries));
+  Arrays<T, I> arrays = rows_of(a, threads);
+  const auto ends = allocate<I>(a.rows);
   if (!arrays || !ends) return std::nullopt;
-  Matrix<T, I> made =
-      owning(Format::kCsr, rows, turned ? coo.rows : coo.columns, coo.base, std::move(arrays));
+  Matrix<T, I> made = owning(Format::kCsr, a.rows, a.columns, a.base, std::move(arrays));
   made.sorted = true;
 
-  // Of a small matrix that is converted again and again the processor knows the order by heart.
-  const bool is_familiar = entries < 1 << 14;
   std::atomic<bool> combined = false;
   for_rows(made.csr(), threads, [&] {
     return [&](Range some) {
       for (int64_t row = some.start; row < some.end(); ++row) {
         const int64_t begin = made.starts[row] - made.base;
         const int64_t length = made.starts[row + 1] - made.starts[row];
-        const int64_t left =
-            combine(made.indices + begin, made.values + begin, length, is_familiar);
+        const int64_t left = combine(made.indices + begin, made.values + begin, length);
         ends[row] = I(made.starts[row] + left);
         if (left < length) combined.store(true, std::memory_order_relaxed);
       }
@@ -200,7 +251,7 @@ template <class T, class I>
 std::optional<Matrix<T, I>> csr_of(const Matrix<T, I>& a, bool turned) {
   switch (a.format) {
     case Format::kCoo:
-      return csr_of_coo(a, turned);
+      return csr_of_coo(a.coo(), turned);
     case Format::kCsr:
       return turned ? transpose(a) : copy_of_lines(a);
     case Format::kCsc:

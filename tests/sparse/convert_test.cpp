@@ -71,8 +71,10 @@ TYPED_TEST(SparseConvertTest, TakesShuffledEntriesThroughAllFormats) {
 
   Exported<T, I> arrays(nullptr, kPlain);  // for what another routine fills in
   arrays.rows = 120, arrays.columns = 150, arrays.borrowed = 0;
+  dod_serv_set_num_threads(1);  // one thread has a way of its own
   arrays.status =
       To::coo_to_csr(coo.get(), &arrays.starts, &arrays.indices, &arrays.values, &arrays.sorted);
+  dod_serv_set_num_threads(5);
   arrays.expect(places_of(entries, kPlain), 1);
 
   const auto threes = made<I, I, int32_t, int32_t>(To::bsr, csr.get(), 3, kByRows, kPlain);
