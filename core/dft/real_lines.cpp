@@ -421,11 +421,7 @@ class RealPlan : public Plan {
   int32_t to_odd_line(R scale, const T* from, R* to) const {
     alignas(64) char room[kShortOdd * sizeof(T)];
     T* const line = reinterpret_cast<T*>(room);
-    line[0] = from[0].real();
-    for (int64_t k = 1; k <= n_ / 2; ++k) {
-      line[k] = from[k];
-      line[n_ - k] = std::conj(from[k]);
-    }
+    complete_line(from, line);
     if (core::transform(*complex_, kBackward, scale, 1, {line, 1, 0}, {line, 1, 0})) return 1;
     for (int64_t j = 0; j < n_; ++j) to[j] = line[j].real();
     return 0;
@@ -484,11 +480,30 @@ class RealPlan : public Plan {
   void join(int64_t lines, Lines<const T> from, Lines<T> to) const {
     const int64_t n = n_;
     if (n % 2 == 0) return turn_lines<false>({0, n / 4 + 1}, lines, from, to);
+    if (from.stride == 1 && to.stride == 1) {
+      for (int64_t l = 0; l < lines; ++l) {
+        complete_line(from.first + l * from.distance, to.first + l * to.distance);
+      }
+      return;
+    }
     for (int64_t l = 0; l < lines; ++l) at(to, l, 0) = at(from, l, 0).real();
     each_element(to.distance == 1, lines, {1, n / 2}, [=](int64_t l, int64_t k) DOD_INLINED {
       const T wave = at(from, l, k);
       at(to, l, k) = wave;
       at(to, l, n - k) = std::conj(wave);
+    });
+  }
+
+  // An odd line without gaps. Part by part, the compiler can fill registers with several numbers.
+  void complete_line(const T* from, T* to) const {
+    if (from != to) std::copy_n(from, n_ / 2 + 1, to);
+    to[0] = from[0].real();
+    run_at_once([n = n_, x = reinterpret_cast<const R*>(from),
+                 mirrored = reinterpret_cast<R*>(to + n_)](auto) DOD_INLINED {
+      for (int64_t k = 1; k <= n / 2; ++k) {
+        mirrored[-2 * k] = x[2 * k];
+        mirrored[-2 * k + 1] = -x[2 * k + 1];
+      }
     });
   }
 
