@@ -139,15 +139,14 @@ const LongLine<R>& plan_of(const dod_dft_node& node) {
 }
 
 // Whether a length is cut by its factors. The lines of a long one are transformed together, so
-// there should be enough of them to fill the registers of all threads; half of that will do as long
-// as they stay in the second-level cache.
+// there should be enough of them to fill most lanes of each thread. As long as they stay in the
+// second-level cache, two for each thread will do.
 template <class R>
 bool has_good_factors(int64_t n, int threads) {
-  constexpr int64_t kRegister = 64 / sizeof(R), kNear = 1 << 13;
+  constexpr int64_t kNear = 1 << 13, kMostLanes = 48 / sizeof(R);
   const Factors factors(n);
   const int64_t longest = *std::max_element(factors.begin(), factors.end());
-  const int64_t fewest = (longest <= kNear ? kRegister / 2 : kRegister) * threads;
-  return longest <= kLongestSum || n / longest >= fewest;
+  return longest <= kLongestSum || n / longest >= (longest <= kNear ? 2 : kMostLanes) * threads;
 }
 
 }  // namespace
