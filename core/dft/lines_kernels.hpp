@@ -38,7 +38,7 @@ namespace {
 // Single lines may be too short for wide registers; each set knows the plans of the next narrower
 // one. The first is what every x86-64 processor has.
 namespace sse2 {
-constexpr int kVectorBytes = 16;
+constexpr int kVectorBytes = 16, kRegisters = 16;
 template <class R>
 const Plan* make_narrower(int64_t) {
   return nullptr;
@@ -48,7 +48,7 @@ const Plan* make_narrower(int64_t) {
 
 DOD_TARGET_AVX2
 namespace avx2 {
-constexpr int kVectorBytes = 32;
+constexpr int kVectorBytes = 32, kRegisters = 16;
 template <class R>
 const Plan* make_narrower(int64_t length) {
   return sse2::LinesOfOneLength<R>::make(length);
@@ -60,7 +60,7 @@ DOD_TARGET_END
 DOD_TARGET_AVX512
 // Registers of the same width as before, but twice as many.
 namespace avx512_narrow {
-constexpr int kVectorBytes = 32;
+constexpr int kVectorBytes = 32, kRegisters = 32;
 template <class R>
 const Plan* make_narrower(int64_t length) {
   return sse2::LinesOfOneLength<R>::make(length);
@@ -69,7 +69,7 @@ const Plan* make_narrower(int64_t length) {
 }  // namespace avx512_narrow
 
 namespace avx512 {
-constexpr int kVectorBytes = 64;
+constexpr int kVectorBytes = 64, kRegisters = 32;
 template <class R>
 const Plan* make_narrower(int64_t length) {
   return avx512_narrow::LinesOfOneLength<R>::make(length);
