@@ -3,6 +3,8 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
+#include <cstring>
 #include <limits>
 #include <type_traits>
 
@@ -233,54 +235,109 @@ DOD_INLINED inline void scatter_variant(const Variant& variant, const Csr<T, I>&
         [&](auto all_entries) DOD_INLINED { run(std::false_type(), all_entries); });
 }
 
-// Whether a column may be named among a row's entries from begin to end. Nobody can guess how many
-// these are, so this looks at eight at a time, and with them at some of the next row, or for kDown
-// of the one before, as long as they are the matrix's own.
-template <bool kDown, class T, class I>
-DOD_INLINED inline bool may_name(const Csr<T, I>& a, int64_t begin, int64_t end, int64_t column) {
-  constexpr int64_t kRun = 8;
-  const Range stored{a.begin(0), a.contiguous() ? a.entries() : 0};
-  bool named = false;
-  for (int64_t done = 0; done < end - begin; done += kRun) {
-    const int64_t run = kDown ? end - done - kRun : begin + done;
-    if (!within(stored, run) || !within(stored, run + kRun - 1)) return true;
-    for (int64_t i = 0; i < kRun; ++i) named |= a.column(run + i) == column;
+// So many entries fill the widest registers with their columns.
+constexpr int kRun = 16;
+
+// Whether one of the entries from begin to end names this column or, for kSide -1 or 1, one before
+// or after it. Nobody can guess how many entries a row has left, so this looks at whole runs, with
+// some entries of the next row or, for kDown, of the one before. Where there is no run of the
+// matrix's own, it says yes.
+template <bool kDown, int kSide, class I>
+DOD_INLINED inline bool may_name(const I* indx, const Range& runs, int64_t begin, int64_t end,
+                                 I column) {
+  using Columns = I __attribute__((ext_vector_type(kRun)));
+  using Bits = bool __attribute__((ext_vector_type(kRun)));
+  uint32_t named = 0;
+  for (; begin < end; kDown ? end -= kRun : begin += kRun) {
+    const int64_t run = kDown ? end - kRun : begin;
+    if (!within(runs, run)) [[unlikely]] {
+      return true;
+    }
+    Columns columns;
+    std::memcpy(&columns, indx + run, sizeof columns);
+    const auto are_meant = kSide == 0  ? columns == column
+                           : kSide < 0 ? columns <= column
+                                       : columns >= column;
+    const uint32_t bits = std::bit_cast<uint16_t>(__builtin_convertvector(are_meant, Bits));
+    const int others = kRun - int(std::min<int64_t>(end - begin, kRun));
+    named |= kDown ? bits >> others : uint16_t(bits << others);
   }
-  return named;
+  return named != 0;
 }
 
-// Rows of X := M^-1 X, each when those that it needs are done: kStep is 1 from the first row on, or
-// -1. A transposed row takes its share off the others.
+// Rows of X := M^-1 X for a triangle, each when those that it needs are done: kStep is 1 from the
+// first row on, or -1. A transposed row takes its share off the others.
 //
-// The entries at the diagonal's end of a row come first, so that a short loop without surprises is
-// left: what the processor guesses wrong costs more than the arithmetic. Most rows also need what
-// the one before them has written last, and would wait for it to come back from memory.
+// What the processor guesses wrong costs more than the arithmetic, and it can't guess how many
+// entries a row has. So there is one loop over these, and what ends it is known early: the end of
+// the row, or the diagonal where rows go on beyond it. Most rows also need what the one before them
+// has written last, and would wait for it to come back from memory.
 template <bool kTransposed, int kStep, int kWidth, bool kByRows, class T, class I>
-DOD_INLINED inline void solve_rows(const Variant& variant, const Csr<T, I> a, const Range& rows,
-                                   const Block<T, kWidth, kByRows>& x) {
-  constexpr bool kLower = kTransposed == (kStep < 0);
+DOD_INLINED inline void solve_rows(const Variant& variant, const Csr<T, I>& a, const Range& rows,
+                                   Block<T, kWidth, kByRows> x) {
+  constexpr bool kLower = kTransposed == (kStep < 0), kUpper = !kLower;
+  constexpr int kInside = kLower ? -1 : 1;  // where columns of the triangle lie
   const Conjugation<T> conjugated(variant.conjugated);
   const bool unit = variant.diagonal == OnDiagonal::kOnes;
-  const bool triangular = variant.structure == Structure::kTriangular;
-  const Range all{0, a.rows};
-  int64_t row = kStep > 0 ? rows.start : rows.end() - 1;
+  // Rows, columns and entries are counted as the caller's arrays count them.
+  const T* const val = a.val - a.first;
+  const I *const indx = a.indx - a.first, *const pntrb = a.pntrb - a.base,
+                 *const pntre = a.pntre - a.base;
+  x.at -= a.base * (kByRows ? x.leading : 1);
+  const int64_t last_run = a.contiguous() ? a.entries() - kRun : -1;
+  const Range all{a.base, a.rows}, runs{pntrb[a.base], std::max<int64_t>(last_run + 1, 0)};
+  int64_t row = a.base + (kStep > 0 ? rows.start : rows.end() - 1);
   const int64_t before = row - kStep;
   // The solution in the row before, or what transposed rows have left of this one.
   Elements<T, kWidth> latest = x[kTransposed || !within(all, before) ? row : before];
+  bool goes_beyond = false;  // whether some row did
   for (int64_t left = rows.length; left > 0; --left, row += kStep) {
-    int64_t begin = a.begin(row), end = a.end(row);
-    const auto counts = [row](int64_t column)
-                            DOD_INLINED { return kLower ? column < row : column > row; };
+    int64_t begin = pntrb[row], end = pntre[row];
+    // What is left of the row, from the far end of the triangle to the diagonal.
+    const auto farthest = [&]() DOD_INLINED { return kLower ? begin : end - 1; };
     const auto nearest = [&]() DOD_INLINED { return kLower ? end - 1 : begin; };
-    const auto drop = [&]() DOD_INLINED { kLower ? --end : ++begin; };
+    const auto drop_farthest = [&]() DOD_INLINED { kLower ? ++begin : --end; };
+    const auto drop_nearest = [&]() DOD_INLINED { kLower ? --end : ++begin; };
+    const auto counts = [=](int64_t entry)
+                            DOD_INLINED { return kLower ? indx[entry] < row : indx[entry] > row; };
     T diagonal{};
-    const auto add_if_diagonal = [&](int64_t entry) DOD_INLINED {
-      if (a.column(entry) == row) [[likely]] {
-        diagonal += a.val[entry];
-      }
+    Sum<T, kWidth> sum;
+    const auto subtract = [&](int64_t entry)
+                              DOD_INLINED { sum.add(-conjugated(val[entry]), x[indx[entry]]); };
+    // The neighbour's entry and what it is multiplied with, or nothing.
+    const int64_t neighbour = kTransposed ? row + kStep : row - kStep;
+    T factor{};
+    Factor<T, kWidth> newest{{}};
+    const auto subtract_neighbour = [&](int64_t entry) DOD_INLINED {
+      factor -= conjugated(val[entry]);
+      newest = Factor<T, kWidth>(latest);
     };
-    for (; begin < end && !(triangular && counts(a.column(nearest()))); drop()) {
-      add_if_diagonal(nearest());
+
+    if (!kTransposed) sum.by_real = x[row];
+    if (!kTransposed && goes_beyond) {
+      for (; begin < end && counts(farthest()); drop_farthest()) {
+        if (indx[farthest()] == neighbour) {
+          subtract_neighbour(farthest());
+        } else {
+          subtract(farthest());
+        }
+      }
+      if (begin < end && indx[farthest()] == row) [[likely]] {
+        diagonal = val[farthest()];
+        drop_farthest();
+      }
+      // Entries in another order come to the loops below.
+      const bool is_done = !may_name<kUpper, kInside>(indx, runs, begin, end, I(row));
+      if (is_done) [[likely]] {
+        begin = end;
+      }
+    }
+    for (; begin < end && !counts(nearest()); drop_nearest()) {
+      if (indx[nearest()] == row) [[likely]] {
+        diagonal += val[nearest()];
+      } else {
+        goes_beyond = true;
+      }
     }
     const auto finish = [&]() DOD_INLINED {
       // Without the hint the compiler would rather divide by 1 than branch.
@@ -291,52 +348,58 @@ DOD_INLINED inline void solve_rows(const Variant& variant, const Csr<T, I> a, co
     };
     if (kTransposed) {
       // Parts of the diagonal may also stand elsewhere in the row.
-      if (!unit && may_name<kLower>(a, begin, end, row)) [[unlikely]] {
-        for (int64_t entry = begin; entry < end; ++entry) add_if_diagonal(entry);
+      if (!unit && may_name<kLower, 0>(indx, runs, begin, end, I(row))) [[unlikely]] {
+        for (int64_t entry = begin; entry < end; ++entry) {
+          if (indx[entry] == row) diagonal += val[entry];
+        }
       }
       finish();
     }
-    // The neighbour's entry and what it is multiplied with, or nothing.
-    T factor{};
-    Elements<T, kWidth> newest;
-    if (begin < end && a.column(nearest()) == (kTransposed ? row + kStep : row - kStep)) {
-      factor = -conjugated(a.val[nearest()]);
-      newest = latest;
-      drop();
+    if (begin < end && indx[nearest()] == neighbour) {
+      subtract_neighbour(nearest());
+      drop_nearest();
     }
-    Sum<T, kWidth> sum;
     if constexpr (kTransposed) {
       const Factor<T, kWidth> spread(latest);
 #pragma clang loop unroll(disable)  // whether a row has an odd number is one more guess
       for (int64_t entry = begin; entry < end; ++entry) {
-        const int64_t column = a.column(entry);
-        if (!counts(column)) continue;
-        Elements<T, kWidth> out = x[column];
-        spread.add_to(out, -conjugated(a.val[entry]));
-        x.put(column, out);
+        if (counts(entry)) [[likely]] {
+          Elements<T, kWidth> out = x[indx[entry]];
+          spread.add_to(out, -conjugated(val[entry]));
+          x.put(indx[entry], out);
+        }
       }
-      if (!within(all, row + kStep)) return;
-      sum.by_real = x[row + kStep];
+      if (!within(all, neighbour)) return;
     } else {
-      sum.by_real = x[row];
-      const int64_t stop = kStep > 0 ? end : begin - 1;
-      for (int64_t entry = kStep > 0 ? begin : end - 1; kStep > 0 ? entry < stop : entry > stop;
-           entry += kStep) {
-        const int64_t column = a.column(entry);
-        if (counts(column)) [[likely]] {
-          sum.add(-conjugated(a.val[entry]), x[column]);
-        } else {
-          add_if_diagonal(entry);
+      for (int64_t entry = begin; entry < end; ++entry) {
+        if (counts(entry)) [[likely]] {
+          subtract(entry);
+        } else if (indx[entry] == row) {
+          diagonal += val[entry];
         }
       }
     }
-    sum.add(factor, newest);
-    latest = sum.total();
+    latest = kTransposed ? x[neighbour] : sum.total();
+    newest.add_to(latest, factor);
     if (kTransposed) {
-      x.put(row + kStep, latest);
+      x.put(neighbour, latest);
     } else {
       finish();
     }
+  }
+}
+
+// The same for a diagonal.
+template <int kWidth, bool kByRows, class T, class I>
+DOD_INLINED inline void divide_rows(const Variant& variant, const Csr<T, I>& a, const Range& rows,
+                                    const Block<T, kWidth, kByRows>& x) {
+  const Conjugation<T> conjugated(variant.conjugated);
+  for (int64_t row = rows.start; row < rows.end(); ++row) {
+    T diagonal{};
+    for (int64_t entry = a.begin(row); entry < a.end(row); ++entry) {
+      if (a.column(entry) == row) diagonal += a.val[entry];
+    }
+    x.put(row, quotient<kWidth>(x[row], Divisor<T>(conjugated(diagonal))));
   }
 }
 
@@ -348,9 +411,15 @@ DOD_INLINED inline void solve_variant(const Variant& variant, const Csr<T, I>& a
   const bool forward = (variant.part == Part::kUpper) == transposed;
   // As for products: the next panel finds the entries of so many rows in the cache.
   constexpr int64_t kRows = 512;
-  fixed(transposed, [&](auto transposes) DOD_INLINED {
-    fixed(forward, [&](auto forwards) DOD_INLINED {
-      fixed(x.by_rows, [&](auto by_rows) DOD_INLINED {
+  fixed(x.by_rows, [&](auto by_rows) DOD_INLINED {
+    if (variant.structure == Structure::kDiagonal) {
+      return for_panels<T, by_rows>(
+          {0, a.rows}, x.columns, [&](const Range& rows, int64_t column, auto width) DOD_INLINED {
+            divide_rows(variant, a, rows, Block<T, width, by_rows>(x, column));
+          });
+    }
+    fixed(transposed, [&](auto transposes) DOD_INLINED {
+      fixed(forward, [&](auto forwards) DOD_INLINED {
         constexpr int kStep = forwards ? 1 : -1;
         for (int64_t done = 0; done < a.rows; done += kRows) {
           const int64_t length = std::min(kRows, a.rows - done);

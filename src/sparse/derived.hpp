@@ -2,9 +2,10 @@
 //
 // One rule says who keeps what, and until when. Records are made by those who may change a handle,
 // and each of them begins with follow_values (prepare.hpp), which drops what was made of other
-// values than the arrays have now. A call that only uses the handle finds what is there, reads the
-// arrays for the rest, and leaves nothing behind. So it follows the caller's arrays where nothing
-// has been prepared, and the values of the last optimize where something has.
+// values than the arrays have now. A call that only uses the handle finds what is there, and leaves
+// nothing behind. So it follows the caller's arrays where nothing has been prepared, and the values
+// of the last optimize where something has. One that reads a matrix in several forms sees to it that
+// all of them have values of one age.
 #pragma once
 
 #include <cstdint>
@@ -78,6 +79,9 @@ class Derived {
       return false;
     }
   }
+
+  // Whether these are the values that the records were made of.
+  bool are_of(uint64_t values) const { return values == values_; }
 
   // Drops all records but those of the types named, unless they were made of the same values.
   template <class... Lasting>

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <bit>
 
+#include "core/service/simd.hpp"
 #include "src/sparse/handle.hpp"
 #include "src/spblas/threads.hpp"
 
@@ -11,7 +12,7 @@ namespace dod::sparse {
 
 // What a value adds to the number, by its place. When one value has changed, the sum differs for
 // certain, and when several have, but for one case in 2^64.
-inline uint64_t mixed(uint64_t value, uint64_t place) {
+DOD_INLINED inline uint64_t mixed(uint64_t value, uint64_t place) {
   value = (value ^ (place * 0x9e3779b97f4a7c15)) * 0xbf58476d1ce4e5b9;
   return (value ^ (value >> 32)) * 0x94d049bb133111eb;
 }
@@ -26,9 +27,13 @@ uint64_t fingerprint(const Matrix<T, I>& a) {
   run_team(threads_for_entries(double(entries) * double(a.elements())), [&](Member me) {
     uint64_t sum = 0;
     const auto add = [&](int64_t first, int64_t count) {
-      for (int64_t i = first * in_entry; i < (first + count) * in_entry; ++i) {
-        sum += mixed(std::bit_cast<Word>(reals[i]), uint64_t(i));
-      }
+      sum += run_on_processor([=](auto) DOD_INLINED {
+        uint64_t some = 0;
+        for (int64_t i = first * in_entry; i < (first + count) * in_entry; ++i) {
+          some += mixed(std::bit_cast<Word>(reals[i]), uint64_t(i));
+        }
+        return some;
+      });
     };
     if (a.format == Format::kCoo) {
       const Range mine = me.share(entries);
@@ -36,7 +41,12 @@ uint64_t fingerprint(const Matrix<T, I>& a) {
     } else {
       const Csr<T, I> lines = a.csr();
       const Range mine = rows_of(lines, me);
-      for (int64_t i = mine.start; i < mine.end(); ++i) add(lines.begin(i), lines.length(i));
+      const bool together = lines.contiguous() && mine.length > 0;
+      if (together)
+        add(lines.begin(mine.start), lines.end(mine.end() - 1) - lines.begin(mine.start));
+      for (int64_t i = mine.start; !together && i < mine.end(); ++i) {
+        add(lines.begin(i), lines.length(i));
+      }
     }
     all.fetch_add(sum, std::memory_order_relaxed);
   });

@@ -54,11 +54,28 @@ Status subtract(const Matrix<T, I>& a, const Triangle& triangle, const T* b, T a
   return multiply<T, I>(a, use, -alpha, {x, 1, false, a.rows, 1}, T(1), {to, 1, false, a.rows, 1});
 }
 
-// Whether threads share the rows of a solve.
+// A sweep on all threads with triangles that were prepared for solves, and nothing else: the arrays
+// may have got other values since. room is for two vectors. False where that doesn't serve.
 template <class T, class I>
-bool is_scheduled(const Matrix<T, I>& a, const Triangle& triangle, T* x) {
-  const Use use = solve_use<T>(a.format, triangle.operation, triangle.meaning);
-  return run_scheduled(a, use, Dense<T>{x, 1, false, a.rows, 1}, [](const auto&, int) {});
+bool sweep_together(const Matrix<T, I>& a, const std::array<Triangle, 2>& triangles, T alpha,
+                    const T* b, T* x, T* y, T* room) {
+  const Dense<T> all{x, 1, false, a.rows, 1}, before{room, 1, false, a.rows, 1},
+      left{room + a.rows, 1, false, a.rows, 1};
+  const auto run_with = [&](const Triangle& triangle, const auto& run) {
+    return run_scheduled(a, solve_use<T>(a.format, triangle.operation, triangle.meaning), all, run);
+  };
+  bool is_done = false;
+  run_with(triangles[0], [&](const Schedule<T, I>& lower, int threads) {
+    is_done = run_with(triangles[1], [&](const Schedule<T, I>& upper, int) {
+      upper.subtract(b, alpha, x, before.at, threads);
+      lower.solve(T(1), {before.at, 1, false, a.rows, 1}, before, threads);
+      lower.subtract(b, T(1), before.at, left.at, threads);
+      upper.solve(T(1), {left.at, 1, false, a.rows, 1}, all, threads);
+      // What is left is (D + U) x.
+      if (y) lower.subtract(left.at, T(-1), x, y, threads);
+    });
+  });
+  return is_done;
 }
 
 // A sweep with the stored rows on one thread. before is room for x, which stays as it is where the
@@ -77,59 +94,74 @@ Status sweep_rows(const Matrix<T, I>& a, bool has_ones, T alpha, const T* b, T* 
   return kDone;
 }
 
+// A sweep with the arrays and what is kept of them. room is for two vectors.
 template <class T, class I>
-Status sweep(const Matrix<T, I>& a, Meaning meaning, T alpha, const T* b, T* x) {
-  if (meaning.structure == Structure::kTriangular || meaning.structure == Structure::kDiagonal) {
-    // What is solved with first or last is A itself, and x0 has no part in the result.
-    if (meaning.part == Part::kAll) meaning.part = Part::kUpper;
-    return sparse::solve<T, I>(a, Operation::kPlain, meaning, T(1), {b, 1, false, a.rows, 1},
-                               {x, 1, false, a.rows, 1});
-  }
-  const auto [lower, upper] = triangles_of(meaning);
-  const bool divides = meaning.diagonal == Diagonal::kStored && !is_known_regular(a);
-  const Use use = use_of<T>(a.format, Operation::kPlain, meaning);
-  const Matrix<T, I>* const rows = find_rows(a, use.variant).matrix;
-  if (rows && relaxing_threads(*rows) > 0) {
-    if (const Status status = divides ? check_diagonal(a) : kDone) return status;
-    const Dense<T> all{x, 1, false, a.rows, 1};
-    split(a.rows, alpha == T(1) ? 1 : threads_for_entries(double(a.rows)),
-          [&](Slice mine) { scale_rows(all, mine, alpha); });
-    for (const bool backwards : {false, true}) {
-      relax<T, I>(*rows, {.b = b, .x = x, .backwards = backwards});
-    }
-    return kDone;
-  }
-  const Panels<T> room(sweep_memory, 2 * a.rows);
-  T *const x1 = room.get(), *const left = x1 + a.rows;
-  if (!x1) return kNoMemory;
+Status sweep_arrays(const Matrix<T, I>& a, const Meaning& meaning,
+                    const std::array<Triangle, 2>& triangles, T alpha, const T* b, T* x, T* room) {
   // Short rows mostly wait for the one before them. If products on several threads take half of
   // their entries away, there is less to do meanwhile.
   constexpr int64_t kShortRow = 8;
   const int64_t entries = a.csr().entries();
   const bool has_all = !is_symmetric(meaning) || meaning.part == Part::kAll,
              serves = entries > kShortRow * a.rows || threads_for_entries(double(entries)) == 1;
-  if (has_all && serves && !is_scheduled(a, lower, x) && !is_scheduled(a, upper, x)) {
-    return sweep_rows(a, meaning.diagonal == Diagonal::kUnit, alpha, b, x, x1);
+  if (has_all && serves) {
+    return sweep_rows(a, meaning.diagonal == Diagonal::kUnit, alpha, b, x, room);
   }
+  const auto& [lower, upper] = triangles;
+  T *const x1 = room, *const left = room + a.rows;
   Status status = subtract(a, upper, b, alpha, x, x1);
   if (!status) status = solve(a, lower, x1, x1);
+  const bool divides = meaning.diagonal == Diagonal::kStored && !is_known_regular(a);
   if (!status && divides && !is_finite(a.rows, x1)) status = check_diagonal(a);
   if (!status) status = subtract(a, lower, b, T(1), x1, left);
   return status ? status : solve(a, upper, left, x);
 }
 
-// Also sets y to A x unless it is null.
+// Also sets y to A x unless it is null. Whatever of the matrix a sweep takes has values of one age.
+template <class T, class I>
+Status sweep(const Matrix<T, I>& a, Meaning meaning, T alpha, const T* b, T* x, T* y) {
+  if (meaning.structure == Structure::kTriangular || meaning.structure == Structure::kDiagonal) {
+    // What is solved with first or last is A itself, and x0 has no part in the result.
+    if (meaning.part == Part::kAll) meaning.part = Part::kUpper;
+    const Status status = sparse::solve<T, I>(a, Operation::kPlain, meaning, T(1),
+                                              {b, 1, false, a.rows, 1}, {x, 1, false, a.rows, 1});
+    if (!status && y) std::copy_n(b, a.rows, y);
+    return status;
+  }
+  const auto* const prepared = a.derived.template find<Sweeps<T, I>>(sweeps_of(meaning));
+  const Matrix<T, I>& matrix = prepared ? prepared->matrix : a;
+  const Use use = use_of<T>(a.format, Operation::kPlain, meaning);
+  const Matrix<T, I>* const rows = find_rows(matrix, use.variant).matrix;
+  if (rows && relaxing_threads(*rows) > 0) {
+    const bool divides = meaning.diagonal == Diagonal::kStored;
+    if (const Status status = divides ? check_diagonal(matrix) : kDone) return status;
+    const Dense<T> all{x, 1, false, a.rows, 1};
+    split(a.rows, alpha == T(1) ? 1 : threads_for_entries(double(a.rows)),
+          [&](Slice mine) { scale_rows(all, mine, alpha); });
+    for (const bool backwards : {false, true}) {
+      relax<T, I>(*rows, {.b = b, .x = x, .backwards = backwards});
+    }
+    if (y) multiply_relaxable<T, I>(*rows, x, y);
+    return kDone;
+  }
+  const Panels<T> room(sweep_memory, 2 * a.rows);
+  if (!room.get()) return kNoMemory;
+  const std::array<Triangle, 2> triangles = triangles_of(meaning);
+  if (sweep_together(matrix, triangles, alpha, b, x, y, room.get())) return kDone;
+  // Without what was made of them, the arrays have the values of now.
+  const Matrix<T, I> arrays{a.format, a.rows, a.columns, a.base,
+                            a.starts, a.ends, a.indices, a.values};
+  const Matrix<T, I>& read = prepared ? matrix : arrays;
+  const Status status = sweep_arrays(read, meaning, triangles, alpha, b, x, room.get());
+  return !status && y ? mv<T, I>(Operation::kPlain, T(1), read, meaning, x, T(0), y) : status;
+}
+
 template <class T, class I>
 Status symgs(const Matrix<T, I>& a, const sparse_descr& descr, T alpha, const T* b, T* x, T* y) {
   if (a.format != Format::kCsr) return kUnsupported;
   if (!is_valid(descr) || a.rows != a.columns) return kInvalid;
   if (!a.has_values()) return kUnsupported;
-  if (a.rows == 0) return kDone;
-  const Meaning meaning = meaning_of(descr);
-  const auto* const prepared = a.derived.template find<Sweeps<T, I>>(sweeps_of(meaning));
-  const Matrix<T, I>& matrix = prepared ? prepared->matrix : a;
-  if (const Status status = sweep(matrix, meaning, alpha, b, x)) return status;
-  return y ? mv<T, I>(Operation::kPlain, T(1), matrix, meaning, x, T(0), y) : kDone;
+  return a.rows == 0 ? kDone : sweep(a, meaning_of(descr), alpha, b, x, y);
 }
 
 }  // namespace

@@ -17,10 +17,12 @@ constexpr Meaning strict(Part triangle) {
 }
 
 // v := E (v - L v) or the same with U, v being sums(row) at first, on all threads. E is given by
-// its elements, or by rows of its blocks. False where natural order is as good, or without memory.
+// its elements, or by rows of its blocks. False where natural order is as good, where only solves
+// were prepared, so that the rest of the matrix may have other values by now, or without memory.
 template <class T, class I, class Sums>
 bool solve_together(const Matrix<T, I>& a, Part triangle, const T* inverses, T* v,
                     const Sums& sums) {
+  if (!csr_copy(a)) return false;
   const int64_t order = a.rows * a.block_size;
   const Dense<T> all{v, 1, false, order, 1};
   try {

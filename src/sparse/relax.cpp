@@ -276,6 +276,15 @@ void relax(const Matrix<T, I>& rows, const Relaxation<T>& task) {
 }
 
 template <class T, class I>
+void multiply_relaxable(const Matrix<T, I>& rows, const T* x, T* y) {
+  const auto& kept = *rows.derived.template find<Sliced<T, I, true>>();
+  const Csr<T, I> groups = kept.groups();
+  run_team(threads_for_entries(double(rows.entries() + rows.rows)), [&](Member me) {
+    core::sliced_mv(kept.slices(), rows_of(groups, me), false, T(1), x, T(0), y);
+  });
+}
+
+template <class T, class I>
 Status prepare_relaxation(Matrix<T, I>& rows) {
   if constexpr (kParts<T> == 1) {
     const auto make = [&] { return relaxable(rows); };
@@ -306,10 +315,11 @@ bool relax_plain_rows(const Csr<T, I>& a, const Relaxation<T>& task) {
   return is_regular;
 }
 
-#define INSTANTIATE(w, I, p, T)                                         \
-  template int relaxing_threads<T, I>(const Matrix<T, I>&);             \
-  template void relax<T, I>(const Matrix<T, I>&, const Relaxation<T>&); \
-  template Status prepare_relaxation<T, I>(Matrix<T, I>&);              \
+#define INSTANTIATE(w, I, p, T)                                              \
+  template int relaxing_threads<T, I>(const Matrix<T, I>&);                  \
+  template void relax<T, I>(const Matrix<T, I>&, const Relaxation<T>&);      \
+  template void multiply_relaxable<T, I>(const Matrix<T, I>&, const T*, T*); \
+  template Status prepare_relaxation<T, I>(Matrix<T, I>&);                   \
   template bool relax_plain_rows<T, I>(const Csr<T, I>&, const Relaxation<T>&);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 

@@ -15,6 +15,10 @@ int relaxing_threads(const Matrix<T, I>& rows);
 template <class T, class I>
 void relax(const Matrix<T, I>& rows, const Relaxation<T>& task);
 
+// y = A x with the values that they have there.
+template <class T, class I>
+void multiply_relaxable(const Matrix<T, I>& rows, const T* x, T* y);
+
 // Keeps with a CSR matrix what that needs, where it serves. kNoMemory when it could not be made.
 template <class T, class I>
 Status prepare_relaxation(Matrix<T, I>& rows);

@@ -121,6 +121,24 @@ class Schedule {
   // Else natural order on one thread is as good, and nothing is kept here.
   bool is_worthwhile() const { return steps_ > 0; }
 
+  // to = b - alpha S x for the rows without their diagonals, of single elements. x has to stay as
+  // it is meanwhile.
+  void subtract(const T* b, T alpha, const T* x, T* to, int threads) const {
+    split(int64_t(rows_.size()), threads, [=, this](Slice mine) {
+      run_on_processor([=, this](auto) DOD_INLINED {
+        const I *const ends = entry_end_.data(), *const columns = columns_.data();
+        const T* const values = values_.data();
+        for (int64_t place = mine.start; place < mine.start + mine.length; ++place) {
+          T sum{};
+          for (int64_t entry = ends[place]; entry < ends[place + 1]; ++entry) {
+            sum += times(values[entry], x[columns[entry]]);
+          }
+          to[rows_[place]] = b[rows_[place]] + times(alpha, sum);
+        }
+      });
+    });
+  }
+
   // Y = alpha M^-1 X for a few columns, on any number of threads. Both lie alike, and X may be Y.
   // A call may bring inverses of its own, in the order of the rows. Throws without memory, before
   // it writes to Y.

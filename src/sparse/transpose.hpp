@@ -1,6 +1,7 @@
 // The transpose of a matrix.
 #pragma once
 
+#include "src/sparse/fingerprint.hpp"
 #include "src/sparse/handle.hpp"
 
 namespace dod::sparse {
@@ -27,14 +28,20 @@ struct LinesOf {
   std::optional<ByRows<T, I>> own_rows = {};
 };
 
-// Those of what is kept for a use, or of what make() returns. Nothing without memory.
-template <class T, class I, class Make>
-std::optional<LinesOf<T, I>> lines_for(const Matrix<T, I>& a, const Use& use, const Make& make) {
-  std::optional<Matrix<T, I>> own;
-  const Matrix<T, I>* const matrix = a.derived.find(use, own, make);
-  if (!matrix) return std::nullopt;
-  const Bsr<T, I> lines = matrix->bsr();
-  return LinesOf<T, I>{lines, std::move(own)};
+// What is kept for a use, while the matrix has the values that it was made of: a product may also
+// take the arrays as they are. Else null.
+template <class T, class I>
+const Matrix<T, I>* kept_lines(const Matrix<T, I>& a, const Use& use) {
+  const auto* const kept = a.derived.template find<Matrix<T, I>>(use);
+  return kept && a.derived.are_of(fingerprint(a)) ? kept : nullptr;
+}
+
+// Those of a new matrix. Nothing without memory.
+template <class T, class I>
+std::optional<LinesOf<T, I>> lines_of(std::optional<Matrix<T, I>>&& made) {
+  if (!made) return std::nullopt;
+  const Bsr<T, I> lines = made->bsr();
+  return LinesOf<T, I>{lines, std::move(made)};
 }
 
 // Those of op(A).
@@ -42,14 +49,17 @@ template <class T, class I>
 std::optional<LinesOf<T, I>> lines_of(const Matrix<T, I>& a, Operation operation) {
   const bool conjugated = operation == Operation::kConjugated;
   if (operation == Operation::kPlain) return LinesOf<T, I>{a.bsr()};
-  if (a.format != Format::kBsr && !a.derived.template find<Matrix<T, I>>(turned<T>(operation))) {
+  if (const auto* const kept = kept_lines(a, turned<T>(operation))) {
+    return LinesOf<T, I>{kept->bsr()};
+  }
+  if (a.format != Format::kBsr) {
     // In memory that stays at hand for the next call.
     auto rows = transpose_of(a.csr(), conjugated, threads_for_entries(double(a.entries())));
     if (!rows.made()) return std::nullopt;
     const Bsr<T, I> lines{rows.matrix(), 1, true, false};
     return LinesOf<T, I>{lines, std::nullopt, std::move(rows)};
   }
-  return lines_for(a, turned<T>(operation), [&] { return transpose(a, conjugated); });
+  return lines_of(transpose(a, conjugated));
 }
 
 }  // namespace dod::sparse

@@ -73,7 +73,8 @@ template <class T, class I>
 std::optional<LinesOf<T, I>> both_triangles_of(const Matrix<T, I>& b, Meaning meaning) {
   if (is_hermitian(meaning)) meaning.structure = Structure::kHermitian;
   const Use use = unconjugated(use_of<T>(b.format, Operation::kPlain, meaning).variant);
-  return lines_for(b, use, [&] { return written_out(b, use.variant); });
+  if (const auto* const kept = kept_lines(b, use)) return LinesOf<T, I>{kept->bsr()};
+  return lines_of(written_out(b, use.variant));
 }
 
 // ---- Handles

@@ -20,14 +20,14 @@ constexpr sparse_descr kAsGeneral{kGeneral, 0, kStored}, kAsLower{kTriangular, k
     kAsSymmetric{kSymmetric, kUpper, kStored}, kAsHermitian{kHermitian, kUpper, kStored},
     kAsFull{kSymmetric, kAll, kStored}, kAsBlocks{kBlockTriangular, kUpper, kStored};
 
-// Neighbours on a grid of so many lines. The diagonal is about `size`; one row may have only zeros.
+// Each row has neighbours at two distances. The diagonal is about `size`; one row may have only
+// zeros.
 template <class T>
-Triplets<T> grid(int64_t lines, int size, int64_t singular = -1) {
-  constexpr int64_t kLine = 600;  // so long that threads share the rows of a solve
+Triplets<T> with_neighbours(int64_t rows, int64_t near, int64_t far, int size, int64_t singular) {
   std::mt19937_64 random(size);
-  Triplets<T> made{lines * kLine, lines * kLine, {}};
+  Triplets<T> made{rows, rows, {}};
   for (int64_t row = 0; row < made.rows; ++row) {
-    for (const int64_t column : {row - kLine, row - 1, row, row + 1, row + kLine}) {
+    for (const int64_t column : {row - far, row - near, row, row + near, row + far}) {
       if (column < 0 || column >= made.rows) continue;
       const T value = random_value<T>(random);
       made.entries.push_back({row, column, row == column ? Real<T>(size) + value : value});
@@ -35,6 +35,13 @@ Triplets<T> grid(int64_t lines, int size, int64_t singular = -1) {
     }
   }
   return made;
+}
+
+// A grid of so many lines, which are so long that threads sweep over them together.
+template <class T>
+Triplets<T> grid(int64_t lines, int size, int64_t singular = -1) {
+  constexpr int64_t kLine = 600;
+  return with_neighbours<T>(lines * kLine, 1, kLine, size, singular);
 }
 
 // A handle in any format, b for BSR, whose arrays take other values.
@@ -158,6 +165,14 @@ int32_t times_product(int32_t status, const test::Vector<T>& c, bool is_hermitia
   return status;
 }
 
+// Products, and solves with both triangles and that diagonal.
+template <uint32_t diagonal>
+int32_t announce_solves(sparse_handle* a) {
+  return dod_sparse_set_mv_hint_i4(a, kPlain, kAsGeneral, DOD_SPARSE_AS_IT_IS) |
+         dod_sparse_set_sv_hint_i4(a, kPlain, {kTriangular, kLower, diagonal}, 99) |
+         dod_sparse_set_sv_hint_i4(a, kPlain, {kTriangular, kUpper, diagonal}, 99);
+}
+
 template <class T>
 std::vector<Call<T>> all_calls() {
   using R = Routines<T>;
@@ -246,6 +261,19 @@ std::vector<Call<T>> all_calls() {
                             y.data());
        },
        a_x, true, false, true},
+      {"symgs after solves", "r", announce_solves<kStored>,
+       [](Handle a, Wanted w, V& y) {
+         y = w.start;
+         return R::symgs(kPlain, a, kAsGeneral, T(1), w.gauss_seidel().data(), y.data());
+       },
+       x, true},
+      {"symgs_mv after solves", "r", announce_solves<kStored>,
+       [](Handle a, Wanted w, V& y) {
+         V from = w.start;
+         return R::symgs_mv(kPlain, a, kAsGeneral, T(1), w.gauss_seidel().data(), from.data(),
+                            y.data());
+       },
+       a_x, true},
       {"sorv", "r",
        [](sparse_handle* a) {
          return is_complex<T> ? 0
@@ -260,6 +288,14 @@ std::vector<Call<T>> all_calls() {
        [](sparse_handle* a) {
          return dod_sparse_set_lu_smoother_hint_i4(a, kPlain, kAsGeneral, 99);
        },
+       [](Handle a, Wanted w, V& y) {
+         y = w.start;
+         const V diagonal = w.diagonal();
+         return R::lu_smoother(kPlain, a, kAsGeneral, diagonal.data(), nullptr, y.data(),
+                               w.lu_smoother().data());
+       },
+       x, true},
+      {"lu_smoother after solves", "r", announce_solves<kUnit>,
        [](Handle a, Wanted w, V& y) {
          y = w.start;
          const V diagonal = w.diagonal();
@@ -371,13 +407,17 @@ TYPED_TEST(ChangedValuesTest, CountInEveryCall) {
   }
 }
 
-// Before the next optimize a solve or a smoother may take the values of the last one or those of
-// now, but not some of each.
+// Before the next optimize a call may take the values of the last one or those of now, but not some
+// of each.
 TYPED_TEST(ChangedValuesTest, AreOfOneAge) {
   using T = TypeParam;
-  const Reference<T> before{grid<T>(10, 8)}, now{grid<T>(10, 20)};
   for (const Call<T>& call : all_calls<T>()) {
-    if (!call.divides) continue;
+    // Many rows of a solve need none of each other.
+    const int64_t step = call.is_dense ? 100 : 3000;
+    const auto matrix = [&](int size) {
+      return with_neighbours<T>(3 * step, step, 2 * step, size, -1);
+    };
+    const Reference<T> before{matrix(8)}, now{matrix(20)};
     for (const char* format = call.formats; *format; ++format) {
       SCOPED_TRACE(testing::Message() << call.name << ' ' << *format);
       Changing<T> a(before.a, *format);
