@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/spblas/columns.hpp"
 #include "core/spblas/divisor.hpp"
 #include "src/sparse/prepare.hpp"
 #include "src/sparse/sliced.hpp"
@@ -295,23 +296,30 @@ Status prepare_relaxation(Matrix<T, I>& rows) {
 
 template <class T, class I>
 bool relax_plain_rows(const Csr<T, I>& a, const Relaxation<T>& task) {
-  const auto [b, x, solves, has_ones, omega, backwards] = task;
   bool is_regular = true;
-  for (int64_t i = 0; i < a.rows; ++i) {
-    const int64_t row = backwards ? a.rows - 1 - i : i;
-    T left = b[row], own(has_ones);
-    for (int64_t entry = a.begin(row), end = a.end(row); entry < end; ++entry) {
-      const int64_t column = a.column(entry);
-      if (column != row) {
-        left -= times(a.val[entry], x[column]);
-      } else if (!has_ones) {
-        own += a.val[entry];
+  // Loops of their own leave fewer branches between the ends of rows, which the processor then
+  // guesses better.
+  const auto run = [&](auto has_ones, auto replaces) {
+    const auto [b, x, solves, unit_diagonal, omega, backwards] = task;
+    for (int64_t i = 0; i < a.rows; ++i) {
+      const int64_t row = backwards ? a.rows - 1 - i : i;
+      T left = b[row], own(has_ones);
+      for (int64_t entry = a.begin(row), end = a.end(row); entry < end; ++entry) {
+        const int64_t column = a.column(entry);
+        if (column != row) {
+          left -= times(a.val[entry], x[column]);
+        } else if (!has_ones) {
+          own += a.val[entry];
+        }
       }
+      const T made = Divisor<T>(own)(left);
+      x[row] = replaces ? made : times(T(1) - omega, x[row]) + times(omega, made);
+      is_regular &= own != T{};
     }
-    const T made = Divisor<T>(own)(left);
-    x[row] = omega == T(1) ? made : times(T(1) - omega, x[row]) + times(omega, made);
-    is_regular &= own != T{};
-  }
+  };
+  fixed(task.unit_diagonal, [&](auto has_ones) {
+    fixed(task.omega == T(1), [&](auto replaces) { run(has_ones, replaces); });
+  });
   return is_regular;
 }
 
