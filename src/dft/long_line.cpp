@@ -3,6 +3,7 @@
 #include <cstring>
 #include <new>
 
+#include "core/dft/factors.hpp"
 #include "core/dft/lines.hpp"
 #include "core/dft/real_lines.hpp"
 #include "core/service/arithmetic.hpp"
