@@ -15,13 +15,6 @@ namespace dod::core {
 // to other lanes, so that with a reproducibility mode sums begin in the first row, wherever A lies.
 inline bool may_align_sums() { return processor_profile().mode == kBranchOff; }
 
-// run_on_processor() without its copy of what work captures: a tiny product would wait longer for
-// that than for its arithmetic.
-template <class Work>
-void run_short(const Work& work) {
-  run_on_processor([&](auto bytes) DOD_INLINED { work(bytes); });
-}
-
 // Calls step(count, i) for the rows of a pass over columns that begin at a. The short step takes
 // whole elements: complex ones can lie half of one off, and then no address is aligned.
 template <int kBytes, class T, class Step>

@@ -66,7 +66,7 @@ void gemv(Operation operation, T alpha, Matrix<const T> a, const T* x, int64_t i
   if (!fresh) scale(plain ? a.rows : a.columns, beta, y, incy);
   if (alpha == T{}) return;
   const Sums how{may_align_sums(), operation == Operation::kConjugated};
-  run_short([&](auto bytes) DOD_INLINED {
+  run_on_processor([=](auto bytes) DOD_INLINED {
     if (plain) return add_product<bytes>(alpha, a, x, incx, y, incy, fresh, !how.align);
     add_transposed_product<bytes>(alpha, a, x, incx, y, incy, fresh, how);
   });

@@ -112,24 +112,27 @@ DOD_INLINED inline void transpose(Lanes<R, kBytes> (&row)[kRows]) {
   }
 }
 
+// What work captures is copied where it runs, from there into registers. Handed over by value it
+// would be copied in the caller, too, for which a short kernel waits longer than for its
+// arithmetic.
 DOD_TARGET_AVX512
 template <class Work>
-auto run_avx512(Work work) {
-  return work(std::integral_constant<int, 64>());
+auto run_avx512(const Work& work) {
+  return Work(work)(std::integral_constant<int, 64>());
 }
 DOD_TARGET_END
 
 DOD_TARGET_AVX2
 template <class Work>
-auto run_avx2(Work work) {
-  return work(std::integral_constant<int, 32>());
+auto run_avx2(const Work& work) {
+  return Work(work)(std::integral_constant<int, 32>());
 }
 DOD_TARGET_END
 
 // Apart as well: inlined, its stack would be taken on every processor.
 template <int kBytes, class Work>
-[[gnu::noinline]] auto run_baseline(Work work) {
-  return work(std::integral_constant<int, kBytes>());
+[[gnu::noinline]] auto run_baseline(const Work& work) {
+  return Work(work)(std::integral_constant<int, kBytes>());
 }
 
 // Returns work(bytes of a register), of a lambda marked DOD_INLINED that is compiled for the
@@ -138,7 +141,7 @@ template <int kBytes, class Work>
 // Registers without AVX have 16 bytes. Most kernels do as well with pairs of them; one that fills
 // all registers asks for the single ones.
 template <int kBaselineBytes = 32, class Work>
-auto run_on_processor(Work work) {
+auto run_on_processor(const Work& work) {
   const int32_t path = processor_profile().code_path;
   if (path >= kAvx512) return run_avx512(work);
   if (path >= kAvx2) return run_avx2(work);
