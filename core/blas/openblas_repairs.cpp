@@ -63,13 +63,12 @@ int multiply_upper(bool hermitian, Kernel* kernel, long n, long columns, double 
   return columns > 0 ? kernel(n, columns, alpha, alpha_i, a, lda, x, incx, y, incy, buffer) : 0;
 }
 
-// Says whether it has scaled x itself, because alpha is not a number: the kernels could leave
-// zeros, and a failure would look like a result.
+// x = alpha x where alpha is not a number: the kernels could leave zeros, and a failure would look
+// like a result.
 template <class T>
-bool scale_by_nan(long n, T alpha, T* x, long incx) {
-  if (alpha == alpha) return false;
+[[gnu::noinline]] int scale_by_nan(long n, T alpha, T* x, long incx) {
   for (long i = 0; i < n; ++i) x[i * incx] = times(alpha, x[i * incx]);
-  return true;
+  return 0;
 }
 
 }  // namespace
@@ -105,20 +104,23 @@ bool scale_by_nan(long n, T alpha, T* x, long incx) {
     return dod::multiply_upper(hermitian, __real_##kernel, n, columns, alpha, alpha_i, a, lda, x, \
                                incx, y, incy, buffer);                                            \
   }
-#define SCAL(R, kernel)                                                                      \
-  extern "C" int __real_##kernel(long, long, long, R, R*, long, R*, long, R*, long);         \
-  extern "C" int __wrap_##kernel(long n, long, long, R alpha, R* x, long incx, R*, long, R*, \
-                                 long) {                                                     \
-    if (dod::scale_by_nan(n, alpha, x, incx)) return 0;                                      \
-    return __real_##kernel(n, 0, 0, alpha, x, incx, nullptr, 0, nullptr, 0);                 \
+// What isn't used is passed on, so that nothing but a comparison stands before the kernel.
+#define SCAL(R, kernel)                                                                           \
+  extern "C" int __real_##kernel(long, long, long, R, R*, long, R*, long, R*, long);              \
+  extern "C" int __wrap_##kernel(long n, long i, long j, R alpha, R* x, long incx, R* y, long ly, \
+                                 R* z, long lz) {                                                 \
+    if (alpha != alpha) return dod::scale_by_nan(n, alpha, x, incx);                              \
+    return __real_##kernel(n, i, j, alpha, x, incx, y, ly, z, lz);                                \
   }
-#define COMPLEX_SCAL(R, kernel)                                                                \
-  extern "C" int __real_##kernel(long, long, long, R, R, std::complex<R>*, long, R*, long, R*, \
-                                 long);                                                        \
-  extern "C" int __wrap_##kernel(long n, long, long, R alpha, R alpha_i, std::complex<R>* x,   \
-                                 long incx, R*, long, R*, long) {                              \
-    if (dod::scale_by_nan(n, {alpha, alpha_i}, x, incx)) return 0;                             \
-    return __real_##kernel(n, 0, 0, alpha, alpha_i, x, incx, nullptr, 0, nullptr, 0);          \
+#define COMPLEX_SCAL(R, kernel)                                                                  \
+  extern "C" int __real_##kernel(long, long, long, R, R, std::complex<R>*, long, R*, long, R*,   \
+                                 long);                                                          \
+  extern "C" int __wrap_##kernel(long n, long i, long j, R alpha, R alpha_i, std::complex<R>* x, \
+                                 long incx, R* y, long ly, R* z, long lz) {                      \
+    if (alpha != alpha || alpha_i != alpha_i) {                                                  \
+      return dod::scale_by_nan(n, {alpha, alpha_i}, x, incx);                                    \
+    }                                                                                            \
+    return __real_##kernel(n, i, j, alpha, alpha_i, x, incx, y, ly, z, lz);                      \
   }
 
 // A line for each kernel that the archive has, for example cgemv(cgemv_n_HASWELL).
