@@ -30,6 +30,16 @@ void scale(T beta, const Matrix<T>& c) {
   }
 }
 
+// A small product would wait longer for the common memory than for its panels of A.
+constexpr int64_t kNearBytes = 8 << 10;
+template <class T>
+[[gnu::noinline]] void multiply_near(const GemmKernel<T>& kernel, const Product<T>& p) {
+  alignas(64) Real<T> memory[kNearBytes / sizeof(Real<T>)];
+  const Matrix<T> panels{reinterpret_cast<T*>(memory), p.depth(), p.c.rows, p.depth()};
+  kernel.pack_a(T(1), p.a, panels);
+  kernel.multiply_plain_b({p.alpha, transposed(panels), p.b, p.beta, p.c});
+}
+
 // Says whether it has done the product: without memory for panels C is untouched.
 template <class T>
 bool multiply(const GemmKernel<T>& kernel, const Product<T>& p) {
@@ -37,6 +47,10 @@ bool multiply(const GemmKernel<T>& kernel, const Product<T>& p) {
   if (p.a.plain() &&
       (m * k * int64_t(sizeof(T)) <= kPlainBytes || n <= kFewColumns || m <= kFewRows)) {
     each_slab(p, kernel.depth, kernel.multiply_plain);
+    return true;
+  }
+  if ((m + kernel.tile.rows) * k * int64_t(sizeof(T)) <= kNearBytes) {
+    multiply_near(kernel, p);
     return true;
   }
   const int64_t depth = std::min(kernel.depth, k), block_rows = std::min(m, kernel.rows);
@@ -69,7 +83,7 @@ bool multiply(const GemmKernel<T>& kernel, const Product<T>& p) {
 // reproducible sum must not depend on how large the caller's block of C is.
 template <class T>
 bool pays_by_dots(const Product<T>& p) {
-  constexpr int64_t kMost = 512, kMostByDepth = 5;
+  constexpr int64_t kMost = 512, kMostByDepth = 4;
   const int64_t numbers = p.c.rows * p.c.columns * kParts<T>;
   return !p.a.plain() && p.b.plain() && numbers <= kMost && numbers <= kMostByDepth * p.depth() &&
          !(processor_profile().mode & kStrict);

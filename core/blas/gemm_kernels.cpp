@@ -1,6 +1,7 @@
 #include "core/blas/gemm_kernels.hpp"
 
 #include <algorithm>
+#include <array>
 
 #include "core/service/arithmetic.hpp"
 #include "core/service/part_registers.hpp"

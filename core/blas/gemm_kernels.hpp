@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "core/blas/gemm.hpp"
+#include "core/service/simd.hpp"
 
 namespace dod::core {
 
@@ -14,7 +15,7 @@ const GemmKernel<T>& kernel_for(int32_t code_path);
 // Calls work(slab) for the product over one part of the inner dimension after the other, of which
 // all but the first add to C.
 template <class T, class Work>
-void each_slab(const Product<T>& p, int64_t depth, const Work& work) {
+DOD_INLINED inline void each_slab(const Product<T>& p, int64_t depth, const Work& work) {
   if (p.depth() <= depth) return work(p);
   for (int64_t l = 0; l < p.depth(); l += depth) {
     Product<T> slab = p.inner({l, std::min(depth, p.depth() - l)});

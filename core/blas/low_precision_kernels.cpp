@@ -1,6 +1,7 @@
 #include "core/blas/low_precision_kernels.hpp"
 
 #include <algorithm>
+#include <array>
 
 #include "core/blas/gemm_kernels.hpp"
 #include "core/service/arithmetic.hpp"

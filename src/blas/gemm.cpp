@@ -7,6 +7,7 @@
 #include "core/service/profile.hpp"
 #include "src/blas/gemm_depth.hpp"
 #include "src/blas/threaded.hpp"
+#include "src/blas/tiny.hpp"
 
 namespace dod {
 namespace {
@@ -28,7 +29,7 @@ bool share_depth(const Product<T>& p, int threads) {
 }
 
 template <class T>
-void gemm(Product<T> p) {
+void multiply(Product<T> p) {
   if (p.c.empty()) return;
   if (p.alpha == T{}) p = p.inner({0, 0});  // nothing of A and B may reach C, not even NaN
   // Strictly reproducible sums are added up in the same order for any number of threads.
@@ -47,14 +48,23 @@ void gemm(Product<T> p) {
   run_grid(p, square_grid(shape_of(p), threads), run_kernel<T>);
 }
 
+template <class T>
+void gemm(const char* transa, const char* transb, const int64_t* m, const int64_t* n,
+          const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,
+          const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {
+  multiply(product_of(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc));
+}
+
 }  // namespace
 }  // namespace dod
 
+// With the same arguments, either routine takes over the call as it is.
 #define EXPORT(p, T)                                                                               \
   void dod_blas_##p##gemm(const char* transa, const char* transb, const int64_t* m,                \
                           const int64_t* n, const int64_t* k, const T* alpha, const T* a,          \
                           const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, T* c, \
                           const int64_t* ldc) {                                                    \
-    dod::gemm(dod::product_of(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc));      \
+    auto* const gemm = dod::is_tiny(*m, *n, *k) ? dod_blas_x##p##gemm : dod::gemm<T>;              \
+    gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);                            \
   }
 DOD_FOR_EACH_TYPE(EXPORT)

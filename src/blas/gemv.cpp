@@ -7,6 +7,7 @@
 #include "core/service/profile.hpp"
 #include "src/blas/partials.hpp"
 #include "src/blas/reproducibility.hpp"
+#include "src/blas/tiny.hpp"
 
 namespace dod {
 namespace {
@@ -40,8 +41,8 @@ Slice share_of(int64_t n, Member me) {
 }
 
 template <class T>
-void gemv(Operation operation, T alpha, Matrix<const T> a, const T* x, int64_t incx, T beta, T* y,
-          int64_t incy) {
+[[gnu::noinline]] void gemv(Operation operation, T alpha, Matrix<const T> a, const T* x,
+                            int64_t incx, T beta, T* y, int64_t incy) {
   if (a.empty()) return;
   const int64_t m = a.rows, n = a.columns;
   const bool plain = operation == Operation::kPlain;
@@ -78,6 +79,9 @@ void gemv(Operation operation, T alpha, Matrix<const T> a, const T* x, int64_t i
   void dod_blas_##p##gemv(const char* trans, const int64_t* m, const int64_t* n, const T* alpha, \
                           const T* a, const int64_t* lda, const T* x, const int64_t* incx,       \
                           const T* beta, T* y, const int64_t* incy) {                            \
+    if (dod::is_tiny(*m, *n)) {                                                                  \
+      return dod_blas_x##p##gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);            \
+    }                                                                                            \
     dod::gemv(dod::operation_of(*trans), *alpha, {a, *m, *n, *lda}, x, *incx, *beta, y, *incy);  \
   }
 DOD_FOR_EACH_TYPE(EXPORT)

@@ -5,12 +5,14 @@
 #include "core/blas/kernels.hpp"
 #include "core/blas/matrix.hpp"
 #include "src/blas/reproducibility.hpp"
+#include "src/blas/tiny.hpp"
 
 namespace dod {
 namespace {
 
 template <class Kernel, class T>
-void ger(Kernel kernel, T alpha, const T* x, int64_t incx, const T* y, int64_t incy, Matrix<T> a) {
+[[gnu::noinline]] void ger(Kernel kernel, T alpha, const T* x, int64_t incx, const T* y,
+                           int64_t incy, Matrix<T> a) {
   if (a.empty()) return;
   const int threads = level2_threads<T>(a.rows * a.columns, kUpdated);
   const bool by_columns = a.columns >= 8 * threads;
@@ -28,6 +30,9 @@ void ger(Kernel kernel, T alpha, const T* x, int64_t incx, const T* y, int64_t i
   void dod_blas_##p##routine(const int64_t* m, const int64_t* n, const T* alpha, const T* x,       \
                              const int64_t* incx, const T* y, const int64_t* incy, T* a,           \
                              const int64_t* lda) {                                                 \
+    if (dod::is_tiny(*m, *n)) {                                                                    \
+      return dod_blas_x##p##routine(m, n, alpha, x, incx, y, incy, a, lda);                        \
+    }                                                                                              \
     dod::ger(dod::ByValue{dod_blas_x##p##routine}, *alpha, x, *incx, y, *incy, {a, *m, *n, *lda}); \
   }
 DOD_FOR_EACH_GER(EXPORT)

@@ -119,6 +119,22 @@ TYPED_TEST(GemmTest, AgreesWithPlainLoopOnEveryInstructionSet) {
   }
 }
 
+// As many rows and columns as a register tile can have, and one more.
+TYPED_TEST(GemmTest, AgreesWithPlainLoopForEveryTile) {
+  using T = TypeParam;
+  for (int32_t code_path : {dod::kBaseline, dod::kAvx2, dod::kAvx512}) {
+    dod::processor_profile().code_path = std::min(code_path, this->profile.code_path);
+    for (int64_t m = 1; m <= 49; ++m) {
+      for (int64_t n = 1; n <= 9; ++n) {
+        for (const char* trans : {"NN", "NT", "TN", "CC"}) {
+          EXPECT_LT((error<T>(trans[0], trans[1], {m, n, 6}, T(2), T(n % 2))), kMostError)
+              << code_path << trans << ' ' << Shape{m, n, 6};
+        }
+      }
+    }
+  }
+}
+
 TYPED_TEST(GemmTest, ReadsNothingThatMustNotCount) {
   using T = TypeParam;
   const T nan(std::numeric_limits<Real<T>>::quiet_NaN());
