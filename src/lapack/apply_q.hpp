@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 
 #include "src/blas/dot.hpp"
 #include "src/lapack/reflectors.hpp"
@@ -60,7 +61,10 @@ class ReflectorProduct {
   int64_t room() const { return width_ * (h_.count() + threads_ * run_length()); }
 
   void run(T* memory) const {
-    if (side_ == Side::kLeft && c_.columns == 1 && h_.by_columns()) return run_on_column();
+    if (side_ == Side::kLeft && c_.columns <= kFewColumns && h_.by_columns()) {
+      return run_team(int(std::min<int64_t>(threads_, c_.columns)),
+                      [&](Member me) { apply_to_few(c_.columns_of(me.share(c_.columns))); });
+    }
     const ReflectorBlocks<T> blocks{h_, width_, memory};
     run_team(threads_, [&](Member me) {
       share_parts(me, blocks.count(), [&](int64_t block) { blocks.form_factor(block); });
@@ -77,6 +81,8 @@ class ReflectorProduct {
   void run_one_by_one(T* work) const { apply({h_, 1, const_cast<T*>(h_.tau)}, c_, work); }
 
  private:
+  static constexpr int64_t kFewColumns = 10;
+
   int64_t vectors() const { return count_vectors(side_, c_); }
   int64_t run_length() const { return std::min(Runs::kLongest, vectors()); }
 
@@ -94,20 +100,31 @@ class ReflectorProduct {
     });
   }
 
-  // For a single vector the products among the reflectors would be most of the work. One by one
-  // they need none, and the second pass over a reflector finds it in the cache.
-  void run_on_column() const {
-    const Conjugation<T> conjugation(operation_ != Operation::kPlain);
+  // For few vectors the products among the reflectors would be most of the work. One by one they
+  // need none, and the second pass over a reflector finds it in the cache.
+  void apply_to_few(const Matrix<T>& c) const {
+    const Conjugation<T> adjoined(operation_ != Operation::kPlain), conjugated(true);
     each_block(h_.count(), [&](int64_t j) {
       const Reflectors<T> h = h_.part({j, 1});
-      const Range rest = h.rest();
-      const T* const v = h.stored.at(rest.start, 0);
-      T* const c = c_.at(h_.touched({j, 1}).start, 0);
-      T& at_unit = c[h.units().start];
-      const T factor =
-          times(conjugation(*h.tau), at_unit + dot_on_one_thread(rest.length, v, c + rest.start));
-      at_unit -= factor;
-      Kernels<T>::axpy(rest.length, -factor, v, 1, c + rest.start, 1);
+      const Matrix<T> touched = c.rows_of(h.touched({j, 1}));
+      const Matrix<T> at_unit = touched.rows_of(h.units()), rest = touched.rows_of(h.rest());
+      const T* const v = h.stored.at(h.rest().start, 0);
+      std::array<T, kFewColumns> factors = {};  // at first C^H v
+      if (c.columns == 1) {
+        factors[0] = dot_on_one_thread(rest.rows, rest.data, v);
+      } else {
+        Kernels<T>::gemv(kAdjoint<T>, rest.rows, rest.columns, 1, rest.data, rest.ld, v, 1, 0,
+                         factors.data(), 1);
+      }
+      for (int64_t i = 0; i < c.columns; ++i) {
+        factors[i] = times(adjoined(*h.tau), at_unit(0, i) + conjugated(factors[i]));
+        at_unit(0, i) -= factors[i];
+      }
+      if (c.columns == 1) {
+        Kernels<T>::axpy(rest.rows, -factors[0], v, 1, rest.data, 1);
+      } else {
+        Kernels<T>::geru(rest.rows, rest.columns, -1, v, 1, factors.data(), 1, rest.data, rest.ld);
+      }
     });
   }
 

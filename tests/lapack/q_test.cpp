@@ -111,7 +111,8 @@ struct Reflectors {
 struct Sizes {
   int64_t order, count, vectors;
 };
-constexpr Sizes kProducts[] = {{1, 1, 1}, {9, 5, 1}, {40, 40, 700}, {150, 131, 37}, {301, 90, 40}};
+constexpr Sizes kProducts[] = {{1, 1, 1},     {9, 5, 1},      {7, 7, 10},   {200, 60, 3},
+                               {40, 40, 700}, {150, 131, 37}, {301, 90, 40}};
 
 template <class T>
 class QTest : public ThreadedTest {};
