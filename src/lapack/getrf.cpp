@@ -161,8 +161,10 @@ bool factor_tall(PivotedLu<T>& lu, int threads) {
 // The crew meets for every column, so that the work on one has to make up for it.
 template <class T>
 int threads_for_tall(const Matrix<T>& a) {
+  constexpr double kLeast = 8;  // portions
   return threads_for(
-      {.multiplications = double(a.rows) * a.columns, .bytes = 2.0 * a.rows * sizeof(T)});
+      {.multiplications = double(a.rows) * a.columns, .bytes = 2.0 * a.rows * sizeof(T)},
+      DOD_DOMAIN_ALL, kLeast);
 }
 
 template <class T>
