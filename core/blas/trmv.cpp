@@ -26,7 +26,7 @@ struct Triangular {
     // In place, an element is replaced when no other column needs it any more.
     const bool ascending = triangle.upper == plain;
     const Conjugation<T> conjugation(conjugate);
-    run_on_processor([=, *this](auto bytes) DOD_INLINED {
+    run_on_processor([=, this](auto bytes) DOD_INLINED {
       each_panel(columns, ascending, [&](auto count, int64_t j) DOD_INLINED {
         T old[count], sums[count] = {};
         for (int c = 0; c < count; ++c) old[c] = x[j + c];
@@ -60,7 +60,7 @@ struct Triangular {
   void solve(T* x) const {
     const bool ascending = triangle.upper != plain;
     const Conjugation<T> conjugation(conjugate);
-    run_on_processor([=, *this](auto bytes) DOD_INLINED {
+    run_on_processor([=, this](auto bytes) DOD_INLINED {
       each_panel({0, triangle.n}, ascending, [&](auto count, int64_t j) DOD_INLINED {
         const Range rows = triangle.beside({j, count});
         const Matrix<const T> beside = a.block(rows, {j, count});
