@@ -4,7 +4,7 @@
 // and each of them begins with follow_values (prepare.hpp), which drops what was made of other
 // values than the arrays have now. A call that only uses the handle finds what is there, and leaves
 // nothing behind. So it follows the caller's arrays where nothing has been prepared, and the values
-// of the last optimize where something has. One that reads several forms of a matrix sees to it that
+// of the last optimize where something has. What reads several forms of a matrix makes sure that
 // all have values of one age.
 #pragma once
 

@@ -243,6 +243,10 @@ template <class T, class I>
 void solve_gathering(const Skyline<T, I>& a, bool unit, T* x) {
   constexpr int kRows = 8;
   run_on_processor([&](auto bytes) DOD_INLINED {
+    if (a.entries() < kShort * a.segments) {  // to look for blocks would take longer than they save
+      for (int64_t i = 0; i < a.segments; ++i) solve_short(a, unit, i, x);
+      return;
+    }
     for (int64_t i = 0; i < a.segments;) {
       // Of short rows the last one tells at once that not all of them begin before the block.
       bool whole = i + kRows <= a.segments && a.before_in_square(i + kRows - 1).start <= i;
