@@ -121,12 +121,12 @@ class QrFactorization {
     return largest;
   }
 
-  // The rounding errors of each column grow with its length, and with the columns that are
-  // eliminated before it. Most regressions make a tenth of what this allows, the worst ones 0.8 of
-  // it.
+  // The worst rounding errors of each column grow with its length, and with the columns that are
+  // eliminated before it. Most regressions make less than a tenth of them, those with many rows up
+  // to 0.8.
   Array<T> find_errors(const Csr<T, I>& a, T largest) const {
     const double rounding = double(std::numeric_limits<T>::epsilon()) *
-                            std::clamp(3 * double(tree_.most_columns), 12., 100.);
+                            std::clamp(2 * double(tree_.most_columns), 24., 100.);
     const double unit = std::max(largest, std::numeric_limits<T>::min()), scale = 1 / unit;
     Array<double> squares(columns_, 0);
     for (const I row : tree_.rows) {

@@ -14,6 +14,7 @@
 // Rows are in the order of their first columns, so that reflectors can end where a column does.
 #include "src/sparse/qr_front.hpp"
 
+#include <bit>
 #include <cmath>
 #include <optional>
 
@@ -50,8 +51,10 @@ struct Panel {
 
 // Rounding errors of a column come back in those that depend on it, times their factors for it. So
 // a few random samples of all columns' errors go through the fronts with R, and tell how much they
-// leave of each column.
+// leave of each column. They are as large as usual: if all columns had their worst errors at once,
+// nothing would be left of the higher powers in a polynomial.
 constexpr int kSamples = 4;
+constexpr double kUsual = 1. / 12;  // of the worst errors
 template <class T>
 using Errors = Lanes<T, kSamples * sizeof(T)>;
 
@@ -312,11 +315,15 @@ class Elimination {
     return {even.lanes + odd.lanes};
   }
 
+  static T size_of(const Errors<T>& errors) {
+    const auto sizes = __builtin_elementwise_abs(errors.lanes);
+    const auto sums = sizes.lo + sizes.hi;
+    return sums.x + sums.y;
+  }
+
   // More than this is left of a column that doesn't depend on others.
   T tolerance(int64_t column, const Errors<T>& errors) const {
-    T most = 0;
-    for (int k = 0; k < kSamples; ++k) most = std::max(most, std::abs(errors.lanes[k]));
-    return std::max(tolerances_[column] + most, least_);
+    return std::max(tolerances_[column] + size_of(errors), least_);
   }
 
   // Whether no more is left of a column than errors. Else this is the diagonal element of the next
@@ -326,14 +333,13 @@ class Elimination {
     const int64_t column = tree_.columns_of(front)[j];
     const Errors<T> errors = errors_of(j, row, room);
     if (std::abs(diagonal) <= tolerance(column, errors)) return true;
-    // The same for every number of threads, and none near zero: a single one may be all that
-    // counts.
-    uint64_t random = roz::scatter(column);
-    for (int k = 0; k < kSamples; ++k, random >>= 16) {
-      const T any = T(random & 0xffff) / 0x8000 - 1;
-      const T own = tolerances_[column] * (any + std::copysign(T(1), any)) / 2;
-      room.shares[row].lanes[k] = (errors.lanes[k] + own) / diagonal;
-    }
+    // A column's samples are never all small, and hardly any two columns cancel each other in all.
+    // They are the same for every number of threads.
+    using Numbers = int16_t __attribute__((ext_vector_type(kSamples)));
+    const auto random = std::bit_cast<Numbers>(roz::scatter(column));
+    Errors<T> own{__builtin_convertvector(random, typename Errors<T>::Vector) + T(0.5)};
+    own.lanes *= T(kUsual) * tolerances_[column] / size_of(own);
+    room.shares[row].lanes = (errors.lanes + own.lanes) / diagonal;
     return false;
   }
 

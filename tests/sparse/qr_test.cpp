@@ -146,6 +146,19 @@ Rows two_factors(int64_t rows, double growth) {
   return a;
 }
 
+// The powers of numbers from 0 to 1.
+Rows powers(int64_t rows, int64_t degree) {
+  Rows a{0, degree + 1, {}};
+  while (a.rows < rows) {
+    std::vector<std::pair<int64_t, double>> row;
+    for (int64_t j = 0; j <= degree; ++j) {
+      row.push_back({j, std::pow(double(a.rows) / double(rows), j)});
+    }
+    add_row(a, row);
+  }
+  return a;
+}
+
 // Households with what they pay for rent, for food, and for both.
 Rows totals() {
   std::mt19937_64 random(11);
@@ -291,6 +304,22 @@ TYPED_TEST(SparseQrTest, ComesAsCloseAsPossible) {
           0);
       EXPECT_LT(distance_from_best(a, same, b), kRounding<T>);
     }
+  }
+}
+
+// Little is left of some columns, but more than rounding errors, even in single precision.
+TYPED_TEST(SparseQrTest, KeepsColumnsThatOthersNearlyMakeUp) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  for (const Rows& rows : {powers(300, 9), with_anchor(gradients(15), 2e-4)}) {
+    const auto a = narrowed<T>(rows);
+    const auto b = guarded(random_vector<T>(a.rows, 2));
+    const Stored<T, I> handle(a, 'r', 0);
+    ASSERT_EQ((Routines<T, I>::reorder(handle, &kAsGeneral)), 0);
+    ASSERT_EQ((Routines<T, I>::factorize(handle, nullptr)), 0);
+    const auto x = solve<T, I>(handle, a, b);
+    EXPECT_EQ(std::count(x.begin(), x.end(), T(0)), 0) << rows.columns;
+    EXPECT_LT(distance_from_best(a, x, b), kRounding<T>);
   }
 }
 
