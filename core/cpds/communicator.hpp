@@ -106,6 +106,7 @@ class Communicator {
                                   : std::is_same_v<T, int64_t>     ? DOD_MPI_INT64
                                   : std::is_same_v<Real<T>, float> ? DOD_MPI_FLOAT
                                                                    : DOD_MPI_DOUBLE;
+    static_assert(type != DOD_MPI_DOUBLE || std::is_same_v<Real<T>, double>);
     mpi_->reduce(handle(), data, count * kParts<T>, type, operation, root);
   }
 

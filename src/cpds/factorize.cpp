@@ -100,7 +100,7 @@ class Factorizer {
       follow_pivots(front, units);
       each_block(front, [&](const auto& block) { units.leave(block); });
     }
-    return all.least(store(front) ? roz::kDone : roz::kNotStored);
+    return all.least(int32_t(store(front) ? roz::kDone : roz::kNotStored));
   }
 
  private:
