@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 #include "core/service/buffer.hpp"
@@ -30,13 +31,46 @@ void for_row(const Bsr<T, I>& a, int64_t row, Add add) {
   }
 }
 
+// Sorts entries whose columns lie close together: each sets a bit, and the bits are read in their
+// order. False, with nothing changed, where they lie apart or two have one column.
+template <class T, class I>
+bool sort_by_bits(I* column, T* value, int64_t n) {
+  constexpr int64_t kMost = 256, kBits = 64;  // entries, and places for each
+  const auto [least, greatest] = std::minmax_element(column, column + n);
+  const int64_t first = *least, words = (*greatest - first) / kBits + 1;
+  if (n > kMost || words > n) return false;
+  uint64_t bits[kMost];
+  uint8_t from[kMost * kBits];
+  T moved[kMost];
+  std::fill_n(bits, words, 0);
+  uint64_t met = 0;
+  for (int64_t i = 0; i < n; ++i) {
+    const int64_t place = column[i] - first;
+    const uint64_t bit = uint64_t{1} << place % kBits;
+    met |= bits[place / kBits] & bit;
+    bits[place / kBits] |= bit;
+    from[place] = uint8_t(i);
+    moved[i] = value[i];
+  }
+  if (met) return false;
+  for (int64_t word = 0; word < words; ++word) {
+    for (uint64_t left = bits[word]; left; left &= left - 1) {
+      const int64_t place = word * kBits + std::countr_zero(left);
+      *column++ = I(first + place);
+      *value++ = moved[from[place]];
+    }
+  }
+  return true;
+}
+
 // Sorts n columns in place, and with each the elements that lie at its place in value. Those of one
 // column keep their order, unless there is no memory for a copy.
 template <class T, class I>
 void sort_entries(I* column, T* value, int64_t n, int64_t elements = 1) {
   if (std::is_sorted(column, column + n)) return;
   if (elements == 0) return std::sort(column, column + n);
-  constexpr int64_t kFew = 64;
+  constexpr int64_t kSome = 32, kFew = 64;
+  if (n >= kSome && elements == 1 && sort_by_bits(column, value, n)) return;
   if (n <= kFew && elements == 1) {
     for (int64_t i = 1; i < n; ++i) {
       const I next = column[i];
