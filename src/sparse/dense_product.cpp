@@ -15,13 +15,7 @@ void multiply_dense(T alpha, const Bsr<T, I>& a, const Bsr<T, I>& b, T beta, con
   if (c.rows <= 0 || c.columns <= 0) return;
   const double products = sampled_work(a.blocks, b.blocks) * double(a.size * a.size * a.size);
   const int threads = threads_for_entries(products + double(c.rows) * double(c.columns));
-  const auto start = [&] {
-    return [&](Range some) {
-      core::bsr_multiply_dense(a, b, Range{some.start * a.size, some.length * a.size}, alpha, beta,
-                               c);
-    };
-  };
-  for_rows(a.blocks, threads, start, rows_together(c, a.size));
+  add_products(products, threads, alpha, a, b, beta, c);
 }
 
 template <class T, class I>

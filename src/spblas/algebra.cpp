@@ -131,7 +131,8 @@ void multiply_dense(char trans, int64_t m, int64_t n, int64_t k, const T* a_val,
   auto a = three_arrays(m, n, a_val, a_indx, a_pntr);
   const auto b = three_arrays(transposed ? m : n, k, b_val, b_indx, b_pntr);
   const Dense<T> result{c, ldc, false, transposed ? n : m, k};
-  const int threads = threads_for_entries(product_work(a, b) + double(result.rows) * double(k));
+  const double products = product_work(a, b);
+  const int threads = threads_for_entries(products + double(result.rows) * double(k));
   std::optional<ByRows<T, I>> transpose;
   if (transposed) {
     if (threads > 1) transpose.emplace(transpose_of(a, conjugated, threads));
@@ -140,12 +141,7 @@ void multiply_dense(char trans, int64_t m, int64_t n, int64_t k, const T* a_val,
     }
     a = transpose->matrix();
   }
-  const auto start = [&] {
-    return [&](Range rows) {
-      core::bsr_multiply_dense(of_elements(a), of_elements(b), rows, T{1}, T{}, result);
-    };
-  };
-  for_rows(a, threads, start, rows_together(result));
+  add_products(products, threads, T{1}, of_elements(a), of_elements(b), T{}, result);
 }
 
 }  // namespace

@@ -68,6 +68,26 @@ void for_rows(const Csr<T, I>& a, int threads, Start start, int64_t together = 1
   });
 }
 
+// C = alpha A B + beta C for a dense C, which takes so many products.
+template <class T, class I>
+void add_products(double products, int threads, T alpha, const Bsr<T, I>& a, const Bsr<T, I>& b,
+                  T beta, const Dense<T>& c) {
+  // Of long columns that get few sums, one thread clears each as a whole in less time than for some
+  // rows after the other.
+  constexpr double kFew = 0.25;
+  if (threads == 1 && !c.by_rows && products < kFew * double(c.rows) * double(c.columns)) {
+    scale_rows(c, {0, c.rows}, beta);
+    beta = 1;
+  }
+  const auto start = [&] {
+    return [&](Range some) {
+      core::bsr_multiply_dense(a, b, Range{some.start * a.size, some.length * a.size}, alpha, beta,
+                               c);
+    };
+  };
+  for_rows(a.blocks, threads, start, rows_together(c, a.size));
+}
+
 // Stands for rows that all cost the same.
 template <class T, class I>
 Csr<T, I> even_rows(int64_t rows) {
