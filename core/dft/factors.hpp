@@ -125,8 +125,10 @@ struct Cut {
 };
 
 // Further cuts of short lines that are worth kernels of their own.
-#define DOD_FOR_EACH_CUT_ON_8_LANES(M) M(5, 12) M(5, 18) M(5, 20) M(6, 18) M(8, 15) M(8, 18)
-#define DOD_FOR_EACH_CUT_ON_16_LANES(M) M(10, 10) M(15, 24) M(16, 32)
+#define DOD_FOR_EACH_CUT_ON_8_LANES(M) \
+  M(5, 12) M(5, 18) M(5, 20) M(6, 18) M(8, 15) M(8, 18) M(8, 20) M(8, 24) M(8, 28) M(8, 30) M(8, 32)
+#define DOD_FOR_EACH_CUT_ON_16_LANES(M) \
+  M(10, 10) M(15, 24) M(16, 18) M(16, 20) M(16, 24) M(16, 28) M(16, 32)
 
 // Whether a line stays in registers from its first half to the second.
 inline bool stays_in_registers(int64_t across, int64_t along, int64_t lanes) {
