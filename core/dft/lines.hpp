@@ -45,7 +45,6 @@ struct SharedLine : Plan {
   int64_t parts[2];       // of each half
   int64_t work_bytes;     // what the halves hand over, aligned to 64 bytes
   int64_t scratch_bytes;  // for each thread
-  double cost;            // of all threads, to compare with that of other plans
 };
 
 // shared_plan: null when memory is short, or the length has no factors to cut it by.

@@ -25,21 +25,11 @@ int64_t lines_at_a_time(int64_t count, int64_t line_bytes) {
   return std::min(count, std::max(kBlockBytes / line_bytes / kFewest, int64_t(1)) * kFewest);
 }
 
-// As run_on_processor(), for short work: there a copy of what the work has captured is made, and
-// right after it was written the processor waits for that longer than a short line takes.
-template <class Work>
-DOD_INLINED inline void run_at_once(const Work& work) {
-  run_on_processor([&work](auto bytes) DOD_INLINED {
-    const Work own = work;
-    own(bytes);
-  });
-}
-
 // Calls body(line, element), a lambda marked DOD_INLINED, for a range of elements, the closest
 // neighbours one after the other.
 template <class Body>
 void each_element(bool side_by_side, int64_t lines, Range elements, Body body) {
-  run_at_once([=](auto) DOD_INLINED {
+  run_on_processor([=](auto) DOD_INLINED {
     if (side_by_side && lines > 1) {
       for (int64_t e = elements.start; e < elements.end(); ++e) {
         for (int64_t l = 0; l < lines; ++l) body(l, e);
@@ -204,7 +194,7 @@ class PairSums {
     // last one. They have to be added in the end, which pays from here on.
     constexpr int64_t kMany = 8;
     for (int64_t j = pairs_; j % kMostSums; ++j) even[j] = odd[j] = 0;
-    run_at_once([=, this](auto bytes) DOD_INLINED {
+    run_on_processor([=, this](auto bytes) DOD_INLINED {
       if (pairs_ < kMany) {
         add_up<bytes, 1>(first, even, odd, cosines, sines);
       } else {
@@ -498,8 +488,8 @@ class RealPlan : public Plan {
   void complete_line(const T* from, T* to) const {
     if (from != to) std::copy_n(from, n_ / 2 + 1, to);
     to[0] = from[0].real();
-    run_at_once([n = n_, x = reinterpret_cast<const R*>(from),
-                 mirrored = reinterpret_cast<R*>(to + n_)](auto) DOD_INLINED {
+    run_on_processor([n = n_, x = reinterpret_cast<const R*>(from),
+                      mirrored = reinterpret_cast<R*>(to + n_)](auto) DOD_INLINED {
       for (int64_t k = 1; k <= n / 2; ++k) {
         mirrored[-2 * k] = x[2 * k];
         mirrored[-2 * k + 1] = -x[2 * k + 1];
@@ -537,7 +527,7 @@ class RealPlan : public Plan {
   void turn_gapless(Range twins, int64_t lines, const T* from, int64_t from_distance, T* to,
                     int64_t to_distance) const {
     each_run(twins, [=, this](int64_t first, int64_t end, T turn) {
-      run_at_once([=, half = n_ / 2, roots = roots_.get()](auto bytes) DOD_INLINED {
+      run_on_processor([=, half = n_ / 2, roots = roots_.get()](auto bytes) DOD_INLINED {
         using Many = ManyTwins<kPart, R, bytes>;
         for (int64_t l = 0; l < lines; ++l) {
           const T* const x = from + l * from_distance;

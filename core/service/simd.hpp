@@ -37,6 +37,13 @@ DOD_INLINED inline void each_run(int64_t i, int64_t end, Step step) {
   if constexpr (kCount > kLeast) each_run<kCount / 2, kLeast>(i, end, step);
 }
 
+// Calls work with a constant, for which the compiler makes a loop of its own.
+template <class Work>
+DOD_INLINED inline void fixed(bool value, Work work) {
+  if (value) return work(std::true_type());
+  work(std::false_type());
+}
+
 // A register of real numbers; those that a short run does not fill are zero.
 template <class R, int kBytes>
 struct Lanes {

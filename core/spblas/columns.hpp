@@ -161,11 +161,4 @@ DOD_INLINED inline void for_panels(const Range& rows, int64_t columns, Work work
   }
 }
 
-// Calls work with a constant, for which the compiler makes a loop of its own.
-template <class Work>
-DOD_INLINED inline void fixed(bool value, Work work) {
-  if (value) return work(std::true_type());
-  work(std::false_type());
-}
-
 }  // namespace dod

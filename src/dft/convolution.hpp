@@ -12,6 +12,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <complex>
 #include <memory>
 #include <new>
@@ -43,16 +44,6 @@ DOD_INLINED inline void add(First first, Y& to, const Y& x) {
 template <class Y>
 DOD_INLINED inline void set(Y& to, const Y& x) {
   add(std::true_type(), to, x);
-}
-
-// Calls work(condition), which loops know while they are compiled.
-template <class Work>
-DOD_INLINED inline void with_constant(bool condition, Work work) {
-  if (condition) {
-    work(std::true_type());
-  } else {
-    work(std::false_type());
-  }
 }
 
 template <class R>
@@ -131,7 +122,7 @@ class Convolution {
   void deliver(int part, Range share, const T* signal, int64_t results, Result result,
                Y* to) const {
     run_on_processor([=, this](auto) DOD_INLINED {
-      with_constant(part == 0, [=, this](auto first) DOD_INLINED {
+      fixed(part == 0, [=, this](auto first) DOD_INLINED {
         this->each_element((kThirds - part) % kThirds, share, results,
                            [=](int64_t i, int64_t k, auto, auto, const T& factor) DOD_INLINED {
                              add(first, to[k], result(product(factor, signal[i])));
@@ -258,7 +249,7 @@ DOD_INLINED inline void Convolution<R>::each_element(int part, Range share, int6
       const int64_t last = std::clamp(end - before, middle, past);
       const T* const turn = turns + (start + before) % kThirds - start;
       const T *const chirp = chirp_.get() + before, *const mirrored = chirp_.get() + n_ - before;
-      with_constant(before == 0, [=](auto first) DOD_INLINED {
+      fixed(before == 0, [=](auto first) DOD_INLINED {
         for (int64_t i = start; i < middle; ++i) {
           visit(i, before + i, first, std::false_type(), product(turn[i], chirp[i]));
         }

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/spblas/columns.hpp"
+#include "core/service/simd.hpp"
 #include "core/spblas/divisor.hpp"
 #include "src/sparse/prepare.hpp"
 #include "src/sparse/sliced.hpp"
