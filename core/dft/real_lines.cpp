@@ -128,12 +128,15 @@ template <class R>
 class PairSums {
  public:
   using T = std::complex<R>;
-  // Up to how many lines of a length take less time that way than together: a few short ones, and
-  // any of a length without kernels, as long as the roots stay in the first-level cache.
+  // Up to how many lines of a length take less time that way than together: any of a prime length
+  // without a kernel, some that have such a factor, and a few other short ones, as long as the
+  // roots stay near the first-level cache.
   static int64_t most_lines(int64_t n) {
-    constexpr int64_t kShort = 45, kFew = 4;
+    constexpr int64_t kShort = 45, kFew = 4, kSome = 12;
     if (n % 2 == 0 || n > kLongest) return 0;
-    if (n > 1 && !has_kernel(*Factors(n).begin())) return INT64_MAX;
+    if (n == 1) return kFew;
+    const int64_t factor = *Factors(n).begin();
+    if (!has_kernel(factor)) return factor == n ? INT64_MAX : kSome;
     return n <= kShort ? kFew : 0;
   }
 
@@ -179,7 +182,7 @@ class PairSums {
   }
 
  private:
-  static constexpr int64_t kLongest = sizeof(R) == 4 ? 127 : 111;
+  static constexpr int64_t kLongest = sizeof(R) == 4 ? 127 : 109;
   static constexpr int64_t kAligned = 64 / sizeof(R), kMostSums = 4;
   // One for each pair, and what fills the last register.
   using Numbers = R[(kLongest / 2 + kAligned) / kAligned * kAligned];
@@ -294,7 +297,7 @@ class RealPlan : public Plan {
             lines, [=](int64_t l, int64_t j) DOD_INLINED { return at(from, l, j); }, work);
       }
       if (core::transform(*complex_, kForward, scale, lines, source, work)) return 1;
-      part(lines, constant(work), to);
+      part(lines, work, to);
       from.first += lines * from.distance;
       to.first += lines * to.distance;
       return 0;
@@ -323,7 +326,7 @@ class RealPlan : public Plan {
     const Lines<const T> from = constant(lines);
     if (core::transform(*complex_, kForward, scale, count, from, lines)) return 1;
     if (n_ % 2 || count == 1) {
-      part(count, from, lines);
+      part(count, lines, lines);
       each_element(true, count, {0, n_ / 2 + 1},
                    [=](int64_t l, int64_t k) DOD_INLINED { put(l, k, at(from, l, k)); });
     } else {
@@ -411,7 +414,7 @@ class RealPlan : public Plan {
   int32_t to_odd_line(R scale, const T* from, R* to) const {
     alignas(64) char room[kShortOdd * sizeof(T)];
     T* const line = reinterpret_cast<T*>(room);
-    complete_line(from, line);
+    complete_lines(1, {from, 1, 0}, {line, 1, 0});
     if (core::transform(*complex_, kBackward, scale, 1, {line, 1, 0}, {line, 1, 0})) return 1;
     for (int64_t j = 0; j < n_; ++j) to[j] = line[j].real();
     return 0;
@@ -420,7 +423,9 @@ class RealPlan : public Plan {
   // Calls work(lines, complex lines to work in), which lie like those of the caller.
   template <class Work>
   int32_t each_block(int64_t count, int64_t distance, int64_t stride, Work work) const {
-    const int64_t elements = this->elements(), most = lines_at_a_time(count, elements * sizeof(T));
+    // Between lines with gaps there is room for their last element too.
+    const int64_t elements = this->elements() + (stride != 1);
+    const int64_t most = lines_at_a_time(count, elements * sizeof(T));
     // Short lines work in what is at hand.
     alignas(64) char at_hand[8192];
     Buffer<T> allocated;
@@ -459,40 +464,62 @@ class RealPlan : public Plan {
     }
   }
 
-  // Of a packed line's transform makes that of its real numbers. Two odd lines in one would take
-  // half the time, but a large one would leave its rounding errors, or its NaN, in the other.
-  void part(int64_t lines, Lines<const T> from, Lines<T> to) const {
-    if (n_ % 2 == 0) return turn_lines<true>({0, n_ / 4 + 1}, lines, from, to);
+  // Of a packed line's transform, in ours, makes that of its real numbers. Two odd lines in one
+  // would take half the time, but a large one would leave its rounding errors, or its NaN, in the
+  // other.
+  void part(int64_t lines, Lines<T> ours, Lines<T> to) const {
+    const bool even = n_ % 2 == 0, copied = !even || is_better_copied(to, ours);
+    if (even) turn_lines<true>({0, n_ / 4 + 1}, lines, constant(ours), copied ? ours : to);
+    if (copied) copy(lines, constant(ours), to);
+  }
+  // The opposite.
+  void join(int64_t lines, Lines<const T> from, Lines<T> ours) const {
+    const bool even = n_ % 2 == 0;
+    if (is_better_copied(from, ours) || (!even && ours.distance == 1 && from.distance != 1)) {
+      copy(lines, from, ours);
+      from = constant(ours);
+    }
+    if (even) return turn_lines<false>({0, n_ / 4 + 1}, lines, from, ours);
+    complete_lines(lines, from, ours);
+  }
+  // Gaps between the caller's elements cost more than a copy without them.
+  template <class X>
+  static bool is_better_copied(const Lines<X>& callers, const Lines<T>& ours) {
+    return ours.stride == 1 && callers.stride != 1;
+  }
+  void copy(int64_t lines, Lines<const T> from, Lines<T> to) const {
     each_element(to.distance == 1, lines, {0, n_ / 2 + 1},
                  [=](int64_t l, int64_t k) DOD_INLINED { at(to, l, k) = at(from, l, k); });
   }
-  // The opposite.
-  void join(int64_t lines, Lines<const T> from, Lines<T> to) const {
-    const int64_t n = n_;
-    if (n % 2 == 0) return turn_lines<false>({0, n / 4 + 1}, lines, from, to);
-    if (from.stride == 1 && to.stride == 1) {
-      for (int64_t l = 0; l < lines; ++l) {
-        complete_line(from.first + l * from.distance, to.first + l * to.distance);
-      }
-      return;
-    }
-    for (int64_t l = 0; l < lines; ++l) at(to, l, 0) = at(from, l, 0).real();
-    each_element(to.distance == 1, lines, {1, n / 2}, [=](int64_t l, int64_t k) DOD_INLINED {
-      const T wave = at(from, l, k);
-      at(to, l, k) = wave;
-      at(to, l, n - k) = std::conj(wave);
-    });
-  }
 
-  // An odd line without gaps. Part by part, the compiler can fill registers with several numbers.
-  void complete_line(const T* from, T* to) const {
-    if (from != to) std::copy_n(from, n_ / 2 + 1, to);
-    to[0] = from[0].real();
-    run_on_processor([n = n_, x = reinterpret_cast<const R*>(from),
-                      mirrored = reinterpret_cast<R*>(to + n_)](auto) DOD_INLINED {
+  // Lines of odd length, without gaps or side by side. Part by part, the compiler can fill
+  // registers with several numbers.
+  void complete_lines(int64_t lines, Lines<const T> from, Lines<T> to) const {
+    run_on_processor([=, n = n_](auto) DOD_INLINED {
+      for (int64_t l = 0; l < lines; ++l) at(to, l, 0) = at(from, l, 0).real();
+      if (from.stride == 1 && to.stride == 1) {
+        for (int64_t l = 0; l < lines; ++l) {
+          const auto x = reinterpret_cast<const R*>(&at(from, l, 0));
+          const auto y = reinterpret_cast<R*>(&at(to, l, 0)), mirrored = y + 2 * n;
+          for (int64_t k = 2; k < n; k += 2) {
+            const R real = x[k], imaginary = x[k + 1];
+            y[k] = real;
+            y[k + 1] = imaginary;
+            mirrored[-k] = real;
+            mirrored[-k + 1] = -imaginary;
+          }
+        }
+        return;
+      }
       for (int64_t k = 1; k <= n / 2; ++k) {
-        mirrored[-2 * k] = x[2 * k];
-        mirrored[-2 * k + 1] = -x[2 * k + 1];
+        const auto x = reinterpret_cast<const R*>(&at(from, 0, k));
+        const auto y = reinterpret_cast<R*>(&at(to, 0, k));
+        const auto mirrored = reinterpret_cast<R*>(&at(to, 0, n - k));
+        for (int64_t l = 0; l < 2 * lines; ++l) y[l] = x[l];
+        for (int64_t l = 0; l < 2 * lines; l += 2) {
+          mirrored[l] = x[l];
+          mirrored[l + 1] = -x[l + 1];
+        }
       }
     });
   }
