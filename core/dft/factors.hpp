@@ -125,10 +125,13 @@ struct Cut {
 };
 
 // Further cuts of short lines that are worth kernels of their own.
+// clang-format off
 #define DOD_FOR_EACH_CUT_ON_8_LANES(M) \
-  M(5, 12) M(5, 18) M(5, 20) M(6, 18) M(8, 15) M(8, 18) M(8, 20) M(8, 24) M(8, 28) M(8, 30) M(8, 32)
+  M(5, 12) M(5, 18) M(5, 20) M(6, 18) M(7, 16) \
+  M(8, 15) M(8, 18) M(8, 20) M(8, 24) M(8, 28) M(8, 30) M(8, 32)
 #define DOD_FOR_EACH_CUT_ON_16_LANES(M) \
   M(10, 10) M(15, 24) M(16, 18) M(16, 20) M(16, 24) M(16, 28) M(16, 32)
+// clang-format on
 
 // Whether a line stays in registers from its first half to the second.
 inline bool stays_in_registers(int64_t across, int64_t along, int64_t lanes) {
@@ -179,10 +182,12 @@ inline Cut cut_into(int64_t across, int64_t along, int64_t lanes, int64_t worker
 inline Cut best_cut(int64_t n, int64_t lanes, int64_t workers = 1) {
   Cut best = cut_into(1, n, lanes, workers);
   // Of two that cost the same and go through memory, the one with more lines across is a little
-  // better with few lanes, if the results of each line fit into one register.
+  // better if these need a long odd kernel alone or, with few lanes, if the results of each line
+  // fit into one register.
   const auto is_better_turned = [=](int64_t across, int64_t along) {
-    return lanes <= 8 && along <= lanes && !has_few_lines(along, across, lanes) &&
-           !stays_in_registers(along, across, lanes);
+    const bool is_long_and_odd = along == 11 || along == 13;
+    return (is_long_and_odd || (lanes <= 8 && along <= lanes)) &&
+           !has_few_lines(along, across, lanes) && !stays_in_registers(along, across, lanes);
   };
   const auto consider = [&](int64_t across, int64_t along) {
     const Cut cut = cut_into(across, along, lanes, workers);
