@@ -475,7 +475,7 @@ class RealPlan : public Plan {
   // The opposite.
   void join(int64_t lines, Lines<const T> from, Lines<T> ours) const {
     const bool even = n_ % 2 == 0;
-    if (is_better_copied(from, ours) || (!even && ours.distance == 1 && from.distance != 1)) {
+    if (even ? is_better_copied(from, ours) : ours.stride != 1 && from.distance != 1) {
       copy(lines, from, ours);
       from = constant(ours);
     }
@@ -492,24 +492,26 @@ class RealPlan : public Plan {
                  [=](int64_t l, int64_t k) DOD_INLINED { at(to, l, k) = at(from, l, k); });
   }
 
-  // Lines of odd length, without gaps or side by side. Part by part, the compiler can fill
-  // registers with several numbers.
+  // Lines of odd length, which go to lines without gaps, or from some side by side to others. Part
+  // by part, the compiler can fill registers with several numbers.
   void complete_lines(int64_t lines, Lines<const T> from, Lines<T> to) const {
     run_on_processor([=, n = n_](auto) DOD_INLINED {
       for (int64_t l = 0; l < lines; ++l) at(to, l, 0) = at(from, l, 0).real();
-      if (from.stride == 1 && to.stride == 1) {
-        for (int64_t l = 0; l < lines; ++l) {
-          const auto x = reinterpret_cast<const R*>(&at(from, l, 0));
-          const auto y = reinterpret_cast<R*>(&at(to, l, 0)), mirrored = y + 2 * n;
-          for (int64_t k = 2; k < n; k += 2) {
-            const R real = x[k], imaginary = x[k + 1];
-            y[k] = real;
-            y[k + 1] = imaginary;
-            mirrored[-k] = real;
-            mirrored[-k + 1] = -imaginary;
+      if (to.stride == 1) {
+        return fixed(from.stride == 1, [=](auto gapless) DOD_INLINED {
+          const int64_t step = gapless ? 1 : from.stride;
+          for (int64_t l = 0; l < lines; ++l) {
+            const auto x = reinterpret_cast<const R*>(&at(from, l, 0));
+            const auto y = reinterpret_cast<R*>(&at(to, l, 0)), mirrored = y + 2 * n;
+            for (int64_t k = 2; k < n; k += 2) {
+              const R real = x[k * step], imaginary = x[k * step + 1];
+              y[k] = real;
+              y[k + 1] = imaginary;
+              mirrored[-k] = real;
+              mirrored[-k + 1] = -imaginary;
+            }
           }
-        }
-        return;
+        });
       }
       for (int64_t k = 1; k <= n / 2; ++k) {
         const auto x = reinterpret_cast<const R*>(&at(from, 0, k));

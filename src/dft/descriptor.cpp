@@ -154,11 +154,14 @@ int32_t commit(dod_dft_node* node, int32_t domain) {
     return DOD_DFT_BAD_SETTINGS;
   }
   release_plans(*node);
-  // 1.5 n log2(n) for each transform. As many multiplications take longer, but a team has to share
-  // the data too: it saved a third of the time from 135 x 135 on.
+  // n log2(n) steps for each transform, at a price that has a team start where it saves a third of
+  // the time: from 64 lines of 360 numbers on, of 256 complex ones in double precision, and from
+  // 135 x 135 real ones on, whose dimensions it has to exchange.
+  const bool real = domain == DOD_DFT_REAL;
+  const double price = !real && sizeof(R) == 8 ? 3 : real && node->rank > 1 ? 1.5 : 2;
   const double elements = double(node->running_size);
   node->multiplications =
-      1.5 * elements * std::log2(elements + 1) * double(node->number_of_transforms);
+      price * elements * std::log2(elements + 1) * double(node->number_of_transforms);
   node->fourstep_plan = plan_long_line<R>(*node);
   // A line that threads share needs no other plan.
   for (int32_t d = 0; d < node->rank && !node->fourstep_plan; ++d) {
