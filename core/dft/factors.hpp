@@ -151,7 +151,20 @@ inline bool has_few_lines(int64_t across, int64_t along, int64_t lanes) {
   return across < lanes && (across == 1 || has_kernel(across)) && has_kernel(along);
 }
 
+// Odd lengths up to this one, and twice as long ones, may be transformed by sums over pairs of
+// their elements. Beyond, the roots outgrow the first-level cache.
+constexpr int64_t kLongestPaired = 103;
+inline bool is_paired(int64_t n) {
+  return n > kLongestKernel && n % 4 && (n % 2 ? n : n / 2) <= kLongestPaired;
+}
+inline double cost_of_pairs(int64_t n, int64_t lanes) {
+  if (n % 2 == 0) return 2 * cost_of_pairs(n / 2, lanes) + 7 * double(n);
+  const int64_t pairs = n / 2, registers = pairs / lanes + 1;
+  return 300 + 9.5 * double(pairs * registers);
+}
+
 inline Cut cut_into(int64_t across, int64_t along, int64_t lanes, int64_t workers) {
+  if (across == 1 && is_paired(along)) return {across, along, cost_of_pairs(along, lanes)};
   const auto registers = [=](int64_t lines) {
     const int64_t count = (lines + lanes - 1) / lanes;
     return double((count + workers - 1) / workers * workers);

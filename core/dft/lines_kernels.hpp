@@ -6,9 +6,11 @@
 #include <atomic>
 #include <memory>
 #include <new>
+#include <optional>
 
 #include "core/dft/factors.hpp"
 #include "core/dft/lines.hpp"
+#include "core/dft/pair_sums.hpp"
 #include "core/service/arithmetic.hpp"
 #include "core/service/buffer.hpp"
 #include "core/service/part_registers.hpp"

@@ -9,6 +9,7 @@
 
 #include "core/dft/factors.hpp"
 #include "core/dft/lines.hpp"
+#include "core/dft/pair_sums.hpp"
 #include "core/dft/roots.hpp"
 #include "core/service/arithmetic.hpp"
 #include "core/service/buffer.hpp"
@@ -117,133 +118,6 @@ class ManyTwins {
   template <int kWhich, int... i>
   DOD_INLINED static Register part(Register x, std::integer_sequence<int, i...>) {
     return {__builtin_shufflevector(x.lanes, x.lanes, (i / 2 * 2 + kWhich)...)};
-  }
-};
-
-// ---- Short odd lines
-
-// A line of odd length as plain sums: of what its pairs, elements j and n - j, have in common,
-// times cosines, and of their differences, times sines. The way back needs the same ones.
-template <class R>
-class PairSums {
- public:
-  using T = std::complex<R>;
-  // Up to how many lines of a length take less time that way than together: any of a prime length
-  // without a kernel, some that have such a factor, and a few other short ones, as long as the
-  // roots stay near the first-level cache.
-  static int64_t most_lines(int64_t n) {
-    constexpr int64_t kShort = 45, kFew = 4, kSome = 12;
-    if (n % 2 == 0 || n > kLongest) return 0;
-    if (n == 1) return kFew;
-    const int64_t factor = *Factors(n).begin();
-    if (!has_kernel(factor)) return factor == n ? INT64_MAX : kSome;
-    return n <= kShort ? kFew : 0;
-  }
-
-  explicit PairSums(int64_t n)
-      : pairs_(n / 2),
-        width_((pairs_ + kAligned) / kAligned * kAligned),
-        roots_(allocate<R>(2 * width_ * (pairs_ + kMostSums))) {
-    if (!roots_) return;
-    std::fill_n(roots_.get(), 2 * width_ * (pairs_ + kMostSums), R(0));
-    for (int64_t j = 0; j < pairs_; ++j) {
-      for (int64_t k = 0; k <= pairs_; ++k) {
-        const long double angle = 2 * std::numbers::pi_v<long double> * ((j + 1) * k % n) / n;
-        roots_[2 * j * width_ + k] = R(std::cos(angle));
-        roots_[(2 * j + 1) * width_ + k] = R(-std::sin(angle));
-      }
-    }
-  }
-  bool complete() const { return roots_ != nullptr; }
-
-  void from_real(R scale, const R* from, T* to) const {
-    Numbers common, differences, cosines, sines;
-    const int64_t pairs = pairs_, n = 2 * pairs + 1;
-    for (int64_t j = 1; j <= pairs; ++j) {
-      common[j - 1] = scale * (from[j] + from[n - j]);
-      differences[j - 1] = scale * (from[j] - from[n - j]);
-    }
-    add_up(scale * from[0], common, differences, cosines, sines);
-    for (int64_t k = 0; k <= pairs; ++k) to[k] = {cosines[k], sines[k]};
-  }
-  void to_real(R scale, const T* from, R* to) const {
-    Numbers real, imaginary, cosines, sines;
-    const int64_t pairs = pairs_, n = 2 * pairs + 1;
-    for (int64_t k = 1; k <= pairs; ++k) {
-      real[k - 1] = 2 * scale * from[k].real();
-      imaginary[k - 1] = 2 * scale * from[k].imag();
-    }
-    add_up(scale * from[0].real(), real, imaginary, cosines, sines);
-    to[0] = cosines[0];
-    for (int64_t j = 1; j <= pairs; ++j) {
-      to[j] = cosines[j] + sines[j];
-      to[n - j] = cosines[j] - sines[j];
-    }
-  }
-
- private:
-  static constexpr int64_t kLongest = sizeof(R) == 4 ? 127 : 109;
-  static constexpr int64_t kAligned = 64 / sizeof(R), kMostSums = 4;
-  // One for each pair, and what fills the last register.
-  using Numbers = R[(kLongest / 2 + kAligned) / kAligned * kAligned];
-
-  int64_t pairs_, width_;
-  Buffer<R> roots_;  // for each pair a row of cosines and one of minus sines, then rows of zeros
-
-  // cosines[k] becomes first and the sum of even[j] cos(2 pi (j + 1) k / n) over all pairs,
-  // sines[k] that of -odd[j] sin(2 pi (j + 1) k / n).
-  void add_up(R first, R* even, R* odd, R* cosines, R* sines) const {
-    // With several sums for each result rounding errors stay small and no addition waits for the
-    // last one. They have to be added in the end, which pays from here on.
-    constexpr int64_t kMany = 8;
-    for (int64_t j = pairs_; j % kMostSums; ++j) even[j] = odd[j] = 0;
-    run_on_processor([=, this](auto bytes) DOD_INLINED {
-      if (pairs_ < kMany) {
-        add_up<bytes, 1>(first, even, odd, cosines, sines);
-      } else {
-        add_up<bytes, kMostSums>(first, even, odd, cosines, sines);
-      }
-    });
-  }
-  template <int kBytes, int kSums>
-  DOD_INLINED void add_up(R first, const R* even, const R* odd, R* cosines, R* sines) const {
-    using Register = Lanes<R, kBytes>;
-    constexpr int kCount = Register::kCount;
-    const int64_t pairs = pairs_, width = width_;
-    // As many registers at a time as there are for their sums.
-    each_run<(kBytes >= 64 ? 2 : 1)>(
-        0, width / kCount, [=, roots = roots_.get()](auto count, int64_t r) DOD_INLINED {
-          typename Register::Vector c[count][kSums] = {}, s[count][kSums] = {};
-#pragma clang loop unroll(full)
-          for (int i = 0; i < count; ++i) c[i][0] += first;
-          const R* row = roots + r * kCount;
-          for (int64_t j = 0; j < pairs; j += kSums) {
-#pragma clang loop unroll(full)
-            for (int sum = 0; sum < kSums; ++sum, row += 2 * width) {
-#pragma clang loop unroll(full)
-              for (int i = 0; i < count; ++i) {
-                Register cosine, sine;
-                cosine.template load<kCount>(row + i * kCount);
-                sine.template load<kCount>(row + width + i * kCount);
-                c[i][sum] += even[j + sum] * cosine.lanes;
-                s[i][sum] += odd[j + sum] * sine.lanes;
-              }
-            }
-          }
-#pragma clang loop unroll(full)
-          for (int i = 0; i < count; ++i) {
-#pragma clang loop unroll(full)
-            for (int sum = kSums / 2; sum > 0; sum /= 2) {
-#pragma clang loop unroll(full)
-              for (int other = 0; other < sum; ++other) {
-                c[i][other] += c[i][other + sum];
-                s[i][other] += s[i][other + sum];
-              }
-            }
-            Register{c[i][0]}.template store<kCount>(cosines + (r + i) * kCount);
-            Register{s[i][0]}.template store<kCount>(sines + (r + i) * kCount);
-          }
-        });
   }
 };
 
