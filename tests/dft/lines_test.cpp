@@ -113,7 +113,7 @@ TYPED_TEST(DftLines, AgreeWithSumsAtGreatLengths) {
 
 TYPED_TEST(DftLines, TellWhenMemoryIsShort) {
   using T = TypeParam;
-  for (const int64_t n : {1024, 1009, 7 * 211}) {
+  for (const int64_t n : {4096, 1009, 7 * 211}) {
     bool failed = true;
     for (int nth = 1; failed; ++nth) {
       const test::FailingAllocation failing(nth);
