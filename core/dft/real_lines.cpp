@@ -166,6 +166,14 @@ class RealPlan : public Plan {
       Lines<const T> source = constant(work);
       if (is_packed(lines, from)) {
         source = {reinterpret_cast<const T*>(from.first), 1, from.distance / 2};
+      } else if (from.distance == 1 && work.distance == 1) {
+        each_row(from, work,
+                 [=, odd = n_ % 2](const R* first, const R* second, R* pairs) DOD_INLINED {
+                   for (int64_t l = 0; l < lines; ++l) {
+                     pairs[2 * l] = first[l];
+                     pairs[2 * l + 1] = odd ? 0 : second[l];
+                   }
+                 });
       } else {
         pack(
             lines, [=](int64_t l, int64_t j) DOD_INLINED { return at(from, l, j); }, work);
@@ -184,7 +192,12 @@ class RealPlan : public Plan {
                                   ? Lines<T>{reinterpret_cast<T*>(to.first), 1, to.distance / 2}
                                   : work;
       if (core::transform(*complex_, kBackward, scale, lines, constant(work), target)) return 1;
-      if (target.first == work.first) {
+      if (target.first == work.first && to.distance == 1 && work.distance == 1) {
+        each_row(to, work, [=, odd = n_ % 2](R* first, R* second, const R* pairs) DOD_INLINED {
+          for (int64_t l = 0; l < lines; ++l) first[l] = pairs[2 * l];
+          for (int64_t l = 0; l < lines && !odd; ++l) second[l] = pairs[2 * l + 1];
+        });
+      } else if (target.first == work.first) {
         unpack(lines, work, [=](int64_t l, int64_t j, R x) DOD_INLINED { at(to, l, j) = x; });
       }
       from.first += lines * from.distance;
@@ -317,6 +330,18 @@ class RealPlan : public Plan {
     return 0;
   }
 
+  // Lines side by side: calls visit(first, second, pairs) with the rows of real numbers that one
+  // row of complex ones holds. Where n is odd there is no second one.
+  template <class Q, class Visit>
+  void each_row(const Lines<Q>& real, const Lines<T>& packed, Visit visit) const {
+    run_on_processor([=, elements = elements(), both = n_ % 2 == 0](auto) DOD_INLINED {
+      for (int64_t j = 0; j < elements; ++j) {
+        Q* const first = &at(real, 0, both ? 2 * j : j);
+        visit(first, first + both * real.stride, reinterpret_cast<R*>(&at(packed, 0, j)));
+      }
+    });
+  }
+
   static Lines<const T> constant(Lines<T> lines) {
     return {lines.first, lines.stride, lines.distance};
   }
@@ -419,11 +444,50 @@ class RealPlan : public Plan {
     if (from.stride == 1 && to.stride == 1) {
       return turn_gapless<kPart>(twins, lines, from.first, from.distance, to.first, to.distance);
     }
+    if (from.distance == 1 && to.distance == 1) return turn_rows<kPart>(twins, lines, from, to);
     each_run(twins, [=, this](int64_t first, int64_t end, T turn) {
       each_element(
           to.distance == 1, lines, {first, end - first},
           turning<kPart>(n_ / 2, roots_.get(), from, turn,
                          [=](int64_t l, int64_t k, T x) DOD_INLINED { at(to, l, k) = x; }));
+    });
+  }
+  // Of lines side by side, all of which have the same root.
+  template <bool kPart>
+  void turn_rows(Range twins, int64_t lines, Lines<const T> from, Lines<T> to) const {
+    each_run(twins, [=, this](int64_t first, int64_t end, T turn) {
+      run_on_processor([=, half = n_ / 2, roots = roots_.get()](auto) DOD_INLINED {
+        const auto one =
+            turning<kPart>(half, roots, from, turn,
+                           [=](int64_t l, int64_t k, T x) DOD_INLINED { at(to, l, k) = x; });
+        int64_t k = first;
+        if (k == 0) {
+          for (int64_t l = 0; l < lines; ++l) one(l, 0);
+          ++k;
+        }
+        for (; k < end; ++k) {
+          const T root = times(turn, roots[k % kRoots]);
+          const R scale = kPart ? R(0.5) : R(1), cosine = root.real() * (kPart ? -scale : scale),
+                  sine = root.imag() * scale;
+          const auto a = reinterpret_cast<const R*>(&at(from, 0, k));
+          const auto b = reinterpret_cast<const R*>(&at(from, 0, half - k));
+          const auto element = reinterpret_cast<R*>(&at(to, 0, k));
+          const auto mirrored = reinterpret_cast<R*>(&at(to, 0, half - k));
+          // Rows are apart, or the same.
+#pragma clang loop vectorize(assume_safety)
+          for (int64_t l = 0; l < 2 * lines; l += 2) {
+            const R real = a[l] - b[l], imaginary = a[l + 1] + b[l + 1];
+            const R even_real = scale * (a[l] + b[l]),
+                    even_imaginary = scale * (a[l + 1] - b[l + 1]);
+            const R odd_real = sine * real - cosine * imaginary;
+            const R odd_imaginary = cosine * real + sine * imaginary;
+            mirrored[l] = even_real - odd_real;
+            mirrored[l + 1] = odd_imaginary - even_imaginary;
+            element[l] = even_real + odd_real;
+            element[l + 1] = even_imaginary + odd_imaginary;
+          }
+        }
+      });
     });
   }
   template <bool kPart>
