@@ -387,6 +387,10 @@ class RealPlan : public Plan {
     return ours.stride == 1 && callers.stride != 1;
   }
   void copy(int64_t lines, Lines<const T> from, Lines<T> to) const {
+    if (from.distance == 1 && to.distance == 1) {
+      for (int64_t k = 0; k <= n_ / 2; ++k) std::copy_n(&at(from, 0, k), lines, &at(to, 0, k));
+      return;
+    }
     each_element(to.distance == 1, lines, {0, n_ / 2 + 1},
                  [=](int64_t l, int64_t k) DOD_INLINED { at(to, l, k) = at(from, l, k); });
   }
