@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/service/simd.hpp"
+#include "core/spblas/dense.hpp"
 
 namespace dod {
 namespace {
@@ -58,9 +59,10 @@ struct Octet {
 };
 
 template <bool kByDiagonals, class T, class I>
-DOD_INLINED inline void multiply(const Slices<T, I>& a, const Range& slices, bool conjugated,
-                                 T alpha, const T* x, T beta, T* y) {
+DOD_INLINED inline void multiply(const Slices<T, I> a, const Range slices, bool conjugated, T alpha,
+                                 const T* x, T beta, T* y) {
   constexpr int kRows = Slices<T, I>::kRows;
+  const Range whole_runs{0, std::max<int64_t>(a.columns - kRows + 1, 0)};
   const auto* const parts = reinterpret_cast<const Real<T>*>(x);
   // The conjugate of A times x is the conjugate of A times the conjugate of x.
   const Real<T> sign = conjugated ? -1 : 1;
@@ -71,7 +73,7 @@ DOD_INLINED inline void multiply(const Slices<T, I>& a, const Range& slices, boo
       value.load_group(a.values + group * kRows * kParts<T>);
       if constexpr (kByDiagonals) {
         const int64_t first = a.places[group];
-        if (first >= 0 && first + kRows <= a.columns) {
+        if (within(whole_runs, first)) {
           factor.load_run(parts + first * kParts<T>);
         } else {
           for (int i = 0; i < kRows; ++i) {

@@ -29,7 +29,8 @@ DOD_INLINED inline void put(const Elements<T, kWidth>& some, T* at) {
   some.template store<kRun * kParts<T>>(reinterpret_cast<Real<T>*>(at));
 }
 
-// A sum of multiples of elements. What the imaginary parts of the factors add is turned but once.
+// A sum of multiples of elements. What the imaginary parts of the factors add is turned but once,
+// and conjugates all of them.
 template <class T, int kWidth>
 struct Sum {
   using Some = Elements<T, kWidth>;
@@ -49,11 +50,11 @@ struct Sum {
       by_imaginary.lanes += (conjugate ? -sign : sign) * part<1>(factor, parts).lanes * x.lanes;
     }
   }
-  DOD_INLINED Some total() const {
+  DOD_INLINED Some total(Conjugation<T> of_factors = Conjugation<T>(false)) const {
     if constexpr (kParts<T> == 1) {
       return by_real;
     } else {
-      return {by_real.lanes + by_imaginary.turned().lanes};
+      return {by_real.lanes + of_factors.sign * by_imaginary.turned().lanes};
     }
   }
 
@@ -77,14 +78,15 @@ DOD_INLINED inline Elements<T, kWidth> quotient(const Elements<T, kWidth>& x,
   }
 }
 
-// Elements of which many multiples are taken.
+// Elements of which many multiples are taken, with factors that may be conjugated.
 template <class T, int kWidth>
 struct Factor {
   using Some = Elements<T, kWidth>;
   Some plain, turned;
 
-  DOD_INLINED explicit Factor(const Some& x) : plain(x) {
-    if constexpr (kParts<T> != 1) turned = x.turned();
+  DOD_INLINED explicit Factor(const Some& x, Conjugation<T> of_factors = Conjugation<T>(false))
+      : plain(x) {
+    if constexpr (kParts<T> != 1) turned = {of_factors.sign * x.turned().lanes};
   }
   DOD_INLINED void add_to(Some& sum, T factor) const {
     sum.lanes += std::real(factor) * plain.lanes;

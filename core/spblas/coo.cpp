@@ -46,14 +46,17 @@ DOD_INLINED inline void scatter(const Terms& terms, const Coo<T, I> a, const Ran
       continue;
     }
     Sum<T, kWidth> sum, other, result{y[i], {}};  // two sums, as each addition waits for the last
+    Sum<T, kWidth> scaled;
+    if (kMirrors) scaled.add(mirrored, x[i]);
+    const Factor<T, kWidth> own(scaled.total(), scattered);
     const auto add = [&](Sum<T, kWidth>& to, int64_t entry) DOD_INLINED {
       const int64_t j = a.column(entry);
       if (!kAllEntries && !within(counted, j)) return;
       const T value = a.val[entry];
-      to.add(gathered(value), x[j]);
+      to.add(value, x[j]);
       if (kMirrors && i != j) {
         Elements<T, kWidth> out = y[j];
-        Factor<T, kWidth>(x[i]).add_to(out, times(mirrored, scattered(value)));
+        own.add_to(out, value);
         y.put(j, out);
       }
     };
@@ -65,7 +68,7 @@ DOD_INLINED inline void scatter(const Terms& terms, const Coo<T, I> a, const Ran
       add(sum, entry + 1);
     }
     if (stays(entry)) add(other, entry++);
-    result.add(alpha, {sum.total().lanes + other.total().lanes});
+    result.add(alpha, {sum.total(gathered).lanes + other.total(gathered).lanes});
     y.put(i, result.total());
   }
 }

@@ -86,7 +86,7 @@ DOD_INLINED inline void gather(const Terms& terms, const Csr<T, I> a, const Rang
                                 const int64_t j = a.column(entry);
                                 if (!kAllEntries && !within(counted, j)) return;
                                 if (entry < fetching) x.fetch(a.column(entry + kAhead));
-                                to.add(conjugated(a.val[entry]), x[j]);
+                                to.add(a.val[entry], x[j]);
                               };
                               if (row < terms.unit_diagonal) sum.add(T{1}, x[row]);
                               int64_t entry = a.begin(row);
@@ -96,8 +96,8 @@ DOD_INLINED inline void gather(const Terms& terms, const Csr<T, I> a, const Rang
                                 add(other, entry + 1);
                               }
                               if (entry < end) add(sum, entry);
-                              result.add(alpha, sum.total());
-                              result.add(alpha, other.total());
+                              result.add(alpha, sum.total(conjugated));
+                              result.add(alpha, other.total(conjugated));
                               // With beta 0 the old value takes no part: it may be NaN.
                               if (beta != T{}) result.add(beta, y[row]);
                               y.put(row, result.total());
@@ -129,26 +129,28 @@ DOD_INLINED inline void scatter_vector(const Terms& terms, const Csr<T, I> a, co
     reach = extended(reach, a, rows, c);
     reach = extended(reach, kGathers ? rows : ones, c);
     for (int64_t row = ones.start; row < ones.end(); ++row) y[row] += times(alpha, x[row]);
-    // From row to row the columns that count move on in the same way.
-    Range counted = terms.columns(rows.start);
-    const Range next = terms.columns(rows.start + 1);
-    const int64_t step = next.start - counted.start, growth = next.length - counted.length;
-    counted.start += a.base;
+    Range counted = terms.columns(a.base + rows.start);
     for (int64_t row = rows.start; row < rows.end(); ++row) {
       const T own = times(scattered_alpha, x[row]), before = kGathers ? y[row] : T{};
-      T sum{};
+      const Factor<T, 1> spread(elements<1>(&own), scattered);
+      Sum<T, 1> sum;
       for (int64_t entry = a.begin(row), end = a.end(row); entry < end; ++entry) {
         const int64_t j = a.indx[entry];
         if (!kAllEntries && !within(counted, j)) [[unlikely]]
           continue;
         const T value = a.val[entry];
-        if (kGathers) sum += times(gathered(value), from[j]);
-        to[j] += times(scattered(value), own);
+        if (kGathers) sum.add(value, elements<1>(from + j));
+        Elements<T, 1> out = elements<1>(to + j);
+        spread.add_to(out, value);
+        put<1>(out, to + j);
       }
       // The mirrored diagonal has been added to the row once more; this drops it.
-      if (kGathers) y[row] = before + times(alpha, sum);
-      counted.start += step;
-      counted.length += growth;
+      if (kGathers) {
+        T gathered_sum;
+        put<1>(sum.total(gathered), &gathered_sum);
+        y[row] = before + times(alpha, gathered_sum);
+      }
+      ++counted.start;
     }
   });
 }
@@ -174,20 +176,20 @@ DOD_INLINED inline void scatter(const Terms& terms, const Csr<T, I> a, const Ran
           const Elements<T, width> own = scaled.total();
           if (row < own_rows) result.by_real = y[row];
           if (row < terms.unit_diagonal) result.by_real.lanes += own.lanes;
-          const Factor<T, width> spread(own);
+          const Factor<T, width> spread(own, scattered);
           for (int64_t entry = a.begin(row), end = a.end(row); entry < end; ++entry) {
             const int64_t j = a.column(entry);
             if (!kAllEntries && !within(counted, j)) continue;
             if (entry < fetching) y.fetch(a.column(entry + kAhead));
             const T value = a.val[entry];
-            if (kGathers) sum.add(gathered(value), x[j]);
+            if (kGathers) sum.add(value, x[j]);
             Elements<T, width> out = y[j];
-            spread.add_to(out, scattered(value));
+            spread.add_to(out, value);
             y.put(j, out);
           }
           if (row >= own_rows) continue;
           // The mirrored diagonal has been added to the row once more; this drops it.
-          result.add(alpha, sum.total());
+          result.add(alpha, sum.total(gathered));
           y.put(row, result.total());
         }
       });
@@ -302,14 +304,13 @@ DOD_INLINED inline void solve_rows(const Variant& variant, const Csr<T, I>& a, c
                             DOD_INLINED { return kLower ? indx[entry] < row : indx[entry] > row; };
     T diagonal{};
     Sum<T, kWidth> sum;
-    const auto subtract = [&](int64_t entry)
-                              DOD_INLINED { sum.add(-conjugated(val[entry]), x[indx[entry]]); };
+    const auto subtract = [&](int64_t entry) DOD_INLINED { sum.add(-val[entry], x[indx[entry]]); };
     // The neighbour's entry and what it is multiplied with, or nothing.
     const int64_t neighbour = kTransposed ? row + kStep : row - kStep;
     T factor{};
     Factor<T, kWidth> newest{{}};
     const auto subtract_neighbour = [&](int64_t entry) DOD_INLINED {
-      factor -= conjugated(val[entry]);
+      factor -= conjugated(val[entry]);  // the next row waits for the other factor
       newest = Factor<T, kWidth>(latest);
     };
 
@@ -360,12 +361,12 @@ DOD_INLINED inline void solve_rows(const Variant& variant, const Csr<T, I>& a, c
       drop_nearest();
     }
     if constexpr (kTransposed) {
-      const Factor<T, kWidth> spread(latest);
+      const Factor<T, kWidth> spread(latest, conjugated);
 #pragma clang loop unroll(disable)  // whether a row has an odd number is one more guess
       for (int64_t entry = begin; entry < end; ++entry) {
         if (counts(entry)) [[likely]] {
           Elements<T, kWidth> out = x[indx[entry]];
-          spread.add_to(out, -conjugated(val[entry]));
+          spread.add_to(out, -val[entry]);
           x.put(indx[entry], out);
         }
       }
@@ -379,7 +380,7 @@ DOD_INLINED inline void solve_rows(const Variant& variant, const Csr<T, I>& a, c
         }
       }
     }
-    latest = kTransposed ? x[neighbour] : sum.total();
+    latest = kTransposed ? x[neighbour] : sum.total(conjugated);
     newest.add_to(latest, factor);
     if (kTransposed) {
       x.put(neighbour, latest);

@@ -24,14 +24,19 @@ struct Terms {
         lower(v.part != Part::kUpper && v.structure != Structure::kDiagonal),
         upper(v.part != Part::kLower && v.structure != Structure::kDiagonal),
         stored_diagonal(v.diagonal == OnDiagonal::kStored),
-        unit_diagonal(v.diagonal == OnDiagonal::kOnes ? diagonal_rows : 0) {}
+        unit_diagonal(v.diagonal == OnDiagonal::kOnes ? diagonal_rows : 0) {
+    const int64_t end = upper ? kAll : stored_diagonal;
+    counted_.start = lower ? -kAll : 1 - stored_diagonal;
+    counted_.length = std::max<int64_t>(end - counted_.start, 0);
+  }
 
   // The columns whose entries count in a row.
-  Range columns(int64_t row) const {
-    const int64_t start = lower ? 0 : row + 1 - stored_diagonal;
-    const int64_t end = upper ? std::numeric_limits<int64_t>::max() : row + stored_diagonal;
-    return {start, std::max<int64_t>(end - start, 0)};
-  }
+  Range columns(int64_t row) const { return {row + counted_.start, counted_.length}; }
+
+ private:
+  static constexpr int64_t kAll = std::numeric_limits<int64_t>::max() / 4;
+
+  Range counted_;  // what columns(0) is; beyond the matrix it doesn't matter where it ends
 };
 
 }  // namespace dod

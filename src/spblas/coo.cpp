@@ -70,16 +70,27 @@ bool find_rows(const Coo<T, I>& a, I* starts) {
   return sorted;
 }
 
-// Calls put(row, column, value) for the entries in a worker's share that count in a variant.
+// Calls put(row, column, value) for the entries in a worker's share that count in a variant. Nobody
+// can guess which ones do, so that a few at a time are picked without a branch.
 template <class T, class I>
 auto counted_entries(const Variant& variant, const Coo<T, I>& matrix) {
   return [matrix, terms = Terms(variant, matrix.diagonal_rows())](Worker worker, const auto& put) {
     const Coo<T, I> a = matrix;  // copies of its own, which no store can change
     const Terms counted = terms;
+    constexpr int64_t kRun = 256;
+    uint8_t picked[kRun];
     const Range mine = worker.share(a.entries);
-    for (int64_t entry = mine.start; entry < mine.end(); ++entry) {
-      const int64_t row = a.row(entry), column = a.column(entry);
-      if (within(counted.columns(row), column)) put(row, column, a.val[entry]);
+    for (int64_t start = mine.start; start < mine.end(); start += kRun) {
+      const int64_t length = std::min(kRun, mine.end() - start);
+      int64_t count = 0;
+      for (int64_t i = 0; i < length; ++i) {
+        picked[count] = uint8_t(i);
+        count += within(counted.columns(a.row(start + i)), a.column(start + i));
+      }
+      for (int64_t i = 0; i < count; ++i) {
+        const int64_t entry = start + picked[i];
+        put(a.row(entry), a.column(entry), a.val[entry]);
+      }
     }
   };
 }

@@ -55,9 +55,15 @@ template <class T>
 class Bands {
  public:
   Bands(const T* val, T alpha, const T* x, T beta, T* y, Range rows)
-      : val_(val), alpha_(alpha), x_(x), y_(y), rows_(rows), beta_(beta) {}
+      : val_(val), alpha_(alpha), x_(x), y_(y), rows_(rows), beta_(beta) {
+    // For few rows it would take longer to leave this to the first diagonals.
+    constexpr int64_t kFewRows = 32;
+    if (rows.length > kFewRows) return;
+    scale(rows.start, rows.end());
+    beta_ = T(1);
+  }
 
-  void add(const Band& band, Range rows, bool negative, bool conjugate) {
+  DOD_INLINED void add(const Band& band, Range rows, bool negative, bool conjugate) {
     if (rows.length <= 0) return;
     waiting_[count_++] = {band.first, band.shift, rows, Real<T>(negative ? -1 : 1), conjugate};
     if (count_ == kMost) finish();
@@ -104,10 +110,11 @@ class Bands {
     }
   }
   void scale(int64_t start, int64_t end) const {
-    scale_rows(Dense<T>{y_, end, false, end, 1}, {start, end - start}, beta_);
+    if (start < end) scale_rows(Dense<T>{y_, end, false, end, 1}, {start, end - start}, beta_);
   }
   template <int kBytes, int kBands>
   DOD_INLINED void add_rows(const Waiting* bands, int64_t start, int64_t end) const {
+    if (start >= end) return;
     constexpr int kWidth = kBytes / sizeof(T);
     // Copies of its own, which no store can change.
     Waiting own[kBands];
@@ -121,8 +128,12 @@ class Bands {
         sum.add(elements<kWidth, run>(val_ + (own[d].first + i)),
                 elements<kWidth, run>(x_ + (own[d].shift + i)), own[d].sign, own[d].conjugate);
       }
-      // With beta 0 the old value takes no part: it may be NaN.
-      if (beta != T{}) added.add(beta, elements<kWidth, run>(y + i));
+      // With beta 0 the old value takes no part: it may be NaN. With 1 its parts stay apart.
+      if (beta == T{1}) {
+        added.by_real = elements<kWidth, run>(y + i);
+      } else if (beta != T{}) {
+        added.add(beta, elements<kWidth, run>(y + i));
+      }
       added.add(alpha, sum.total());
       put<kWidth, run>(added.total(), y + i);
     });
@@ -160,10 +171,11 @@ void multiply_dia(const std::optional<Description>& given, bool plain, const Dia
         const T* const x = b + column * ldb;
         T* const y = c + column * ldc;
         Bands<T> bands(a.val, alpha, x, beta, y, part);
-        const auto add = [&](int64_t d, bool transposed, bool negative, bool conjugate) {
-          const Band band(a, d, transposed);
-          bands.add(band, band.within(part, inner), negative, conjugate);
-        };
+        const auto add = [&](int64_t d, bool transposed, bool negative, bool conjugate)
+                             DOD_INLINED {
+                               const Band band(a, d, transposed);
+                               bands.add(band, band.within(part, inner), negative, conjugate);
+                             };
         for (int64_t d = 0; d < diagonals; ++d) {
           const int64_t distance = a.distance[d];
           if (!within(terms.columns(a.rows), a.rows + distance)) continue;

@@ -72,10 +72,23 @@ T dot(const T* a, const T* x, int64_t step, int64_t n) {
 
 template <class T>
 void axpy(T alpha, const T* a, T* y, int64_t step, int64_t n) {
-  if (step == 1) {
-    for (int64_t i = 0; i < n; ++i) y[i] += times(alpha, a[i]);
-  } else {
+  if (step != 1) {
     for (int64_t i = 0; i < n; ++i) y[i * step] += times(alpha, a[i]);
+  } else if constexpr (kParts<T> == 1) {
+    for (int64_t i = 0; i < n; ++i) y[i] += alpha * a[i];
+  } else {
+    // What the compiler makes of a complex product depends on where alpha comes from.
+    constexpr int kWidth = 16 / sizeof(T);
+    Elements<T, kWidth> imaginary;
+    for (int part = 0; part < imaginary.kCount; ++part) {
+      imaginary.lanes[part] = part % 2 ? std::imag(alpha) : -std::imag(alpha);
+    }
+    each_run<kWidth>(0, n, [&](auto run, int64_t i) DOD_INLINED {
+      const Elements<T, kWidth> some = elements<kWidth, run>(a + i);
+      Elements<T, kWidth> out = elements<kWidth, run>(y + i);
+      out.lanes += std::real(alpha) * some.lanes + imaginary.lanes * some.swapped().lanes;
+      put<kWidth, run>(out, y + i);
+    });
   }
 }
 
@@ -171,21 +184,22 @@ void multiply_skyline(const Description& letters, int64_t m, int64_t k, const T*
                                               : multiply_segments<false, true, T, I>;
           return run(a, mine, variant, diagonal_rows, alpha, b.at, sum.at);
         }
+        const bool to_own = gathers(variant), to_others = scatters(variant);
         for (int64_t i = mine.start; i < mine.end(); ++i) {
           const Range before = is_diagonal ? Range{i, 0} : a.before(i);
           const T* const values = before.length > 0 ? a.values(i, before) : nullptr;
           const bool on_diagonal = i < diagonal_rows && variant.diagonal != OnDiagonal::kNothing;
-          if (scatters(variant)) reach = extended(reach, before, sum);
-          if (gathers(variant) || on_diagonal) reach = extended(reach, Range{i, 1}, sum);
+          if (to_others) reach = extended(reach, before, sum);
+          if (to_own || on_diagonal) reach = extended(reach, Range{i, 1}, sum);
           const T diagonal = !on_diagonal                            ? T{}
                              : variant.diagonal == OnDiagonal::kOnes ? alpha
                                                                      : times(alpha, a.diagonal(i));
           for (int64_t column = 0; column < sum.columns; ++column) {
-            if (gathers(variant) && before.length > 0) {
+            if (to_own && before.length > 0) {
               sum(i, column) +=
                   times(alpha, dot(values, &b(before.start, column), row_step(b), before.length));
             }
-            if (scatters(variant) && before.length > 0) {
+            if (to_others && before.length > 0) {
               axpy(times(mirrored, b(i, column)), values, &sum(before.start, column), row_step(sum),
                    before.length);
             }
