@@ -59,6 +59,7 @@ void each_pair(int64_t n, X* x, int64_t incx, Y* y, int64_t incy, Step step) {
   }
   x = first_element(n, x, incx);
   y = first_element(n, y, incy);
+#pragma unroll 4
   for (int64_t i = 0; i < n; ++i) step(x[i * incx], y[i * incy]);
 }
 
@@ -126,10 +127,10 @@ template <class T, class S>
 void rot(int64_t n, T* x, int64_t incx, T* y, int64_t incy, Real<T> c, S s) {
   if (incx != 1 || incy != 1 || kParts<S> == 2) {
     const T sine = s, conjugate = Conjugation<T>(true)(sine);
-    return each_pair(n, x, incx, y, incy, [=](T& a, T& b) {
-      const T old = a;
-      a = c * old + scaled(sine, b);
-      b = c * b - scaled(conjugate, old);
+    return each_pair(n, x, incx, y, incy, [=](T& x, T& y) {
+      const T a = x, b = y;
+      x = c * a + scaled(sine, b);
+      y = c * b - scaled(conjugate, a);
     });
   }
   if constexpr (kParts<S> == 1) {
@@ -147,10 +148,10 @@ void rotm(int64_t n, T* x, int64_t incx, T* y, int64_t incy, const T* param) {
   if (flag == -2) return;
   const T h11 = flag == 0 ? 1 : param[1], h22 = flag == 0 ? 1 : param[4];
   const T h21 = flag > 0 ? -1 : param[2], h12 = flag > 0 ? 1 : param[3];
-  each_pair(n, x, incx, y, incy, [=](T& a, T& b) {
-    const T old = a;
-    a = h11 * old + h12 * b;
-    b = h21 * old + h22 * b;
+  each_pair(n, x, incx, y, incy, [=](T& x, T& y) {
+    const T a = x, b = y;
+    x = h11 * a + h12 * b;
+    y = h21 * a + h22 * b;
   });
 }
 

@@ -98,6 +98,7 @@ int64_t find(int64_t n, const T* x, int64_t incx) {
   int64_t found = 0;
   for (int64_t start = 0; start < n && best == best; start += kBlock) {
     const int length = std::min<int64_t>(kBlock, n - start);
+#pragma unroll 4
     for (int i = 0; i < length; ++i) block[i] = value(start + i);
     const int64_t here = find<Extreme>(length, block, 1);
     if (Extreme::wins(block[here], best) || block[here] != block[here]) {

@@ -12,21 +12,21 @@ namespace {
 template <class R, class T>
 R asum(int64_t n, const T* x, int64_t incx) {
   if (n <= 0 || incx <= 0) return 0;
-  if (incx != 1) return add<R>(n, [=](int64_t i) { return magnitude(x[i * incx]); });
+  if (incx != 1) return add<R, true>(n, [=](int64_t i) { return magnitude(x[i * incx]); });
   // The parts of contiguous complex numbers are a real vector.
   const R* const parts = reinterpret_cast<const R*>(x);
-  return run_on_processor([=](auto) DOD_INLINED {
+  return run_on_processor<32, kInTwoRegisters>([=](auto) DOD_INLINED {
     return add<R>(n * kParts<T>, [=](int64_t i) { return std::abs(parts[i]); });
   });
 }
 
 // The norm of n real numbers, whose magnitudes value(i) gives. Where a square could have left the
 // range, the numbers are first divided by the largest.
-template <class R, class Value>
+template <class R, bool kApart, class Value>
 DOD_INLINED inline R norm(int64_t n, Value value) {
   const auto square = [](double x) { return x * x; };
   constexpr double kLeast = 1e-280, kMost = 1e300;
-  const double sum = add<double>(n, [=](int64_t i) { return square(value(i)); });
+  const double sum = add<double, kApart>(n, [=](int64_t i) { return square(value(i)); });
   if ((sum > kLeast && sum < kMost) || sum != sum) return R(std::sqrt(sum));
   R largest = 0;
   for (int64_t i = 0; i < n; ++i) largest = std::max(largest, value(i));
@@ -40,11 +40,11 @@ R nrm2(int64_t n, const T* x, int64_t incx) {
   const R* const parts = reinterpret_cast<const R*>(x);
   const int64_t count = n * kParts<T>, step = std::abs(incx);  // the same in both directions
   if (step == 1) {
-    return run_on_processor([=](auto) DOD_INLINED {
-      return norm<R>(count, [=](int64_t i) { return std::abs(parts[i]); });
+    return run_on_processor<32, kInTwoRegisters>([=](auto) DOD_INLINED {
+      return norm<R, false>(count, [=](int64_t i) { return std::abs(parts[i]); });
     });
   }
-  return norm<R>(count, [=](int64_t i) {
+  return norm<R, true>(count, [=](int64_t i) {
     return std::abs(parts[i / kParts<T> * kParts<T> * step + i % kParts<T>]);
   });
 }

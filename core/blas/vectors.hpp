@@ -20,6 +20,7 @@ T* first_element(int64_t n, T* x, int64_t inc) {
 template <class T>
 void scale(int64_t n, T beta, T* x, int64_t inc) {
   if (beta == T(1)) return;
+#pragma unroll 4
   for (int64_t i = 0; i < n; ++i) x[i * inc] = beta == T{} ? T{} : scaled(beta, x[i * inc]);
 }
 
@@ -42,14 +43,20 @@ const T* contiguous(int64_t n, const T* x, int64_t inc, T* copy) {
   return copy;
 }
 
-// Adds term(0) to term(n - 1) in lanes, which the compiler turns into vectors.
-template <class R, class Term>
+// Adds term(0) to term(n - 1) in lanes, which the compiler turns into vectors. Where the terms lie
+// apart, it would leave the lanes in memory.
+template <class R, bool kApart = false, class Term>
 DOD_INLINED inline R add(int64_t n, Term term) {
   constexpr int kLanes = 128 / sizeof(R);
   R lanes[kLanes] = {}, sum = 0;
   int64_t i = 0;
   for (; i + kLanes <= n; i += kLanes) {
-    for (int lane = 0; lane < kLanes; ++lane) lanes[lane] += term(i + lane);
+    if constexpr (kApart) {
+#pragma unroll
+      for (int lane = 0; lane < kLanes; ++lane) lanes[lane] += term(i + lane);
+    } else {
+      for (int lane = 0; lane < kLanes; ++lane) lanes[lane] += term(i + lane);
+    }
   }
   for (; i < n; ++i) sum += term(i);
   for (R part : lanes) sum += part;

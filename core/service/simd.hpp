@@ -119,27 +119,29 @@ DOD_INLINED inline void transpose(Lanes<R, kBytes> (&row)[kRows]) {
   }
 }
 
-// What work captures is copied where it runs, from there into registers. Handed over by value it
-// would be copied in the caller, too, for which a short kernel waits longer than for its
-// arithmetic.
+// How what work captures is handed over. It is copied where it runs, from there into registers; a
+// copy in the caller as well would take longer than the arithmetic of a short kernel. Two registers
+// hold 16 bytes, and take the least time.
+enum Captured { kInMemory, kInTwoRegisters };
+
 DOD_TARGET_AVX512
-template <class Work>
-auto run_avx512(const Work& work) {
-  return Work(work)(std::integral_constant<int, 64>());
+template <class Handed>
+auto run_avx512(Handed work) {
+  return std::decay_t<Handed>(work)(std::integral_constant<int, 64>());
 }
 DOD_TARGET_END
 
 DOD_TARGET_AVX2
-template <class Work>
-auto run_avx2(const Work& work) {
-  return Work(work)(std::integral_constant<int, 32>());
+template <class Handed>
+auto run_avx2(Handed work) {
+  return std::decay_t<Handed>(work)(std::integral_constant<int, 32>());
 }
 DOD_TARGET_END
 
 // Apart as well: inlined, its stack would be taken on every processor.
-template <int kBytes, class Work>
-[[gnu::noinline]] auto run_baseline(const Work& work) {
-  return Work(work)(std::integral_constant<int, kBytes>());
+template <int kBytes, class Handed>
+[[gnu::noinline]] auto run_baseline(Handed work) {
+  return std::decay_t<Handed>(work)(std::integral_constant<int, kBytes>());
 }
 
 // Returns work(bytes of a register), of a lambda marked DOD_INLINED that is compiled for the
@@ -147,12 +149,13 @@ template <int kBytes, class Work>
 //
 // Registers without AVX have 16 bytes. Most kernels do as well with pairs of them; one that fills
 // all registers asks for the single ones.
-template <int kBaselineBytes = 32, class Work>
+template <int kBaselineBytes = 32, Captured kCaptured = kInMemory, class Work>
 auto run_on_processor(const Work& work) {
+  using Handed = std::conditional_t<kCaptured == kInMemory, const Work&, Work>;
   const int32_t path = processor_profile().code_path;
-  if (path >= kAvx512) return run_avx512(work);
-  if (path >= kAvx2) return run_avx2(work);
-  return run_baseline<kBaselineBytes>(work);
+  if (path >= kAvx512) return run_avx512<Handed>(work);
+  if (path >= kAvx2) return run_avx2<Handed>(work);
+  return run_baseline<kBaselineBytes, Handed>(work);
 }
 
 }  // namespace dod
