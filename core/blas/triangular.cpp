@@ -6,6 +6,7 @@
 
 #include <algorithm>
 
+#include "core/blas/small_triangles.hpp"
 #include "core/service/simd.hpp"
 
 namespace dod::core {
@@ -299,9 +300,20 @@ template <bool kSolve, class T>
 void triangular(const Triangular<T>& t, T alpha) {
   if (t.b.empty()) return;
   if (alpha == T{}) return t.clear();
+  // Strict results must not depend on how many vectors a thread has.
+  if (!(processor_profile().mode & kStrict)) {
+    if (run_single_vector<kSolve, Kernels>(t, alpha)) return;
+    if constexpr (kParts<T> == 1) {
+      // Registers of up to 16 bytes are no faster with more than a few rows.
+      using Small = SmallTriangles<T>;
+      if (Small::pays(t) && (t.order() <= 4 || Small::lanes(t) * sizeof(T) >= 32)) {
+        return run_small<kSolve>({t, alpha, {t.a.stored.data, 0}, {t.b.data, 0}}, {0, 1});
+      }
+    }
+  }
   const auto fits_no_block = [](int64_t order) { return order > kBlock<T>; };
   by_halves<kSolve, OneThread>(t, alpha, 16, fits_no_block, [](const Triangular<T>& part, T scale) {
-    run_on_processor<16>([&](auto bytes) DOD_INLINED {
+    run_on_processor<16, kInTwoRegisters>([&](auto bytes) DOD_INLINED {
       Block<T, bytes, kSolve> block;
       block.run(part, scale);
     });

@@ -53,6 +53,23 @@ Triangular<T> triangular_of(const char* side, const char* uplo, const char* tran
           {b, *m, *n, *ldb}};
 }
 
+// A single vector beside the triangle is a matter for the matrix-vector routines. The row beside a
+// triangle on the right meets its transpose; they have no plain conjugate.
+template <bool kSolve, template <class> class Routines, class T>
+bool run_single_vector(const Triangular<T>& t, T alpha) {
+  const bool left = t.side == Side::kLeft;
+  if (t.vectors() != 1 || alpha != T(1) || (!left && t.a.operation == Operation::kConjugated)) {
+    return false;
+  }
+  const Operation operation = left          ? t.a.operation
+                              : t.a.plain() ? Operation::kTransposed
+                                            : Operation::kPlain;
+  constexpr auto run = kSolve ? Routines<T>::trsv : Routines<T>::trmv;
+  run(t.triangle, operation, t.diagonal, t.order(), t.a.stored.data, t.a.stored.ld, t.b.data,
+      left ? 1 : t.b.ld);
+  return true;
+}
+
 // Applies what the elements `from` of the vectors contribute to the elements `to`:
 // B(to) = alpha A(to, from) B(from) + beta B(to), or its mirror image for a triangle on the right.
 template <class Blas, class T>

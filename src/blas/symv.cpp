@@ -8,6 +8,7 @@
 #include "src/blas/contiguous.hpp"
 #include "src/blas/partials.hpp"
 #include "src/blas/reproducibility.hpp"
+#include "src/blas/tiny.hpp"
 
 namespace dod {
 namespace {
@@ -46,6 +47,9 @@ void symv(Triangle uplo, T alpha, Matrix<const T> a, const T* x, int64_t incx, T
   void dod_blas_##p##symv(const char* uplo, const int64_t* n, const T* alpha, const T* a,     \
                           const int64_t* lda, const T* x, const int64_t* incx, const T* beta, \
                           T* y, const int64_t* incy) {                                        \
+    if (dod::is_tiny(*n)) {                                                                   \
+      return dod_blas_x##p##symv(uplo, n, alpha, a, lda, x, incx, beta, y, incy);             \
+    }                                                                                         \
     dod::symv(dod::triangle_of(*uplo), *alpha, {a, *n, *n, *lda}, x, *incx, *beta, y, *incy); \
   }
 DOD_FOR_EACH_REAL(EXPORT)

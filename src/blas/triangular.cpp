@@ -7,6 +7,7 @@
 #include "core/service/profile.hpp"
 #include "src/blas/product.hpp"
 #include "src/blas/threaded.hpp"
+#include "src/blas/tiny.hpp"
 
 namespace dod {
 namespace {
@@ -16,23 +17,6 @@ template <bool kSolve, class T>
 void run_kernel(const Triangular<T>& t, T alpha) {
   constexpr auto* run = kSolve ? OneThread::trsm<T> : OneThread::trmm<T>;
   run(t.side, t.triangle, t.diagonal, alpha, t.a, t.b);
-}
-
-// A single vector beside the triangle is a matter for the matrix-vector routines. The row beside a
-// triangle on the right meets its transpose; they have no plain conjugate.
-template <bool kSolve, class T>
-bool run_single_vector(const Triangular<T>& t, T alpha) {
-  const bool left = t.side == Side::kLeft;
-  if (t.vectors() != 1 || alpha != T(1) || (!left && t.a.operation == Operation::kConjugated)) {
-    return false;
-  }
-  const Operation operation = left          ? t.a.operation
-                              : t.a.plain() ? Operation::kTransposed
-                                            : Operation::kPlain;
-  constexpr auto run = kSolve ? Threaded<T>::trsv : Threaded<T>::trmv;
-  run(t.triangle, operation, t.diagonal, t.order(), t.a.stored.data, t.a.stored.ld, t.b.data,
-      left ? 1 : t.b.ld);
-  return true;
 }
 
 // A thread takes whole cache lines of vectors: what the kernel solves at the price of one.
@@ -67,7 +51,7 @@ void triangular(const Triangular<T>& t, T alpha) {
   if (t.b.empty()) return;
   // Strict results are those of the sequential kernel, whatever the number of threads.
   const bool strict = dod_serv_cbwr_get(-1) & kStrict;
-  if (!strict && run_single_vector<kSolve>(t, alpha)) return;
+  if (!strict && run_single_vector<kSolve, Threaded>(t, alpha)) return;
   if (alpha == T{}) return t.clear();
   const double order = double(t.order());
   const int threads = threads_for_products<T>(0.5 * order * order * double(t.vectors()));
@@ -94,6 +78,9 @@ void triangular(const Triangular<T>& t, T alpha) {
   void dod_blas_##p##trsm(const char* side, const char* uplo, const char* transa,               \
                           const char* diag, const int64_t* m, const int64_t* n, const T* alpha, \
                           const T* a, const int64_t* lda, T* b, const int64_t* ldb) {           \
+    if (dod::is_tiny(*m, *n)) {                                                                 \
+      return dod_blas_x##p##trsm(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);        \
+    }                                                                                           \
     dod::triangular<true>(dod::triangular_of(side, uplo, transa, diag, m, n, a, lda, b, ldb),   \
                           *alpha);                                                              \
   }                                                                                             \
@@ -106,6 +93,9 @@ void triangular(const Triangular<T>& t, T alpha) {
   void dod_blas_##p##trmm(const char* side, const char* uplo, const char* transa,               \
                           const char* diag, const int64_t* m, const int64_t* n, const T* alpha, \
                           const T* a, const int64_t* lda, T* b, const int64_t* ldb) {           \
+    if (dod::is_tiny(*m, *n)) {                                                                 \
+      return dod_blas_x##p##trmm(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);        \
+    }                                                                                           \
     dod::triangular<false>(dod::triangular_of(side, uplo, transa, diag, m, n, a, lda, b, ldb),  \
                            *alpha);                                                             \
   }

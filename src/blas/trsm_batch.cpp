@@ -1,7 +1,7 @@
 // B = alpha op(A)^-1 B or alpha B op(A)^-1 for many triangles.
 #include <dod/blas.h>
 
-#include "core/blas/small_trsm.hpp"
+#include "core/blas/small_triangles.hpp"
 #include "src/blas/product_batch.hpp"
 #include "src/blas/threaded.hpp"
 
@@ -26,7 +26,7 @@ void trsm_batch(const char* side, const char* uplo, const char* transa, const ch
     const int64_t order = shape.order(), vectors = shape.vectors();
     bool is_small = false;
     if constexpr (kParts<T> == 1) {
-      is_small = factor != T{} && SmallSolves<T>{shape, factor, a, b}.pays();
+      is_small = factor != T{} && SmallTriangles<T>::pays(shape);
     }
     // A thread takes whole cache lines of vectors, or a whole small problem.
     const int64_t granule = is_small ? vectors : 64 / sizeof(T);
@@ -35,7 +35,7 @@ void trsm_batch(const char* side, const char* uplo, const char* transa, const ch
                 Pieces{order > 0 ? vectors : 0, granule},
                 [=](Range problems, Slice s) {
                   if constexpr (kParts<T> == 1) {
-                    if (is_small) return solve_small({shape, factor, a, b}, problems);
+                    if (is_small) return run_small<true>({shape, factor, a, b}, problems);
                   }
                   for (int64_t i = problems.start; i < problems.end(); ++i) {
                     const Triangular<T> t = problem(i).share(s);

@@ -5,7 +5,7 @@
 
 #include <optional>
 
-#include "core/blas/small_trsm.hpp"
+#include "core/blas/small_triangles.hpp"
 #include "core/lapack/interchange.hpp"
 #include "core/lapack/kernels.hpp"
 #include "core/lapack/small_lu.hpp"
@@ -170,13 +170,13 @@ struct Systems {
   template <class Blas>
   void divide(Range some, Triangle triangle, Diagonal diagonal) const {
     if constexpr (kParts<T> == 1) {
-      const SmallSolves<T> small{
+      const SmallTriangles<T> small{
           {Side::kLeft, triangle, diagonal, Operand<T>(operation, nullptr, n, n, lda),
            Matrix<T>{nullptr, n, nrhs, ldb}},
           T(1),
           a,
           b};
-      if (small.pays()) return solve_small(small, some);
+      if (small.pays(small.shape)) return run_small<true>(small, some);
     }
     const bool is_vector = nrhs == 1 && std::is_same_v<Blas, OneThread>;
     for (int64_t i = some.start; i < some.end(); ++i) {
@@ -202,7 +202,7 @@ auto solve_task(const Systems<T, Int>& systems, Int* info, const Prepare& prepar
     systems.template solve<decltype(blas)>(some);
   };
   // Small systems take each step together, as many as stay in the first cache.
-  const int64_t together = n <= SmallSolves<T>::kMostOrder ? 16 : 1;
+  const int64_t together = n <= SmallTriangles<T>::kMostOrder ? 16 : 1;
   return Task{product_cost<T>(double(n) * double(n) * double(nrhs), n * n + 2 * n * nrhs), kWhole,
               [=](Range problems, Slice) {
                 for (int64_t i = problems.start; i < problems.end(); i += together) {

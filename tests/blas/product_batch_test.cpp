@@ -7,7 +7,7 @@
 #include <string>
 
 #include "core/blas/small_gemm.hpp"
-#include "core/blas/small_trsm.hpp"
+#include "core/blas/small_triangles.hpp"
 #include "tests/kit/gemm.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
@@ -18,7 +18,7 @@ DOD_COUNT_KERNEL(dod_blas_xdgemm_small, "dgemm_small",
                  (const dod::SmallProducts<double>* all, int64_t first, int64_t count),
                  (all, first, count))
 DOD_COUNT_KERNEL(dod_blas_xdtrsm_small, "dtrsm_small",
-                 (const dod::SmallSolves<double>* all, int64_t first, int64_t count),
+                 (const dod::SmallTriangles<double>* all, int64_t first, int64_t count),
                  (all, first, count))
 
 namespace {

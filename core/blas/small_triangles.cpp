@@ -1,4 +1,4 @@
-#include "core/blas/small_trsm.hpp"
+#include "core/blas/small_triangles.hpp"
 
 #include <algorithm>
 #include <cmath>
@@ -49,7 +49,7 @@ struct Panel {
   using Vector = typename Register::Vector;
   static constexpr int kLanes = Register::kCount, kVectors = kWide * kLanes;
 
-  Vector rows[SmallSolves<R>::kMostOrder][kWide];
+  Vector rows[SmallTriangles<R>::kMostOrder][kWide];
 
   // Moves vectors from B into the panel or back. Beside the left side a vector is a column of B:
   // squares are turned in registers, of which the last one can overlap the one before it.
@@ -100,6 +100,21 @@ struct Panel {
     }
   }
 
+  // From the last row on, so that no row is replaced before the ones after it have read it.
+  DOD_INLINED void multiply(const LowerTriangle<R>& l, Diagonal diagonal, R alpha) {
+    auto* const first = l.upwards ? rows : rows + l.order - 1;
+    const int64_t next = l.upwards ? 1 : -1;
+    for (int64_t i = l.order - 1; i >= 0; --i) {
+#pragma unroll
+      for (int w = 0; w < kWide; ++w) {
+        Vector x = first[i * next][w];
+        if (diagonal == Diagonal::kStored) x *= l(i, i);
+        for (int64_t k = 0; k < i; ++k) x += l(i, k) * first[k * next][w];
+        first[i * next][w] = alpha * x;
+      }
+    }
+  }
+
   // Block by block of rows. inverse has the reciprocals of the diagonal, or is null where that has
   // ones.
   DOD_INLINED void solve(const LowerTriangle<R>& l, const R* inverse, R alpha) {
@@ -134,66 +149,72 @@ struct Panel {
   }
 };
 
-template <int kBytes, int kWide, bool kByRows, class R>
-DOD_INLINED inline void solve_each(const SmallSolves<R>& all, Range problems) {
+// Takes the vectors of B through panels, on which work runs.
+template <int kBytes, int kWide, class R, class Work>
+DOD_INLINED inline void each_panel(Side side, const Matrix<R>& b, const Work& work) {
   using Panel = core::Panel<R, kBytes, kWide>;
   constexpr int64_t kVectors = Panel::kVectors;
-  Triangular<R> t = all.shape;
-  const int64_t last = t.vectors() - kVectors;
+  const int64_t last = count_vectors(side, b) - kVectors;
+  // The last panel can overlap the one before it, and then must have read B first.
+  const Matrix<R> end_of_b = vectors_of(side, b, {last, kVectors});
+  Panel end;
+  end.template move<true>(side, end_of_b);
+  for (int64_t v = 0; v < last; v += kVectors) {
+    const Matrix<R> some = vectors_of(side, b, {v, kVectors});
+    Panel panel;
+    panel.template move<true>(side, some);
+    work(panel);
+    panel.template move<false>(side, some);
+  }
+  work(end);
+  end.template move<false>(side, end_of_b);
+}
+
+template <int kBytes, int kWide, bool kSolve, class R>
+DOD_INLINED inline void run_each(const SmallTriangles<R>& all, Range problems) {
+  const Triangular<R>& shape = all.shape;
+  const bool few_rows = shape.order() < kTogether<kBytes>;
   for (int64_t i = problems.start; i < problems.end(); ++i) {
+    Triangular<R> t = shape;
     t.a.stored.data = all.a[i];
     t.b.data = all.b[i];
     const LowerTriangle<R> l(t);
-    R diagonal[SmallSolves<R>::kMostOrder];
+    R diagonal[SmallTriangles<R>::kMostOrder];
     const R* const inverse = t.diagonal == Diagonal::kStored ? diagonal : nullptr;
-    if constexpr (!kByRows) {
-      if (inverse && !l.invert_diagonal(diagonal)) {
-        OneThread::trsm(t.side, t.triangle, t.diagonal, all.alpha, t.a, t.b);
-        continue;
-      }
-    }
-    const auto solve = [&](Panel& panel) DOD_INLINED {
-      if constexpr (kByRows) {
+    const bool by_rows = kSolve && (few_rows || (inverse && !l.invert_diagonal(diagonal)));
+    each_panel<kBytes, kWide>(t.side, t.b, [&](auto& panel) DOD_INLINED {
+      if (!kSolve) {
+        panel.multiply(l, t.diagonal, all.alpha);
+      } else if (by_rows) {
         panel.solve_by_rows(l, t.diagonal, all.alpha);
       } else {
         panel.solve(l, inverse, all.alpha);
       }
-    };
-    // The last panel can overlap the one before it, and then must have read B first.
-    const Matrix<R> end_of_b = vectors_of(t.side, t.b, {last, kVectors});
-    Panel end;
-    end.template move<true>(t.side, end_of_b);
-    for (int64_t v = 0; v < last; v += kVectors) {
-      const Matrix<R> b = vectors_of(t.side, t.b, {v, kVectors});
-      Panel panel;
-      panel.template move<true>(t.side, b);
-      solve(panel);
-      panel.template move<false>(t.side, b);
-    }
-    solve(end);
-    end.template move<false>(t.side, end_of_b);
+    });
   }
 }
 
-// With the largest registers that the vectors fill, and two of them side by side where they can.
-template <int kBytes, class R>
-DOD_INLINED inline void solve_with(const SmallSolves<R>& all, Range problems) {
-  if constexpr (kBytes > 16) {
-    if (all.lanes() * int64_t(sizeof(R)) < kBytes) return solve_with<kBytes / 2>(all, problems);
+// With the largest registers that the vectors fill, and two of them side by side where that pays.
+template <int kBytes, bool kSolve, class R>
+DOD_INLINED inline void run_with(const SmallTriangles<R>& all, Range problems) {
+  if constexpr (kBytes > 2 * sizeof(R)) {
+    if (all.lanes(all.shape) * int64_t(sizeof(R)) < kBytes) {
+      return run_with<kBytes / 2, kSolve>(all, problems);
+    }
   }
-  if (all.shape.order() < kTogether<kBytes>) return solve_each<kBytes, 1, true>(all, problems);
-  all.shape.vectors() * int64_t(sizeof(R)) >= 2 * kBytes
-      ? solve_each<kBytes, 2, false>(all, problems)
-      : solve_each<kBytes, 1, false>(all, problems);
+  const bool two = all.shape.order() >= kTogether<kBytes> &&
+                   all.shape.vectors() * int64_t(sizeof(R)) >= 2 * kBytes;
+  two ? run_each<kBytes, 2, kSolve>(all, problems) : run_each<kBytes, 1, kSolve>(all, problems);
 }
 
 }  // namespace
 }  // namespace dod::core
 
-#define EXPORT(p, R)                                                                             \
-  void dod_blas_x##p##trsm_small(const dod::SmallSolves<R>* all, int64_t first, int64_t count) { \
+#define EXPORT(p, R, routine, solve)                                                             \
+  void dod_blas_x##p##routine(const dod::SmallTriangles<R>* all, int64_t first, int64_t count) { \
     dod::run_on_processor([=](auto bytes) DOD_INLINED {                                          \
-      dod::core::solve_with<bytes>(*all, {first, count});                                        \
+      dod::core::run_with<bytes, solve>(*all, {first, count});                                   \
     });                                                                                          \
   }
-DOD_FOR_EACH_REAL(EXPORT)
+#define EXPORT_BOTH(p, R) EXPORT(p, R, trsm_small, true) EXPORT(p, R, trmm_small, false)
+DOD_FOR_EACH_REAL(EXPORT_BOTH)
