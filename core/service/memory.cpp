@@ -17,7 +17,21 @@ constexpr size_t kLeastAlignment = 64;
 // there. They take whole pages, because the system would cut a rest into hundreds of small ones.
 constexpr size_t kLargePage = 2 << 20, kLargeBlock = 2 * kLargePage;
 
+// The system's allocator keeps the memory of a freed block for the next one, if a block of that
+// size with its alignment has been freed before. Ours would stay just below that for ever, and each
+// call would clear its work arrays anew. So one that is never touched shows it the largest size at
+// first.
+bool keeps_freed_blocks() {
+  void* volatile largest = std::malloc((32 << 20) - (64 << 10));
+  std::free(largest);
+  return true;
+}
+
 void* aligned_block(uint64_t bytes, int32_t alignment) {
+  constexpr size_t kMapped = 128 << 10;  // blocks that the allocator would map at first
+  if (bytes >= kMapped) {
+    [[maybe_unused]] static const bool kept_from_now_on = keeps_freed_blocks();
+  }
   size_t kept = std::max<int64_t>(alignment, kLeastAlignment);
   const bool large = bytes >= kLargeBlock;
   if (large) {
