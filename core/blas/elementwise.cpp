@@ -33,6 +33,10 @@ template <class T>
 Real<T>* parts(T* x) {
   return reinterpret_cast<Real<T>*>(x);
 }
+template <class T>
+const Real<T>* parts(const T* x) {
+  return reinterpret_cast<const Real<T>*>(x);
+}
 
 // Takes n elements of contiguous vectors in two steps, work(length, start), so that the long one
 // starts at a cache line: it is up to half as fast again there, and memory from malloc seldom
@@ -47,13 +51,36 @@ void from_line(int64_t n, const T* x, Work work) {
   work(n - before, before);
 }
 
+// An element, and what it becomes, part by part: as a whole, numbers in single precision travel in
+// pairs, which keeps the compiler from filling registers with several of them.
+template <class T>
+DOD_INLINED inline std::remove_const_t<T> taken(T& x) {
+  if constexpr (kParts<std::remove_const_t<T>> == 2) return {parts(&x)[0], parts(&x)[1]};
+  return x;
+}
+template <class T>
+DOD_INLINED inline void put(T& to, const T& x) {
+  if constexpr (kParts<T> == 2) {
+    parts(&to)[0] = x.real();
+    parts(&to)[1] = x.imag();
+  } else {
+    to = x;
+  }
+}
+
 // Calls step(x[i], y[i]) for every pair of elements.
 template <class X, class Y, class Step>
 void each_pair(int64_t n, X* x, int64_t incx, Y* y, int64_t incy, Step step) {
   if (incx == 1 && incy == 1) {
     return from_line(n, y, [=](int64_t length, int64_t start) {
       run_on_processor([=](auto) DOD_INLINED {
-        for (int64_t i = start; i < start + length; ++i) step(x[i], y[i]);
+        for (int64_t i = start; i < start + length; ++i) {
+          auto a = taken(x[i]);
+          auto b = taken(y[i]);
+          step(a, b);
+          if constexpr (!std::is_const_v<X>) put(x[i], a);
+          put(y[i], b);
+        }
       });
     });
   }
@@ -114,7 +141,7 @@ void scal(int64_t n, S alpha, T* x, int64_t incx) {
   if constexpr (kParts<S> == 2) {
     if (alpha.imag() != 0) {
       return run_on_processor([=](auto) DOD_INLINED {
-        for (int64_t i = 0; i < n; ++i) x[i] = times(alpha, x[i]);
+        for (int64_t i = 0; i < n; ++i) put(x[i], times(alpha, taken(x[i])));
       });
     }
   }
@@ -125,12 +152,19 @@ void scal(int64_t n, S alpha, T* x, int64_t incx) {
 
 template <class T, class S>
 void rot(int64_t n, T* x, int64_t incx, T* y, int64_t incy, Real<T> c, S s) {
+  if constexpr (kParts<S> == 2) {
+    if (s.imag() == 0) return rot(n, x, incx, y, incy, c, s.real());
+  }
   if (incx != 1 || incy != 1 || kParts<S> == 2) {
-    const T sine = s, conjugate = Conjugation<T>(true)(sine);
-    return each_pair(n, x, incx, y, incy, [=](T& x, T& y) {
+    // A real sine leaves the parts of a complex number apart.
+    const auto by = [](S factor, const T& element) {
+      if constexpr (kParts<S> == 2) return times(factor, element);
+      return T(factor * element);
+    };
+    return each_pair(n, x, incx, y, incy, [=, conjugate = Conjugation<S>(true)(s)](T& x, T& y) {
       const T a = x, b = y;
-      x = c * a + scaled(sine, b);
-      y = c * b - scaled(conjugate, a);
+      x = c * a + by(s, b);
+      y = c * b - by(conjugate, a);
     });
   }
   if constexpr (kParts<S> == 1) {
