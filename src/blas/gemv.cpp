@@ -51,8 +51,10 @@ template <class T>
     Kernels<T>::gemv(operation, part.rows, part.columns, alpha, part.data, part.ld, x, incx, beta,
                      y, incy);
   };
+  constexpr int64_t kResult = 8;  // elements of A that cost as much as one of y
   // With a zero increment all threads would meet in one element.
-  const int threads = incy ? threads_for<T>(m * n, kRead) : 1;
+  const int64_t elements = m * n + kResult * (plain ? m : n);
+  const int threads = incy ? threads_for<T>(elements, kRead, kLeastPortions) : 1;
   if (threads <= 1 || !processor_threads_level2()) return multiply(a, x, incx, beta, y, incy);
 
   if (shares_sums<T>(plain, m, n, threads)) {

@@ -21,13 +21,13 @@ inline bool keeps_sequential_order() {
 
 // What an element of a matrix costs beside one of two vectors that are added up: where it is only
 // read, where it is read and all threads' partial results are gathered, and where it is updated.
-constexpr double kRead = 0.8, kGathered = 0.5, kUpdated = 0.5;
+constexpr double kRead = 0.7, kGathered = 0.5, kUpdated = 0.5;
 
 // For a routine that goes once through so many elements of a matrix.
 template <class T>
 int level2_threads(int64_t elements, double price) {
-  return processor_threads_level2() && !keeps_sequential_order() ? threads_for<T>(elements, price)
-                                                                 : 1;
+  if (!processor_threads_level2() || keeps_sequential_order()) return 1;
+  return threads_for<T>(elements, price, kLeastPortions);
 }
 
 }  // namespace dod

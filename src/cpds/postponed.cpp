@@ -55,7 +55,7 @@ int32_t factorize_alone(const Solver<I>& solver, Factor<I>& factor, roz::Pivots&
     call.perm = marks.data();
     call.x = c.x;
   }
-  const roz::ThreadLimit threads(thread_count());
+  const ThreadLimit threads(thread_count());
   int32_t error = factor.postponed ? roz::kDone : roz::analyse(call, factor.postponed);
   settings[roz::kSchur] = I(factor.schur);
   if (error == roz::kDone) error = roz::factorize(call, *factor.postponed);
@@ -114,7 +114,7 @@ int32_t solve_postponed(const Factor<I>& factor, Operation operation, int part,
                           .vazav = settings,
                           .b = x.data,
                           .x = x.data};
-  const roz::ThreadLimit threads(thread_count());
+  const ThreadLimit threads(thread_count());
   // The steps don't look at the solution. Who wants that does it with the whole matrix.
   int32_t error = roz::kDone;
   for (int step = 1; step <= 3 && error == roz::kDone; ++step) {

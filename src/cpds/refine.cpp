@@ -74,7 +74,7 @@ int32_t solve_wholly(Solver<I>& solver, const Matrix<const T>& b, const Matrix<T
   if (error != roz::kDone) return error;
   const Solve how{c.matrix_index, roz::operation_of(c.vazav), 0, true};
   error = lead<T>(solver, how, [&](const auto& solve) {
-    const roz::ThreadLimit threads(thread_count());
+    const ThreadLimit threads(thread_count());
     roz::LinearSystem<T, I> system = system_of<T>(solver, how.operation);
     system.solve = solve;
     return roz::solve_scaled(system, b, x, x, reinterpret_cast<T*>(room.get()), request);

@@ -10,6 +10,7 @@
 #include <memory>
 
 #include "src/roz/context.hpp"
+#include "src/service/team.hpp"
 
 namespace dod::roz {
 
@@ -52,17 +53,6 @@ template <class I>
 Solver<I>* solver_in(void** handle) {
   return solver_at<I>(handle[0]);
 }
-
-// While it lives, the solver's steps get no more threads from the calling one.
-class ThreadLimit {
- public:
-  explicit ThreadLimit(int threads) : before_(dod_serv_set_num_threads_local(threads)) {}
-  ~ThreadLimit() { dod_serv_set_num_threads_local(before_); }
-  ThreadLimit(const ThreadLimit&) = delete;
-
- private:
-  const int before_;
-};
 
 // The phases return an error of context.hpp, throw std::bad_alloc, and are compiled in solver.cpp
 // for both widths of integers. The first one makes the solver; the others need one that has been

@@ -171,10 +171,22 @@ inline int threads_for(Cost cost, int32_t domain = DOD_DOMAIN_ALL, double least 
 }
 
 // The same for a BLAS routine on vectors of n. price is less than 1 where an element takes less
-// time than the sum of two vectors.
+// time than the sum of two vectors. These often come from another core's cache, be it that others
+// wrote them last, so that a team saves a third of the time a little earlier.
 template <class T>
-int threads_for(int64_t n, double price = 1) {
-  return threads_for({.bytes = price * double(n) * sizeof(T)}, DOD_DOMAIN_BLAS);
+int threads_for(int64_t n, double price = 1, double least = 2.5) {
+  return threads_for({.bytes = price * double(n) * sizeof(T)}, DOD_DOMAIN_BLAS, least);
 }
+
+// While it lives, routines get no more threads from the calling one.
+class ThreadLimit {
+ public:
+  explicit ThreadLimit(int threads) : before_(dod_serv_set_num_threads_local(threads)) {}
+  ~ThreadLimit() { dod_serv_set_num_threads_local(before_); }
+  ThreadLimit(const ThreadLimit&) = delete;
+
+ private:
+  const int before_;
+};
 
 }  // namespace dod

@@ -18,7 +18,11 @@ class KrylovSpace {
 
   // Has room for so many vectors, and for those that come next.
   KrylovSpace(int64_t order, int64_t room, int64_t width)
-      : n_(order), room_(room), basis_(order * (room + width)), projected_(room * room) {}
+      : n_(order), room_(room), basis_(order * (room + width)), projected_(room * room) {
+    // Each product meets another part of the basis, and a team has hardly time to share it.
+    constexpr double kLeast = 16;  // portions
+    threads_ = threads_for({.bytes = double(order * room) * sizeof(T)}, DOD_DOMAIN_BLAS, kLeast);
+  }
 
   void release() { basis_ = {}; }
 
@@ -123,6 +127,7 @@ class KrylovSpace {
   }
   // x = x - V V^T x. Returns V^T x.
   Dense remove(const Dense& v, const Dense& x) {
+    const ThreadLimit limit(threads_);
     coefficients_.resize(std::max<int64_t>(v.columns * x.columns, 1));
     const Dense c{coefficients_.data(), v.columns, x.columns, std::max<int64_t>(v.columns, 1)};
     multiply(T(1), transposed(v), x, T(0), c);
@@ -228,6 +233,7 @@ class KrylovSpace {
   }
 
   const int64_t n_, room_;
+  int threads_;  // that take the basis out of other vectors
   roz::Array<T> basis_;
   int64_t aside_ = 0, size_ = 0, next_ = 0, steps_ = 0;
 

@@ -12,18 +12,20 @@
 namespace dod::sparse {
 namespace {
 
-// Calls run(parts, multiply) for the best storage that is kept of the rows, cut for so many
-// threads; multiply(part) computes its part of y and returns which rows that is. False when there
-// is none.
+// Calls run(parts, threads, multiply) for the best storage that is kept of the rows; multiply(part)
+// computes its part of y and returns which rows that is. False when there is none.
 template <class T, class I, class Run>
-bool run_kept(const Rows<T, I>& rows, int threads, T alpha, const T* x, T beta, T* y,
-              const Run& run) {
+bool run_kept(const Rows<T, I>& rows, T alpha, const T* x, T beta, T* y, const Run& run) {
   const Derived& kept = rows.matrix->derived;
+  const Csr<T, I> a = rows.matrix->csr();
+  const double work = double(a.entries() + a.rows);
   const auto run_slices = [&](const auto& sliced) {
     const Slices<T, I> slices = sliced.slices();
     const Csr<T, I> groups = sliced.groups();
+    const int threads =
+        threads_for_product<T>(work / 2);  // a slice takes half the time of its rows
     const int parts = parts_of(groups.entries() * slices.kRows * int64_t(sizeof(T)), threads);
-    run(parts, [&](int part) {
+    run(parts, threads, [&](int part) {
       const Range mine = rows_of(groups, {part, parts});
       core::sliced_mv(slices, mine, rows.conjugated, alpha, x, beta, y);
       const int64_t start = std::min(mine.start * slices.kRows, slices.rows);
@@ -42,11 +44,10 @@ bool run_kept(const Rows<T, I>& rows, int threads, T alpha, const T* x, T beta, 
   }
   const auto* partition = serves(Slicing::kNone) ? kept.find<Partition>() : nullptr;
   if (!partition || !partition->is_even) return false;
-  const Csr<T, I> a = rows.matrix->csr();
   const Variant variant = rows.variant();
   const Dense<const T> b{x, 1, false, a.columns, 1};
   const Dense<T> c{y, 1, false, a.rows, 1};
-  run(partition->parts, [&](int part) {
+  run(partition->parts, threads_for_product<T>(work), [&](int part) {
     core::csr_gather(a, variant, partition->part(part), alpha, b, beta, c);
     return partition->part(part);
   });
@@ -73,11 +74,9 @@ Status mv(Operation operation, T alpha, const Matrix<T, I>& a, const Meaning& me
 
   bool has_dot = !dot;
   const Rows<T, I> prepared = prepared_rows(a, use.variant);
-  const int64_t entries = prepared.matrix ? prepared.matrix->csr().entries() : 0;
-  const int threads = threads_for_entries(double(entries + rows));
   const bool is_done =
       prepared.matrix &&
-      run_kept(prepared, threads, alpha, x, beta, y, [&](int parts, const auto& multiply) {
+      run_kept(prepared, alpha, x, beta, y, [&](int parts, int threads, const auto& multiply) {
         const Buffer<T> dots = dot ? allocate<T>(parts) : nullptr;
         run_even_parts(parts, threads, [&](int part) {
           const Range mine = multiply(part);

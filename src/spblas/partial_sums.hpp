@@ -113,7 +113,8 @@ template <class T, class Scatter>
 void scatter_product(const Scattered& work, const Dense<const T>& b, T beta, const Dense<T>& c,
                      const Scatter& scatter) {
   if (c.rows <= 0 || c.columns <= 0) return;
-  const int threads = threads_for_entries(double(work.entries + c.rows) * double(c.columns));
+  // To add up what the threads have scattered takes a quarter of what they save.
+  const int threads = threads_for_product<T>(0.75 * double(work.entries + c.rows), c.columns);
   // With fewer entries than rows the sums would be more work than the product.
   const bool sums_serve = threads > 1 && work.entries >= c.rows;
   // Threads may share the columns instead. That costs no memory, but each reads the whole matrix.

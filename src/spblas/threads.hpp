@@ -13,9 +13,16 @@ namespace dod {
 // Work counts the entries read and the elements written. A thread count that the caller has fixed
 // stays as it is.
 inline int threads_for_entries(double work) {
-  constexpr double kBytes = 16;  // of an entry: mostly a number and its place
+  constexpr double kBytes = 20;  // of an entry: a number, its place, and a part of the vectors
   return dod_serv_get_dynamic() ? threads_for({.bytes = kBytes * work})
                                 : dod_serv_get_max_threads();
+}
+
+// The same for a product of entries with so many columns. They share what is read of an entry, and
+// complex numbers take twice as long as real ones.
+template <class T>
+int threads_for_product(double entries, int64_t columns = 1) {
+  return threads_for_entries(kParts<T> * entries * double(3 * columns + 1) / 4);
 }
 
 // The first row of the index-th of `parts` parts that all have as much to read, for a contiguous
