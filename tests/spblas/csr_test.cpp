@@ -366,7 +366,8 @@ TEST_P(CsrThreads, AreAsManyAsTheWorkDeserves) {
   run(60);
   EXPECT_EQ(shares.size(), 1);
   use_threads(8, true);
-  run(GetParam() == 'N' ? 4000 : 5300);                          // to scatter saves a team less
+  // To scatter saves a team less.
+  run(GetParam() == 'N' ? 4000 : 5300);
   EXPECT_EQ(shares.size() > 1, dod_serv_get_max_threads() > 1);  // not on a single core
   EXPECT_LT(shares.size(), 8);
 }
