@@ -11,6 +11,7 @@
 #include "core/dft/factors.hpp"
 #include "core/dft/lines.hpp"
 #include "core/dft/pair_sums.hpp"
+#include "core/dft/short_lines.hpp"
 #include "core/service/arithmetic.hpp"
 #include "core/service/buffer.hpp"
 #include "core/service/part_registers.hpp"
@@ -21,10 +22,50 @@
 namespace dod {
 
 template <class R>
-struct LinePlan : Plan {
-  virtual int32_t transform(Direction direction, R scale, int64_t count,
-                            const Lines<const std::complex<R>>& from,
-                            const Lines<std::complex<R>>& to) const = 0;
+class LinePlan : public Plan {
+ public:
+  using T = std::complex<R>;
+
+  explicit LinePlan(int64_t n) : short_way_(short_way(n)) {
+    if (short_way_) most_alone_ = n <= 6 ? 6 : 3;
+  }
+
+  // A few short lines are done before it is clear how many others would be.
+  int32_t run(Direction direction, R scale, int64_t count, const Lines<const T>& from,
+              const Lines<T>& to) const {
+    return count <= most_alone_ ? transform_alone(direction, scale, count, from, to)
+                                : transform(direction, scale, count, from, to);
+  }
+  virtual int32_t transform(Direction direction, R scale, int64_t count, const Lines<const T>& from,
+                            const Lines<T>& to) const = 0;
+
+ private:
+  // Apart, so that nobody else saves registers for it.
+  [[gnu::noinline]] int32_t transform_alone(Direction direction, R scale, int64_t count,
+                                            const Lines<const T>& from, const Lines<T>& to) const {
+    for (int64_t l = 0; l < count; ++l) {
+      short_way_(direction, scale, from.first + l * from.distance, from.stride,
+                 to.first + l * to.distance, to.stride);
+    }
+    return 0;
+  }
+
+  // Of a line of a few numbers; null for others.
+  using ShortWay = void (*)(Direction direction, R scale, const T* from, int64_t from_stride, T* to,
+                            int64_t to_stride);
+  static ShortWay short_way(int64_t n) {
+    switch (n) {
+#define WAY(n) \
+  case n:      \
+    return kernel_for_processor<transform_short<n, R>>();
+      DOD_FOR_EACH_SHORT_COMPLEX_LINE(WAY)
+#undef WAY
+    }
+    return nullptr;
+  }
+
+  ShortWay short_way_;
+  int64_t most_alone_ = 0;
 };
 
 template <class R>
@@ -96,7 +137,7 @@ DOD_TARGET_END
   int32_t dod::dod_dft_##p##_transform(const Plan& plan, const Direction& direction,            \
                                        const R& scale, const int64_t& count,                    \
                                        const Lines<const T>& from, const Lines<T>& to) {        \
-    return static_cast<const LinePlan<R>&>(plan).transform(direction, scale, count, from, to);  \
+    return static_cast<const LinePlan<R>&>(plan).run(direction, scale, count, from, to);        \
   }                                                                                             \
   const dod::SharedLine* dod::dod_dft_##p##_shared_plan(const int64_t& length,                  \
                                                         const int64_t& threads) {               \

@@ -28,7 +28,6 @@ class PairSums {
   static int64_t most_lines(int64_t n) {
     constexpr int64_t kShort = 45, kFew = 4, kSome = 12;
     if (n % 2 == 0 || n > kLongest) return 0;
-    if (n == 1) return kFew;
     const int64_t factor = *Factors(n).begin();
     if (!has_kernel(factor)) return factor == n ? INT64_MAX : kSome;
     return n <= kShort ? kFew : 0;

@@ -11,6 +11,7 @@
 #include "core/dft/lines.hpp"
 #include "core/dft/pair_sums.hpp"
 #include "core/dft/roots.hpp"
+#include "core/dft/short_lines.hpp"
 #include "core/service/arithmetic.hpp"
 #include "core/service/buffer.hpp"
 #include "core/service/simd.hpp"
@@ -129,7 +130,10 @@ class RealPlan : public Plan {
   using T = std::complex<R>;
 
   explicit RealPlan(int64_t n) : RealPlan(n, plan_lines<R>(n % 2 ? n : n / 2)) {
-    if (const int64_t most = PairSums<R>::most_lines(n)) {
+    constexpr int64_t kFew = 4;
+    if (short_way_.from_real) {
+      most_alone_ = n <= kLongestKernel ? INT64_MAX : kFew;
+    } else if (const int64_t most = PairSums<R>::most_lines(n)) {
       sums_.emplace(n);
       most_alone_ = most;
     }
@@ -161,7 +165,10 @@ class RealPlan : public Plan {
     return 0;
   }
 
-  int32_t from_real_lines(R scale, int64_t count, Lines<const R> from, Lines<T> to) const {
+  // These stand apart, as do longer lines below, because lines of a few numbers would wait for
+  // their memory on the stack.
+  [[gnu::noinline]] int32_t from_real_lines(R scale, int64_t count, Lines<const R> from,
+                                            Lines<T> to) const {
     return each_block(count, to.distance, to.stride, [&](int64_t lines, Lines<T> work) {
       Lines<const T> source = constant(work);
       if (is_packed(lines, from)) {
@@ -185,7 +192,8 @@ class RealPlan : public Plan {
       return 0;
     });
   }
-  int32_t to_real_lines(R scale, int64_t count, Lines<const T> from, Lines<R> to) const {
+  [[gnu::noinline]] int32_t to_real_lines(R scale, int64_t count, Lines<const T> from,
+                                          Lines<R> to) const {
     return each_block(count, from.distance, from.stride, [&](int64_t lines, Lines<T> work) {
       join(lines, from, work);
       const Lines<T> target = is_packed(lines, to)
@@ -275,6 +283,15 @@ class RealPlan : public Plan {
   static constexpr int64_t kShortOdd = 256;
 
   int32_t from_line(R scale, const R* from, T* to) const {
+    if (short_way_.from_real) return short_way_.from_real(scale, from, to), 0;
+    return from_longer_line(scale, from, to);
+  }
+  int32_t to_line(R scale, const T* from, R* to) const {
+    if (short_way_.to_real) return short_way_.to_real(scale, from, to), 0;
+    return to_longer_line(scale, from, to);
+  }
+
+  [[gnu::noinline]] int32_t from_longer_line(R scale, const R* from, T* to) const {
     if (sums_) return sums_->from_real(scale, from, to), 0;
     if (n_ % 2) return from_odd_line(scale, from, to);
     const T* const packed = reinterpret_cast<const T*>(from);
@@ -282,7 +299,7 @@ class RealPlan : public Plan {
     part_halves({0, n_ / 4 + 1}, to, to);
     return 0;
   }
-  int32_t to_line(R scale, const T* from, R* to) const {
+  [[gnu::noinline]] int32_t to_longer_line(R scale, const T* from, R* to) const {
     if (sums_) return sums_->to_real(scale, from, to), 0;
     if (n_ % 2) return to_odd_line(scale, from, to);
     T* const packed = reinterpret_cast<T*>(to);
@@ -498,7 +515,8 @@ class RealPlan : public Plan {
   void turn_gapless(Range twins, int64_t lines, const T* from, int64_t from_distance, T* to,
                     int64_t to_distance) const {
     each_run(twins, [=, this](int64_t first, int64_t end, T turn) {
-      run_on_processor([=, half = n_ / 2, roots = roots_.get()](auto bytes) DOD_INLINED {
+      // The turn was stored part by part, so whoever copied it as a whole would wait for it.
+      run_on_processor([=, &turn, half = n_ / 2, roots = roots_.get()](auto bytes) DOD_INLINED {
         using Many = ManyTwins<kPart, R, bytes>;
         for (int64_t l = 0; l < lines; ++l) {
           const T* const x = from + l * from_distance;
@@ -516,7 +534,25 @@ class RealPlan : public Plan {
     });
   }
 
+  // Of a line of a few numbers; null for others.
+  struct ShortWay {
+    void (*from_real)(R scale, const R* from, T* to);
+    void (*to_real)(R scale, const T* from, R* to);
+  };
+  static ShortWay short_way(int64_t n) {
+    switch (n) {
+#define WAY(n)                                             \
+  case n:                                                  \
+    return {kernel_for_processor<from_short_real<n, R>>(), \
+            kernel_for_processor<to_short_real<n, R>>()};
+      DOD_FOR_EACH_SHORT_REAL_LINE(WAY)
+#undef WAY
+    }
+    return {};
+  }
+
   int64_t n_;
+  ShortWay short_way_ = short_way(n_);
   PlanPointer complex_;
   std::optional<PairSums<R>> sums_;  // for some short lines of odd length
   int64_t most_alone_ = 1;
