@@ -237,6 +237,15 @@ inline Way best_way(int64_t n, int64_t lanes) {
   return {0, cut, cut.cost};
 }
 
+// What many lines cost, one after the other or, if that is sooner done, as many as there are lanes
+// together. Each beginning and each number's way into registers and back count as well.
+inline double cost_of_lines(int64_t n, double count, int64_t lanes) {
+  const double alone = count * (50 + best_way(n, lanes).cost);
+  const double together =
+      100 + std::ceil(count / double(lanes)) * double(n) * (25 + cost_of_group(n));
+  return std::min(alone, together);
+}
+
 // What work on registers of that size costs, compared with the largest ones. Of the smallest there
 // are few, and their products come without a sum.
 constexpr double price_of_registers(int64_t bytes) {

@@ -7,6 +7,7 @@
 #include <memory>
 #include <new>
 
+#include "core/dft/factors.hpp"
 #include "core/dft/lines.hpp"
 #include "core/dft/real_lines.hpp"
 #include "src/dft/long_line.hpp"
@@ -15,7 +16,9 @@ namespace dod {
 
 int threads_of(const dod_dft_node& node) {
   if (node.thread_limit == 1) return 1;
-  const int threads = threads_for({.multiplications = node.multiplications}, DOD_DOMAIN_FFT);
+  // A team takes several times as long to exchange the numbers of several dimensions.
+  const double least = node.rank == 1 ? kLeastPortions : 9.5;
+  const int threads = threads_for({.multiplications = node.multiplications}, DOD_DOMAIN_FFT, least);
   return node.thread_limit > 0 ? std::min(threads, node.thread_limit) : threads;
 }
 
@@ -148,20 +151,36 @@ int32_t create(dod_dft_descriptor** made, int32_t precision, int32_t domain, int
 
 // ---- Commit
 
+// What all transforms of a node cost, compared with a matrix product.
+template <class R>
+double multiplications(const dod_dft_node& node) {
+  constexpr int64_t kLanes = 64 / sizeof(R), kElementBytes = 2 * sizeof(R);
+  constexpr double kUnit = 6.25;  // what a product does in a tenth of a nanosecond
+  double elements = double(node.running_size) * double(node.number_of_transforms), cost = 0;
+  for (int32_t d = 0; d < node.rank; ++d) {
+    int64_t n = node.dims[d].length;
+    const double lines = elements / double(n);
+    if (d == 0 && node.forward_domain == DOD_DFT_REAL) {
+      // Half as many complex numbers, which are parted afterwards.
+      constexpr double kParting = 30, kLine = 40;
+      elements /= 2;
+      cost += kParting * elements / double(kLanes) + kLine * lines;
+      if (n % 2 == 0) n /= 2;
+    }
+    // Elements that lie such a distance apart have few places in the first-level cache.
+    const bool is_crowded = node.dims[d].output_stride[kForward] * kElementBytes % 2048 == 0;
+    if (n > 1) cost += (is_crowded ? 2 : 1) * cost_of_lines(n, lines, kLanes);
+  }
+  return kUnit * cost;
+}
+
 template <class R>
 int32_t commit(dod_dft_node* node, int32_t domain) {
   if (!node || node->precision != kPrecision<R> || node->forward_domain != domain) {
     return DOD_DFT_BAD_SETTINGS;
   }
   release_plans(*node);
-  // n log2(n) steps for each transform, at a price that has a team start where it saves a third of
-  // the time: from 64 lines of 360 numbers on, of 256 complex ones in double precision, and from
-  // 135 x 135 real ones on, whose dimensions it has to exchange.
-  const bool real = domain == DOD_DFT_REAL;
-  const double price = !real && sizeof(R) == 8 ? 3 : real && node->rank > 1 ? 1.5 : 2;
-  const double elements = double(node->running_size);
-  node->multiplications =
-      price * elements * std::log2(elements + 1) * double(node->number_of_transforms);
+  node->multiplications = multiplications<R>(*node);
   node->fourstep_plan = plan_long_line<R>(*node);
   // A line that threads share needs no other plan.
   for (int32_t d = 0; d < node->rank && !node->fourstep_plan; ++d) {
