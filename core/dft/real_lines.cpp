@@ -511,13 +511,26 @@ class RealPlan : public Plan {
       });
     });
   }
+  // Fills registers with neighbours from element k on, and then half of one with what is left, if
+  // those are enough to save time. Returns where the others begin.
+  template <bool kPart, int kBytes>
+  DOD_INLINED static int64_t turn_many(int64_t k, int64_t end, int64_t half, const T* from,
+                                       const T* roots, const T& turn, T* to) {
+    using Many = ManyTwins<kPart, R, kBytes>;
+    for (; k + Many::kCount <= end && 2 * k + Many::kCount <= half + 1; k += Many::kCount) {
+      Many::turn(from + k, from + half - k, roots + k % kRoots, turn, to + k, to + half - k);
+    }
+    if constexpr (Many::kCount > 4) {
+      return turn_many<kPart, kBytes / 2>(k, end, half, from, roots, turn, to);
+    }
+    return k;
+  }
   template <bool kPart>
   void turn_gapless(Range twins, int64_t lines, const T* from, int64_t from_distance, T* to,
                     int64_t to_distance) const {
     each_run(twins, [=, this](int64_t first, int64_t end, T turn) {
       // The turn was stored part by part, so whoever copied it as a whole would wait for it.
       run_on_processor([=, &turn, half = n_ / 2, roots = roots_.get()](auto bytes) DOD_INLINED {
-        using Many = ManyTwins<kPart, R, bytes>;
         for (int64_t l = 0; l < lines; ++l) {
           const T* const x = from + l * from_distance;
           T* const y = to + l * to_distance;
@@ -525,9 +538,7 @@ class RealPlan : public Plan {
                                           [=](int64_t, int64_t k, T x) DOD_INLINED { y[k] = x; });
           int64_t k = first;
           if (k == 0) one(0, k++);
-          for (; k + Many::kCount <= end && 2 * k + Many::kCount <= half + 1; k += Many::kCount) {
-            Many::turn(x + k, x + half - k, roots + k % kRoots, turn, y + k, y + half - k);
-          }
+          k = turn_many<kPart, bytes>(k, end, half, x, roots, turn, y);
           for (; k < end; ++k) one(0, k);
         }
       });
