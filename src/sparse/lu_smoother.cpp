@@ -4,6 +4,7 @@
 
 #include <dod/sparse_smooth.h>
 
+#include "core/service/simd.hpp"
 #include "src/sparse/prepare.hpp"
 #include "src/spblas/threads.hpp"
 
@@ -29,14 +30,19 @@ class Lines {
   template <class Counts>
   void subtract(int64_t row, const T* x, T* sums, const Counts& counts) const {
     for (int64_t i = 0; i < size(); ++i) {
-      T sum = sums[i];
-      for (int64_t entry = blocks_.begin(row); entry < blocks_.end(row); ++entry) {
+      T sum = sums[i], other{};  // as each subtraction waits for the last
+      const auto subtract = [&](int64_t entry, T& from) DOD_INLINED {
         const int64_t column = blocks_.column(entry);
-        if (!counts(column)) continue;
-        const T* const line = blocks_.val + (entry * size() + i) * size();
-        for (int64_t j = 0; j < size(); ++j) sum -= times(line[j], x[column * size() + j]);
+        if (counts(column)) [[likely]] {
+          const T* const line = blocks_.val + (entry * size() + i) * size();
+          for (int64_t j = 0; j < size(); ++j) from -= times(line[j], x[column * size() + j]);
+        }
+      };
+      for (int64_t entry = blocks_.begin(row), end = blocks_.end(row); entry < end; ++entry) {
+        subtract(entry, sum);
+        if (++entry < end) subtract(entry, other);
       }
-      sums[i] = sum;
+      sums[i] = sum + other;
     }
   }
 
@@ -62,8 +68,8 @@ class Lines {
   void correct(int64_t row, const T* inverses, const T* sums, T* t, T* x) const {
     for (int64_t i = 0; i < size(); ++i) {
       const T* const line = inverses + (row * size() + i) * size();
-      T sum{};
-      for (int64_t j = 0; j < size(); ++j) sum += times(line[j], sums[j]);
+      T sum = times(line[0], sums[0]);
+      for (int64_t j = 1; j < size(); ++j) sum += times(line[j], sums[j]);
       t[row * size() + i] += sum;
       x[row * size() + i] += sum;
     }

@@ -295,30 +295,40 @@ Status prepare_relaxation(Matrix<T, I>& rows) {
 }
 
 template <class T, class I>
-bool relax_plain_rows(const Csr<T, I>& a, const Relaxation<T>& task) {
+bool relax_plain_rows(const Csr<T, I>& matrix, const Relaxation<T>& given) {
   bool is_regular = true;
   // Loops of their own leave fewer branches between the ends of rows, which the processor then
   // guesses better.
-  const auto run = [&](auto has_ones, auto replaces) {
-    const auto [b, x, solves, unit_diagonal, omega, backwards] = task;
+  const auto run = [&](auto has_ones, auto replaces) DOD_INLINED {
+    // Copies of its own, which no store can change.
+    const Csr<T, I> a = matrix;
+    const Relaxation<T> task = given;
     for (int64_t i = 0; i < a.rows; ++i) {
-      const int64_t row = backwards ? a.rows - 1 - i : i;
-      T left = b[row], own(has_ones);
-      for (int64_t entry = a.begin(row), end = a.end(row); entry < end; ++entry) {
+      const int64_t row = task.backwards ? a.rows - 1 - i : i;
+      // Two sums, as each subtraction waits for the last.
+      T left = task.b[row], other{}, own(has_ones);
+      const auto subtract = [&](int64_t entry, T& from) DOD_INLINED {
         const int64_t column = a.column(entry);
-        if (column != row) {
-          left -= times(a.val[entry], x[column]);
+        if (column != row) [[likely]] {
+          from -= times(a.val[entry], task.x[column]);
         } else if (!has_ones) {
           own += a.val[entry];
         }
+      };
+      for (int64_t entry = a.begin(row), end = a.end(row); entry < end; ++entry) {
+        subtract(entry, left);
+        if (++entry < end) subtract(entry, other);
       }
-      const T made = Divisor<T>(own)(left);
-      x[row] = replaces ? made : times(T(1) - omega, x[row]) + times(omega, made);
+      const T made = Divisor<T>(own)(left + other);
+      T& x = task.x[row];
+      x = replaces ? made : times(T(1) - task.omega, x) + times(task.omega, made);
       is_regular &= own != T{};
     }
   };
-  fixed(task.unit_diagonal, [&](auto has_ones) {
-    fixed(task.omega == T(1), [&](auto replaces) { run(has_ones, replaces); });
+  run_on_processor([&](auto) DOD_INLINED {
+    fixed(given.unit_diagonal, [&](auto has_ones) DOD_INLINED {
+      fixed(given.omega == T(1), [&](auto replaces) DOD_INLINED { run(has_ones, replaces); });
+    });
   });
   return is_regular;
 }
