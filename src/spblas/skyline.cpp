@@ -54,46 +54,40 @@ struct Skyline {
   }
 };
 
-// Several sums side by side, so that no addition waits for the one before.
-template <class T>
-T dot(const T* a, const T* x, int64_t step, int64_t n) {
-  constexpr int kSums = 4;  // most segments are short
-  T sums[kSums] = {}, sum{};
-  int64_t i = 0;
-  if (step == 1) {
-    for (; i + kSums <= n; i += kSums) {
-      for (int j = 0; j < kSums; ++j) sums[j] += times(a[i + j], x[i + j]);
-    }
+// For fewer elements, to get ready for several at once would take longer.
+constexpr int64_t kShort = 8;
+
+template <int kBytes, class T>
+DOD_INLINED T dot(const T* a, const T* x, int64_t step, int64_t n) {
+  T sum{};
+  if (step != 1 || n < kShort) {
+#pragma clang loop vectorize(disable) unroll(disable)
+    for (int64_t i = 0; i < n; ++i) sum += times(a[i], x[i * step]);
+    return sum;
   }
-  for (; i < n; ++i) sum += times(a[i], x[i * step]);
-  for (const T& part : sums) sum += part;
+  constexpr int kWidth = kBytes / sizeof(T);
+  Sum<T, kWidth> sums;
+  each_run<kWidth>(0, n, [&](auto run, int64_t i) DOD_INLINED {
+    sums.add(elements<kWidth, run>(a + i), elements<kWidth, run>(x + i), Real<T>(1), false);
+  });
+  sums.total().add_up(reinterpret_cast<Real<T>(&)[kParts<T>]>(sum));
   return sum;
 }
 
-template <class T>
-void axpy(T alpha, const T* a, T* y, int64_t step, int64_t n) {
-  if (step != 1) {
+template <int kBytes, class T>
+DOD_INLINED void axpy(T alpha, const T* a, T* y, int64_t step, int64_t n) {
+  if (step != 1 || n < kShort) {
+#pragma clang loop vectorize(disable) unroll(disable)
     for (int64_t i = 0; i < n; ++i) y[i * step] += times(alpha, a[i]);
-  } else if constexpr (kParts<T> == 1) {
-    for (int64_t i = 0; i < n; ++i) y[i] += alpha * a[i];
-  } else {
-    // What the compiler makes of a complex product depends on where alpha comes from.
-    constexpr int kWidth = 16 / sizeof(T);
-    Elements<T, kWidth> imaginary;
-    for (int part = 0; part < imaginary.kCount; ++part) {
-      imaginary.lanes[part] = part % 2 ? std::imag(alpha) : -std::imag(alpha);
-    }
-    each_run<kWidth>(0, n, [&](auto run, int64_t i) DOD_INLINED {
-      const Elements<T, kWidth> some = elements<kWidth, run>(a + i);
-      Elements<T, kWidth> out = elements<kWidth, run>(y + i);
-      out.lanes += std::real(alpha) * some.lanes + imaginary.lanes * some.swapped().lanes;
-      put<kWidth, run>(out, y + i);
-    });
+    return;
   }
+  constexpr int kWidth = kBytes / sizeof(T);
+  each_run<kWidth>(0, n, [&](auto run, int64_t i) DOD_INLINED {
+    Elements<T, kWidth> out = elements<kWidth, run>(y + i);
+    Factor<T, kWidth>(elements<kWidth, run>(a + i)).add_to(out, alpha);
+    put<kWidth, run>(out, y + i);
+  });
 }
-
-// For fewer elements, to get ready for several at once would take longer.
-constexpr int64_t kShort = 8;
 
 template <class T>
 int64_t row_step(const Dense<T>& x) {
@@ -115,13 +109,14 @@ Skyline<T, I> matrix(const Description& given, int64_t m, int64_t k, const T* va
 
 // Some segments of a triangle times a vector, added to y. What is on the diagonal counts in the
 // first diagonal_rows of them.
-template <bool kGathers, bool kScatters, class T, class I>
-void multiply_segments(const Skyline<T, I> a, const Range& segments, const Variant& variant,
-                       int64_t diagonal_rows, T alpha, const T* x, T* y) {
+template <int kBytes, bool kGathers, bool kScatters, class T, class I>
+DOD_INLINED void multiply_segments(const Skyline<T, I> a, const Range& segments,
+                                   const Variant& variant, int64_t diagonal_rows, T alpha,
+                                   const T* x, T* y) {
   const bool stored = variant.diagonal == OnDiagonal::kStored;
   const bool unit = variant.diagonal == OnDiagonal::kOnes;
   const T mirrored = variant.structure == Structure::kAntisymmetric ? -alpha : alpha;
-  const auto run = [&](int64_t first, int64_t last, auto in_square) {
+  const auto run = [&](int64_t first, int64_t last, auto in_square) DOD_INLINED {
     for (int64_t i = first; i < last; ++i) {
       const Range before = in_square ? a.before_in_square(i) : a.before(i);
       const T* const values = a.values(i, before);
@@ -138,8 +133,8 @@ void multiply_segments(const Skyline<T, I> a, const Range& segments, const Varia
           if (kScatters) to[j] += times(values[j], spread);
         }
       } else {
-        if (kGathers) sum += dot(values, from, 1, before.length);
-        if (kScatters) axpy(spread, values, to, 1, before.length);
+        if (kGathers) sum += dot<kBytes>(values, from, 1, before.length);
+        if (kScatters) axpy<kBytes>(spread, values, to, 1, before.length);
       }
       if (kGathers || in_square) y[i] += times(alpha, sum);
     }
@@ -174,38 +169,45 @@ void multiply_skyline(const Description& letters, int64_t m, int64_t k, const T*
       {entries}, right, beta, result,
       [&](Worker worker, const Dense<const T>& b, const Dense<T>& sum, Range& reach) {
         const Range mine = is_identity(variant) ? worker.share(diagonal_rows) : a.share(worker);
+        const bool to_own = gathers(variant), to_others = scatters(variant);
         if (n == 1 && !is_diagonal) {
           if (reach.length < sum.rows) {
-            const int64_t first = scatters(variant) ? a.first_place(mine) : mine.start;
+            const int64_t first = to_others ? a.first_place(mine) : mine.start;
             reach = extended(reach, {first, std::min(mine.end(), sum.rows) - first}, sum);
           }
-          const auto run = !scatters(variant) ? multiply_segments<true, false, T, I>
-                           : gathers(variant) ? multiply_segments<true, true, T, I>
-                                              : multiply_segments<false, true, T, I>;
-          return run(a, mine, variant, diagonal_rows, alpha, b.at, sum.at);
+          const auto run = [&](auto gathers, auto scatters) {
+            run_on_processor([&](auto bytes) DOD_INLINED {
+              multiply_segments<bytes, gathers, scatters>(a, mine, variant, diagonal_rows, alpha,
+                                                          b.at, sum.at);
+            });
+          };
+          if (!to_others) return run(std::true_type(), std::false_type());
+          return fixed(to_own, [&](auto gathers) { run(gathers, std::true_type()); });
         }
-        const bool to_own = gathers(variant), to_others = scatters(variant);
-        for (int64_t i = mine.start; i < mine.end(); ++i) {
-          const Range before = is_diagonal ? Range{i, 0} : a.before(i);
-          const T* const values = before.length > 0 ? a.values(i, before) : nullptr;
-          const bool on_diagonal = i < diagonal_rows && variant.diagonal != OnDiagonal::kNothing;
-          if (to_others) reach = extended(reach, before, sum);
-          if (to_own || on_diagonal) reach = extended(reach, Range{i, 1}, sum);
-          const T diagonal = !on_diagonal                            ? T{}
-                             : variant.diagonal == OnDiagonal::kOnes ? alpha
-                                                                     : times(alpha, a.diagonal(i));
-          for (int64_t column = 0; column < sum.columns; ++column) {
-            if (to_own && before.length > 0) {
-              sum(i, column) +=
-                  times(alpha, dot(values, &b(before.start, column), row_step(b), before.length));
+        run_on_processor([&](auto bytes) DOD_INLINED {
+          for (int64_t i = mine.start; i < mine.end(); ++i) {
+            const Range before = is_diagonal ? Range{i, 0} : a.before(i);
+            const T* const values = before.length > 0 ? a.values(i, before) : nullptr;
+            const bool on_diagonal = i < diagonal_rows && variant.diagonal != OnDiagonal::kNothing;
+            if (to_others) reach = extended(reach, before, sum);
+            if (to_own || on_diagonal) reach = extended(reach, Range{i, 1}, sum);
+            const T diagonal = !on_diagonal ? T{}
+                               : variant.diagonal == OnDiagonal::kOnes
+                                   ? alpha
+                                   : times(alpha, a.diagonal(i));
+            for (int64_t column = 0; column < sum.columns; ++column) {
+              if (to_own && before.length > 0) {
+                sum(i, column) += times(alpha, dot<bytes>(values, &b(before.start, column),
+                                                          row_step(b), before.length));
+              }
+              if (to_others && before.length > 0) {
+                axpy<bytes>(times(mirrored, b(i, column)), values, &sum(before.start, column),
+                            row_step(sum), before.length);
+              }
+              if (on_diagonal) sum(i, column) += times(diagonal, b(i, column));
             }
-            if (to_others && before.length > 0) {
-              axpy(times(mirrored, b(i, column)), values, &sum(before.start, column), row_step(sum),
-                   before.length);
-            }
-            if (on_diagonal) sum(i, column) += times(diagonal, b(i, column));
           }
-        }
+        });
       });
 }
 
@@ -256,6 +258,7 @@ DOD_INLINED void solve_short(const Skyline<T, I>& a, bool unit, int64_t i, T* x)
 template <class T, class I>
 void solve_gathering(const Skyline<T, I>& a, bool unit, T* x) {
   constexpr int kRows = 8;
+  constexpr int64_t kShortRow = 24;  // a vector with the row before waits until that is stored
   run_on_processor([&](auto bytes) DOD_INLINED {
     if (a.entries() < kShort * a.segments) {  // to look for blocks would take longer than they save
       for (int64_t i = 0; i < a.segments; ++i) solve_short(a, unit, i, x);
@@ -269,7 +272,7 @@ void solve_gathering(const Skyline<T, I>& a, bool unit, T* x) {
       }
       if (whole) {
         solve_block<bytes, kRows>(a, unit, i, x);
-      } else if (a.before_in_square(i).length < kShort) {
+      } else if (a.before_in_square(i).length < kShortRow) {
         solve_short(a, unit, i, x);
       } else {
         solve_block<bytes, 1>(a, unit, i, x);
@@ -282,17 +285,19 @@ void solve_gathering(const Skyline<T, I>& a, bool unit, T* x) {
 // X = M^-1 X when every row scatters.
 template <class T, class I>
 void solve_scattering(const Skyline<T, I>& a, bool unit, const Dense<T>& x) {
-  for (int64_t i = a.segments; i-- > 0;) {
-    const Range before = a.before_in_square(i);
-    const T* const values = a.values(i, before);
-    const Divisor<T> pivot(unit ? T(1) : a.diagonal(i));
-    for (int64_t column = 0; column < x.columns; ++column) {
-      T* const at = &x(0, column);
-      const T own = unit ? at[i] : pivot(at[i]);
-      at[i] = own;
-      axpy(-own, values, at + before.start, 1, before.length);
+  run_on_processor([&](auto bytes) DOD_INLINED {
+    for (int64_t i = a.segments; i-- > 0;) {
+      const Range before = a.before_in_square(i);
+      const T* const values = a.values(i, before);
+      const Divisor<T> pivot(unit ? T(1) : a.diagonal(i));
+      for (int64_t column = 0; column < x.columns; ++column) {
+        T* const at = &x(0, column);
+        const T own = unit ? at[i] : pivot(at[i]);
+        at[i] = own;
+        axpy<bytes>(-own, values, at + before.start, 1, before.length);
+      }
     }
-  }
+  });
 }
 
 // C = alpha op(A)^-1 B.
