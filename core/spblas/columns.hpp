@@ -50,6 +50,10 @@ struct Sum {
       by_imaginary.lanes += (conjugate ? -sign : sign) * part<1>(factor, parts).lanes * x.lanes;
     }
   }
+  DOD_INLINED void add(const Sum& other) {
+    by_real.lanes += other.by_real.lanes;
+    if constexpr (kParts<T> != 1) by_imaginary.lanes += other.by_imaginary.lanes;
+  }
   DOD_INLINED Some total(Conjugation<T> of_factors = Conjugation<T>(false)) const {
     if constexpr (kParts<T> == 1) {
       return by_real;

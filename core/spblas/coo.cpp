@@ -45,7 +45,7 @@ DOD_INLINED inline void scatter(const Terms& terms, const Coo<T, I> a, const Ran
       ++entry;
       continue;
     }
-    Sum<T, kWidth> sum, other, result{y[i], {}};  // two sums, as each addition waits for the last
+    Sum<T, kWidth> sum, result{y[i], {}};
     Sum<T, kWidth> scaled;
     if (kMirrors) scaled.add(mirrored, x[i]);
     const Factor<T, kWidth> own(scaled.total(), scattered);
@@ -63,12 +63,17 @@ DOD_INLINED inline void scatter(const Terms& terms, const Coo<T, I> a, const Ran
     const auto stays = [&](int64_t entry)
                            DOD_INLINED { return entry < end && a.rowind[entry] == named; };
     add(sum, entry++);
-    for (; stays(entry) && stays(entry + 1); entry += 2) {
-      add(other, entry);
-      add(sum, entry + 1);
+    if (stays(entry)) {
+      Sum<T, kWidth> other;  // as each addition waits for the last
+      add(other, entry++);
+      for (; stays(entry) && stays(entry + 1); entry += 2) {
+        add(sum, entry);
+        add(other, entry + 1);
+      }
+      if (stays(entry)) add(sum, entry++);
+      sum.add(other);
     }
-    if (stays(entry)) add(other, entry++);
-    result.add(alpha, {sum.total(gathered).lanes + other.total(gathered).lanes});
+    result.add(alpha, sum.total(gathered));
     y.put(i, result.total());
   }
 }

@@ -55,12 +55,11 @@ template <class T>
 class Bands {
  public:
   Bands(const T* val, T alpha, const T* x, T beta, T* y, Range rows)
-      : val_(val), alpha_(alpha), x_(x), y_(y), rows_(rows), beta_(beta) {
+      : val_(val), alpha_(alpha), beta_(beta), x_(x), y_(y), rows_(rows) {
     // For few rows it would take longer to leave this to the first diagonals.
     constexpr int64_t kFewRows = 32;
-    if (rows.length > kFewRows) return;
-    scale(rows.start, rows.end());
-    beta_ = T(1);
+    if (rows.length <= kFewRows) scale(rows.start, rows.end());
+    is_scaled_ = rows.length <= kFewRows || beta == T(1);
   }
 
   DOD_INLINED void add(const Band& band, Range rows, bool negative, bool conjugate) {
@@ -74,8 +73,8 @@ class Bands {
         add_together<bytes, bands>(waiting_ + from);
       });
     });
-    scale(rows_.start, rows_.end());
-    beta_ = T(1);
+    if (!is_scaled_) scale(rows_.start, rows_.end());
+    is_scaled_ = true;
     count_ = 0;
   }
 
@@ -98,9 +97,11 @@ class Bands {
     }
     end = std::max(start, end);
     add_rows<kBytes, kBands>(bands, start, end);
-    scale(rows_.start, start);
-    scale(end, rows_.end());
-    beta_ = T(1);
+    if (!is_scaled_) {
+      scale(rows_.start, start);
+      scale(end, rows_.end());
+      is_scaled_ = true;
+    }
     if constexpr (kBands > 1) {
       for (int d = 0; d < kBands; ++d) {
         const Range rows = bands[d].rows;
@@ -120,6 +121,7 @@ class Bands {
     Waiting own[kBands];
     std::copy_n(bands, kBands, own);
     const T alpha = alpha_, beta = beta_;
+    const bool is_scaled = is_scaled_;
     T* const y = y_;
     each_run<kWidth>(start, end, [&](auto run, int64_t i) DOD_INLINED {
       Sum<T, kWidth> sum, added;
@@ -129,7 +131,7 @@ class Bands {
                 elements<kWidth, run>(x_ + (own[d].shift + i)), own[d].sign, own[d].conjugate);
       }
       // With beta 0 the old value takes no part: it may be NaN. With 1 its parts stay apart.
-      if (beta == T{1}) {
+      if (is_scaled) {
         added.by_real = elements<kWidth, run>(y + i);
       } else if (beta != T{}) {
         added.add(beta, elements<kWidth, run>(y + i));
@@ -140,11 +142,11 @@ class Bands {
   }
 
   const T* const val_;
-  const T alpha_;
+  const T alpha_, beta_;
   const T* const x_;
   T* const y_;
   const Range rows_;
-  T beta_;
+  bool is_scaled_;  // whether y has been multiplied by beta
   Waiting waiting_[kMost];
   int count_ = 0;
 };
