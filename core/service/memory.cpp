@@ -56,6 +56,11 @@ void* dod_serv_calloc(uint64_t count, uint64_t bytes, int32_t alignment) {
 }
 
 void* dod_serv_realloc(void* block, uint64_t bytes, int32_t alignment) {
+  // What gets smaller stays where it is.
+  if (block && bytes <= dod_serv_block_size(block)) {
+    if (void* const same = std::realloc(block, std::max<uint64_t>(bytes, 1))) block = same;
+    if (uintptr_t(block) % std::max<int64_t>(alignment, kLeastAlignment) == 0) return block;
+  }
   void* larger = aligned_block(bytes, alignment);
   if (block && larger) {
     std::memcpy(larger, block, std::min(bytes, dod_serv_block_size(block)));

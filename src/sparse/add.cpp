@@ -31,14 +31,12 @@ Status add(Operation operation, const Handle<T, I>& a_handle, T alpha, const Mat
   const auto bound = [=](int64_t row) { return left.length(row) + right.length(row); };
   Arrays<T, I> arrays;
   CsrResult<T, I> c{nullptr, nullptr, nullptr, true, a.base & b.base};
-  const auto run = [&](Pass pass, const CsrResult<T, I>& c) {
-    return run_pass(
-        pass, left, ColumnTable<I>::kAny, threads, c, bound,
-        [&](Range rows, Pass pass, const CsrResult<T, I>& c, const ColumnTable<I>& table) {
-          core::bsr_add(b.bsr(), alpha, op->lines, rows, pass, c, table);
-        });
+  const auto kernel = [&](Range rows, Pass pass, const CsrResult<T, I>& c,
+                          const ColumnTable<I>& table) {
+    core::bsr_add(b.bsr(), alpha, op->lines, rows, pass, c, table);
   };
-  if (!complete(Wanted::kValues, b.rows, b.block_size * b.block_size, c, arrays, run)) {
+  if (!complete_rows(Wanted::kValues, left, ColumnTable<I>::kAny, b.elements(), threads, c, arrays,
+                     bound, kernel)) {
     return kNoMemory;
   }
   Matrix<T, I> made = owning(b.format, b.rows, b.columns, c.base, std::move(arrays));

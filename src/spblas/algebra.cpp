@@ -28,21 +28,20 @@ int64_t make(int64_t request, Csr<T, I> a, int64_t columns, int threads, int64_t
   std::atomic<int64_t> misfit = 0;
   c.misfit = &misfit;
   constexpr int64_t kMost = kMostEntries<I>;
+  const auto run = [&](Pass pass, const CsrResult<T, I>& c) {
+    return run_pass(pass, a, columns, threads, c, bound, kernel);
+  };
   bool is_filled = false;
   if (request == 0 && threads == 1) {
     // Who makes all rows alone needn't count them first. If not all fit, those before the first one
     // that doesn't are made, and what is left to do is to count.
-    c.pntr[0] = I(c.base);
-    std::fill_n(c.pntr + 1, rows, I(std::clamp<int64_t>(nzmax, 0, kMost - 1) + c.base));
-    c.appended = true;
-    if (!run_pass(Pass::kFill, a, columns, threads, c, bound, kernel)) return kNoMemory;
+    if (!append_rows(rows, std::clamp<int64_t>(nzmax, 0, kMost - 1), c, run)) return kNoMemory;
     if (!misfit) return 0;
-    c.appended = false;
     misfit = 0;
     is_filled = true;
   }
   if (request < 2) {
-    if (!run_pass(Pass::kCount, a, columns, threads, c, bound, kernel)) return kNoMemory;
+    if (!run(Pass::kCount, c)) return kNoMemory;
     place_rows(rows, c);
     if (request == 1) nzmax = kMost;
   } else if (nzmax <= 0) {
@@ -52,7 +51,7 @@ int64_t make(int64_t request, Csr<T, I> a, int64_t columns, int threads, int64_t
   const I room = I(std::min(nzmax, kMost - 1) + 1);
   a.rows = std::upper_bound(c.pntr + 1, c.pntr + rows + 1, room) - (c.pntr + 1);
   const bool fills = request != 1 && !is_filled;
-  if (fills && !run_pass(Pass::kFill, a, columns, threads, c, bound, kernel)) return kNoMemory;
+  if (fills && !run(Pass::kFill, c)) return kNoMemory;
   if (misfit) return misfit;
   return a.rows == rows ? 0 : a.rows + 1;
 }

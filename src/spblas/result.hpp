@@ -136,6 +136,16 @@ bool run_pass(Pass pass, const Csr<T, I>& a, int64_t columns, int threads, const
 template <class I>
 constexpr int64_t kMostEntries = std::numeric_limits<I>::max() - 1;
 
+// Makes all rows in one pass of one thread, each where the one before it ends, in room for so many
+// entries. run(pass, c) makes them. False without memory.
+template <class T, class I, class Run>
+bool append_rows(int64_t rows, int64_t room, CsrResult<T, I> c, const Run& run) {
+  c.pntr[0] = I(c.base);
+  std::fill_n(c.pntr + 1, rows, I(room + c.base));
+  c.appended = true;
+  return run(Pass::kFill, c);
+}
+
 // Turns the counts of a first pass into positions, and returns the number of entries.
 template <class T, class I>
 int64_t place_rows(int64_t rows, const CsrResult<T, I>& c) {
@@ -147,6 +157,17 @@ int64_t place_rows(int64_t rows, const CsrResult<T, I>& c) {
   return end - c.base;
 }
 
+// Leaves that many elements of a block, and returns where they are.
+template <class T>
+T* cut(Buffer<T>& block, int64_t elements) {
+  void* const left = dod_serv_realloc(block.get(), uint64_t(elements) * sizeof(T), 128);
+  if (left) {
+    block.release();
+    block.reset(static_cast<T*>(left));
+  }
+  return block.get();
+}
+
 enum class Wanted {
   kCounts,
   kPattern,
@@ -155,9 +176,9 @@ enum class Wanted {
 };
 
 // Completes c as far as wanted. Arrays that it has already are kept: row pointers place the rows,
-// and the others are filled. Those that are missing are made, in
-// `own`. run(pass, c) makes all rows. elements is what each entry has in val. False without memory,
-// or when I can't count the entries.
+// and the others are filled. Those that are missing are made, in `own`. run(pass, c) makes all
+// rows. elements is what each entry has in val. False without memory, or when I can't count the
+// entries.
 template <class T, class I, class Run>
 bool complete(Wanted wanted, int64_t rows, int64_t elements, CsrResult<T, I>& c, Arrays<T, I>& own,
               const Run& run) {
@@ -187,17 +208,47 @@ bool complete(Wanted wanted, int64_t rows, int64_t elements, CsrResult<T, I>& c,
   return c.indx && c.val && run(has_pattern ? Pass::kValues : Pass::kFill, c);
 }
 
-// The same for a product of A and B with so many columns. kernel(rows, pass, c, table) makes rows.
+// Completes c from what run_pass takes; elements is what each entry has in val. False as above.
+template <class T, class I, class Bound, class Kernel>
+bool complete_rows(Wanted wanted, const Csr<T, I>& a, int64_t columns, int64_t elements,
+                   int threads, CsrResult<T, I>& c, Arrays<T, I>& own, const Bound& bound,
+                   const Kernel& kernel) {
+  const auto run = [&](Pass pass, const CsrResult<T, I>& c) {
+    return run_pass(pass, a, columns, threads, c, bound, kernel);
+  };
+  // One thread can place each row of a new matrix where the one before it ends, and needn't count
+  // them first. It takes room for the most entries that there may be: what it doesn't touch costs
+  // nothing, but the caller may need some addresses, too.
+  const bool appends = threads == 1 && wanted >= Wanted::kValues && !c.pntr && !c.indx && !c.val;
+  const int64_t most = (1 << 26) / elements;
+  int64_t room = 0;
+  for (int64_t row = 0; appends && row < a.rows && room < most; ++row) {
+    room += std::min<int64_t>(bound(row), columns);
+  }
+  if (appends && room < most) {
+    own = {allocate<I>(a.rows + 1), allocate<I>(room), allocate<T>(room * elements)};
+  }
+  if (!own) {
+    own = {};
+    return complete(wanted, a.rows, elements, c, own, run);
+  }
+  c.pntr = own.starts.get();
+  c.indx = own.indices.get();
+  c.val = own.values.get();
+  if (!append_rows(a.rows, room, c, run)) return false;
+  const int64_t entries = int64_t{c.pntr[a.rows]} - c.base;
+  c.indx = cut(own.indices, entries);
+  c.val = cut(own.values, entries * elements);
+  return true;
+}
+
+// The same for a product of A and B with so many columns.
 template <class T, class I, class Kernel>
 bool complete_product(Wanted wanted, const Bsr<T, I>& a, const Bsr<T, I>& b, int64_t columns,
                       CsrResult<T, I>& c, Arrays<T, I>& own, const Kernel& kernel) {
   const double products = sampled_work(a.blocks, b.blocks) * double(a.size * a.size * a.size);
-  const int threads = threads_for_entries(products);
-  return complete(wanted, a.blocks.rows, a.size * a.size, c, own,
-                  [&](Pass pass, const CsrResult<T, I>& c) {
-                    return run_pass(pass, a.blocks, columns, threads, c,
-                                    product_bound(a.blocks, b.blocks), kernel);
-                  });
+  return complete_rows(wanted, a.blocks, columns, a.size * a.size, threads_for_entries(products), c,
+                       own, product_bound(a.blocks, b.blocks), kernel);
 }
 
 }  // namespace dod
