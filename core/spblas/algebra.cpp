@@ -247,6 +247,25 @@ void multiply(const Bsr<T, I>& a, const Bsr<T, I>& b, Taken taken, const Range& 
   make_rows(rows, pass, c, table, for_terms, Blocks<T>(c.val, a, b));
 }
 
+template <class T, class I>
+void multiply_half(const Csr<T, I>& a, const Csr<T, I>& b, const Variant& variant,
+                   const Range& rows, Pass pass, const CsrResult<T, I>& c,
+                   const ColumnTable<I>& table) {
+  const bool upper = variant.part == Part::kUpper, ones = variant.diagonal == OnDiagonal::kOnes;
+  const auto for_terms = [=](int64_t row, auto add) {
+    for_row(a, row, [&](int64_t inner, T factor) {
+      const T half = factor / Real<T>(2);
+      if (ones) add(inner, half);
+      for_row(b, inner, [&](int64_t column, T value) {
+        if (column == inner ? !ones : (column > inner) == upper) {
+          add(column, times(column == inner ? half : factor, value));
+        }
+      });
+    });
+  };
+  make_rows(rows, pass, c, table, for_terms, Numbers<T>{c.val});
+}
+
 // Calls work(rows) for so few rows of C at a time that they stay in the cache from when they are
 // scaled.
 template <class T, class Work>
@@ -394,6 +413,11 @@ void triple_dense(const Csr<T, I>& a, const Dense<const T>& b, const Range& rows
       const Bsr<T, I>& a, const Bsr<T, I>& b, const Upper<I>& upper, const Range& rows, Pass pass, \
       const CsrResult<T, I>& c, const ColumnTable<I>& table) {                                     \
     multiply(a, b, FromDiagonal<I>{upper}, rows, pass, c, table);                                  \
+  }                                                                                                \
+  void dod_spblas_##w##p##csr_multiply_half(                                                       \
+      const Csr<T, I>& a, const Csr<T, I>& b, const Variant& variant, const Range& rows,           \
+      Pass pass, const CsrResult<T, I>& c, const ColumnTable<I>& table) {                          \
+    multiply_half(a, b, variant, rows, pass, c, table);                                            \
   }                                                                                                \
   void dod_spblas_##w##p##csr_multiply_dense_upper(                                                \
       const Csr<T, I>& a, const Csr<T, I>& b, const Upper<I>& upper, const Range& rows,            \

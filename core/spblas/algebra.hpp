@@ -123,8 +123,10 @@ struct Upper {
 // B both do.
 //
 // multiply_upper and multiply_dense_upper do the same for some entries only; a dense C keeps the
-// rest. triple_dense: C = alpha A B A^H + beta C from the diagonal on, for a Hermitian B of which
-// it reads as much; it needs room for kTripleRows rows of B.
+// rest. multiply_half: C = A H for the half H of a symmetric or Hermitian matrix, of which the
+// variant says what triangle B stores: that, with half the diagonal. triple_dense: C = alpha A B
+// A^H + beta C from the diagonal on, for a Hermitian B of which it reads as much; it needs room for
+// kTripleRows rows of B.
 //
 // multiply_dense_transposed makes all of C = op(A) B, op being the transpose or its conjugate. sort
 // sorts each row's entries by their columns, with so many elements in val for each.
@@ -142,6 +144,9 @@ constexpr int64_t kTripleRows = 8;
   extern "C" DOD_EXPORT void dod_spblas_##w##p##bsr_multiply_upper(                                \
       const Bsr<T, I>& a, const Bsr<T, I>& b, const Upper<I>& upper, const Range& rows, Pass pass, \
       const CsrResult<T, I>& c, const ColumnTable<I>& table);                                      \
+  extern "C" DOD_EXPORT void dod_spblas_##w##p##csr_multiply_half(                                 \
+      const Csr<T, I>& a, const Csr<T, I>& b, const Variant& variant, const Range& rows,           \
+      Pass pass, const CsrResult<T, I>& c, const ColumnTable<I>& table);                           \
   extern "C" DOD_EXPORT void dod_spblas_##w##p##csr_multiply_dense_upper(                          \
       const Csr<T, I>& a, const Csr<T, I>& b, const Upper<I>& upper, const Range& rows,            \
       const T& alpha, const T& beta, const Dense<T>& c);                                           \
@@ -156,6 +161,7 @@ constexpr int64_t kTripleRows = 8;
   DOD_KERNEL(Bsr, w, I, p, T, bsr_multiply)                                                        \
   DOD_KERNEL(Bsr, w, I, p, T, bsr_multiply_dense)                                                  \
   DOD_KERNEL(Bsr, w, I, p, T, bsr_multiply_upper)                                                  \
+  DOD_KERNEL(Csr, w, I, p, T, csr_multiply_half)                                                   \
   DOD_KERNEL(Csr, w, I, p, T, csr_multiply_dense_upper)                                            \
   DOD_KERNEL(Csr, w, I, p, T, csr_triple_dense)                                                    \
   DOD_KERNEL(Csr, w, I, p, T, csr_multiply_dense_transposed)                                       \

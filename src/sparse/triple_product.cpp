@@ -26,6 +26,26 @@ Buffer<I> last_columns(const Csr<T, I>& a) {
   return last;
 }
 
+// A factor that is a product itself.
+template <class T, class I>
+struct Product {
+  Bsr<T, I> lines;
+  Arrays<T, I> own;
+};
+
+// Such a product of A and B, of which kernel(rows, pass, c, table) makes rows. Nothing without
+// memory.
+template <class T, class I, class Kernel>
+std::optional<Product<T, I>> product_of(const Bsr<T, I>& a, const Bsr<T, I>& b,
+                                        const Kernel& kernel) {
+  Arrays<T, I> own;
+  CsrResult<T, I> c{nullptr, nullptr, nullptr, false, 0};
+  const int64_t rows = a.blocks.rows, columns = b.blocks.columns;
+  if (!complete_product(Wanted::kValues, a, b, columns, c, own, kernel)) return std::nullopt;
+  const Csr<T, I> blocks{rows, columns, c.val, c.indx, c.pntr, c.pntr + 1, 0, 0};
+  return Product<T, I>{{blocks, a.size, a.by_rows || b.by_rows, false}, std::move(own)};
+}
+
 // Completes c, the upper triangle of A B A^T with the diagonal, as far as wanted; turned is A^T.
 // False without memory.
 template <class T, class I>
@@ -35,20 +55,53 @@ bool multiply(Wanted wanted, const Bsr<T, I>& a, const Bsr<T, I>& b, const Bsr<T
   const auto last = last_columns(turned.blocks);
   if (!last) return false;
   const Upper<I> upper{last.get(), false};
-  Arrays<T, I> arrays;
-  CsrResult<T, I> product{nullptr, nullptr, nullptr, false, 0};
-  const bool made = complete_product(
-      Wanted::kValues, a, b, b.blocks.columns, product, arrays,
-      [&](Range rows, Pass pass, const CsrResult<T, I>& c, const ColumnTable<I>& table) {
+  const auto left =
+      product_of(a, b, [&](Range rows, Pass pass, const auto& c, const ColumnTable<I>& table) {
         core::bsr_multiply_upper(a, b, upper, rows, pass, c, table);
       });
-  if (!made) return false;
-  const Bsr<T, I> left{{a.blocks.rows, b.blocks.columns, product.val, product.indx, product.pntr,
-                        product.pntr + 1, 0, 0},
-                       a.size,
-                       a.by_rows || b.by_rows,
-                       false};
-  return multiply_upper(wanted, left, turned, c, own);
+  return left && multiply_upper(wanted, left->lines, turned, c, own);
+}
+
+// Makes the same of a CSR matrix B, of which the variant says what triangle is stored. With H for
+// half of B, and M = A H A^T, it is M + M^T, or M + M^H. That needs no B with both triangles, but
+// is only faster where M is small beside B.
+template <class T, class I>
+bool multiply_half(const Bsr<T, I>& a, const Bsr<T, I>& b, const Variant& variant,
+                   const Bsr<T, I>& turned, CsrResult<T, I>& c, Arrays<T, I>& own) {
+  const auto left =
+      product_of(a, b, [&](Range rows, Pass pass, const auto& c, const ColumnTable<I>& table) {
+        core::csr_multiply_half(a.blocks, b.blocks, variant, rows, pass, c, table);
+      });
+  if (!left) return false;
+  const auto product = product_of(
+      left->lines, turned, [&](Range rows, Pass pass, const auto& c, const ColumnTable<I>& table) {
+        core::bsr_multiply(left->lines, turned, rows, pass, c, table);
+      });
+  if (!product) return false;
+  const Csr<T, I>& m = product->lines.blocks;
+  const Conjugation<T> mirror(variant.structure == Structure::kHermitian);
+  const auto deliver = [=](Worker worker, const auto& put) {
+    const Range mine = rows_of(m, worker);
+    for (int64_t i = mine.start; i < mine.end(); ++i) {
+      for (int64_t entry = m.begin(i); entry < m.end(i); ++entry) {
+        const int64_t j = m.column(entry);
+        if (i <= j) put(i, j, m.val[entry]);
+        if (i >= j) put(j, i, mirror(m.val[entry]));
+      }
+    }
+  };
+  const int threads = threads_for_entries(double(m.entries()));
+  const ByRows<T, I> both(m.rows, m.rows, m.entries() + m.rows, threads, deliver);
+  if (!both.made()) return false;
+  // To add nothing adds up the entries for one place.
+  const Csr<T, I> sum = both.matrix();
+  const Csr<T, I> nothing{m.rows, m.rows, nullptr, nullptr, sum.pntrb, sum.pntrb, 1, 1};
+  return complete_rows(
+      Wanted::kValues, sum, m.rows, 1, threads, c, own,
+      [&](int64_t row) { return sum.length(row); },
+      [&](Range rows, Pass pass, const auto& c, const ColumnTable<I>& table) {
+        core::bsr_add(of_elements(sum), T{}, of_elements(nothing), rows, pass, c, table);
+      });
 }
 
 // ---- The matrix in the middle
@@ -68,11 +121,16 @@ Status check(const Matrix<T, I>& b, const Meaning& meaning, int64_t block_size, 
   return meaning.part == Part::kAll ? kFailed : kDone;  // there is no triangle to mirror
 }
 
+template <class T, class I>
+Variant symmetric_variant(const Matrix<T, I>& b, Meaning meaning) {
+  if (is_hermitian(meaning)) meaning.structure = Structure::kHermitian;
+  return use_of<T>(b.format, Operation::kPlain, meaning).variant;
+}
+
 // B with both triangles. Nothing without memory.
 template <class T, class I>
-std::optional<LinesOf<T, I>> both_triangles_of(const Matrix<T, I>& b, Meaning meaning) {
-  if (is_hermitian(meaning)) meaning.structure = Structure::kHermitian;
-  const Use use = unconjugated(use_of<T>(b.format, Operation::kPlain, meaning).variant);
+std::optional<LinesOf<T, I>> both_triangles_of(const Matrix<T, I>& b, const Meaning& meaning) {
+  const Use use = unconjugated(symmetric_variant(b, meaning));
   if (const auto* const kept = kept_lines(b, use)) return LinesOf<T, I>{kept->bsr()};
   return lines_of(written_out(b, use.variant));
 }
@@ -87,8 +145,16 @@ Status sypr(Operation operation, const Matrix<T, I>& a, const Matrix<T, I>& b,
   const int64_t order = plain ? a.rows : a.columns, inner = plain ? a.columns : a.rows;
   if (const Status failure = check(b, meaning, a.block_size, inner)) return failure;
   const auto factors = factors_of(a, operation, is_hermitian(meaning));
+  if (!factors) return kNoMemory;
+  // Such as the matrix of a coarser grid.
+  if (a.format == Format::kCsr && 2 * order <= inner && a.entries() < b.entries()) {
+    return hand_over_product(a, b, order, order, handle, [&](auto& c, auto& own) {
+      return multiply_half(factors->left, b.bsr(), symmetric_variant(b, meaning), factors->right, c,
+                           own);
+    });
+  }
   const auto middle = both_triangles_of(b, meaning);
-  if (!factors || !middle) return kNoMemory;
+  if (!middle) return kNoMemory;
   return hand_over_product(a, b, order, order, handle, [&](auto& c, auto& own) {
     return multiply(Wanted::kValues, factors->left, middle->lines, factors->right, c, own);
   });

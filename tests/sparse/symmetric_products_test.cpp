@@ -80,9 +80,11 @@ TYPED_TEST(SymmetricProductsTest, MultipliesHandles) {
   using T = typename TypeParam::T;
   using I = typename TypeParam::I;
   const auto symmetric = random_triplets<T>(60, 60, 2);
-  for (const int32_t operation : {kPlain, kTransposed, kConjugated}) {
+  // The last order is small enough for a way of its own.
+  for (const auto& [operation, order] : {std::pair(kPlain, 45), std::pair(kTransposed, 45),
+                                         std::pair(kConjugated, 45), std::pair(kTransposed, 9)}) {
     const auto stored =
-        operation == kPlain ? random_triplets<T>(45, 60) : random_triplets<T>(60, 45);
+        operation == kPlain ? random_triplets<T>(order, 60) : random_triplets<T>(60, order);
     for (const auto& [format, base, threads] : kStocks) {
       SCOPED_TRACE(testing::Message() << operation << format << base);
       dod_serv_set_num_threads(threads);
