@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <numeric>
 #include <utility>
 
 #include "core/service/buffer.hpp"
@@ -63,6 +64,40 @@ bool sort_by_bits(I* column, T* value, int64_t n) {
   return true;
 }
 
+// Sorts entries by one digit of their columns after the other, the lowest first; those of one
+// column keep their order. False without memory.
+template <class T, class I>
+bool sort_by_digits(I* columns, T* values, int64_t n) {
+  constexpr int kMost = 11;  // the counters then stay in the first-level cache
+  const int bits = n < 1 << kMost ? 8 : kMost;
+  const auto other_columns = allocate<I>(n);
+  const auto other_values = allocate<T>(n);
+  if (!other_columns || !other_values) return false;
+  I *from = columns, *to = other_columns.get();
+  T *from_values = values, *to_values = other_values.get();
+  int shift = 0;
+  for (int64_t left = *std::max_element(columns, columns + n); left > 0; left >>= bits) {
+    const auto digit = [=](I column) { return (column >> shift) & ((1 << bits) - 1); };
+    int64_t next[(1 << kMost) + 1];
+    std::fill_n(next, (1 << bits) + 1, 0);
+    for (int64_t i = 0; i < n; ++i) ++next[digit(from[i]) + 1];
+    std::partial_sum(next, next + (1 << bits), next);
+    for (int64_t i = 0; i < n; ++i) {
+      const int64_t place = next[digit(from[i])]++;
+      to[place] = from[i];
+      to_values[place] = from_values[i];
+    }
+    std::swap(from, to);
+    std::swap(from_values, to_values);
+    shift += bits;
+  }
+  if (from != columns) {
+    std::copy_n(from, n, columns);
+    std::copy_n(from_values, n, values);
+  }
+  return true;
+}
+
 // Sorts n columns in place, and with each the elements that lie at its place in value. Those of one
 // column keep their order, unless there is no memory for a copy.
 template <class T, class I>
@@ -85,6 +120,7 @@ void sort_entries(I* column, T* value, int64_t n, int64_t elements = 1) {
     }
     return;
   }
+  if (elements == 1 && sort_by_digits(column, value, n)) return;
   using Place = std::pair<I, I>;  // a column, and where it stands now
   const auto order = allocate<Place>(n);
   const auto moved = allocate<T>(n * elements);

@@ -11,42 +11,8 @@
 namespace dod::sparse {
 namespace {
 
-// Sorts the entries of a row by one digit of their columns after the other, the lowest first; those
-// of one column keep their order. False without memory.
-template <class T, class I>
-bool sort_by_digits(I* columns, T* values, int64_t n) {
-  constexpr int kMost = 11;  // the counters then stay in the first-level cache
-  const int bits = n < 1 << kMost ? 8 : kMost;
-  const auto other_columns = allocate<I>(n);
-  const auto other_values = allocate<T>(n);
-  if (!other_columns || !other_values) return false;
-  I *from = columns, *to = other_columns.get();
-  T *from_values = values, *to_values = other_values.get();
-  int shift = 0;
-  for (int64_t left = *std::max_element(columns, columns + n); left > 0; left >>= bits) {
-    const auto digit = [=](I column) { return (column >> shift) & ((1 << bits) - 1); };
-    int64_t next[(1 << kMost) + 1];
-    std::fill_n(next, (1 << bits) + 1, 0);
-    for (int64_t i = 0; i < n; ++i) ++next[digit(from[i]) + 1];
-    std::partial_sum(next, next + (1 << bits), next);
-    for (int64_t i = 0; i < n; ++i) {
-      const int64_t place = next[digit(from[i])]++;
-      to[place] = from[i];
-      to_values[place] = from_values[i];
-    }
-    std::swap(from, to);
-    std::swap(from_values, to_values);
-    shift += bits;
-  }
-  if (from != columns) {
-    std::copy_n(from, n, columns);
-    std::copy_n(from_values, n, values);
-  }
-  return true;
-}
-
-// The same for up to kFew entries. Each goes where as many come before it: the processor counts all
-// of them sooner than it guesses for each entry where to stop.
+// Sorts up to kFew entries of a row, which stand in no order at all. Each goes where as many come
+// before it: the processor counts all of them sooner than it guesses for each where to stop.
 constexpr int64_t kFew = 64;
 template <class T, class I>
 void sort_by_rank(I* columns, T* values, int64_t n) {
@@ -78,7 +44,7 @@ int64_t combine(I* columns, T* values, int64_t n) {
   if (!std::is_sorted(unordered, end)) {
     if (n <= kFew) {
       sort_by_rank(columns, values, n);
-    } else if (!sort_by_digits(columns, values, n)) {
+    } else {
       sort_entries(columns, values, n);
     }
   }
