@@ -54,7 +54,7 @@ template <class T>
   constexpr int64_t kResult = 8;  // elements of A that cost as much as one of y
   // With a zero increment all threads would meet in one element.
   const int64_t elements = m * n + kResult * (plain ? m : n);
-  const int threads = incy ? threads_for<T>(elements, kRead, kLeastPortions) : 1;
+  const int threads = incy ? threads_for<T>(elements, kRead) : 1;
   if (threads <= 1 || !processor_threads_level2()) return multiply(a, x, incx, beta, y, incy);
 
   if (shares_sums<T>(plain, m, n, threads)) {

@@ -27,7 +27,7 @@ constexpr double kRead = 0.7, kGathered = 0.5, kUpdated = 0.5;
 template <class T>
 int level2_threads(int64_t elements, double price) {
   if (!processor_threads_level2() || keeps_sequential_order()) return 1;
-  return threads_for<T>(elements, price, kLeastPortions);
+  return threads_for<T>(elements, price);
 }
 
 }  // namespace dod

@@ -10,6 +10,7 @@
 #include <cmath>
 #include <cstdint>
 
+#include "core/service/profile.hpp"
 #include "core/service/share.hpp"
 #include "core/service/spin.hpp"
 #include "src/service/system.hpp"
@@ -67,6 +68,28 @@ struct Standing {
 };
 inline thread_local Standing standing = {0, 0};
 
+// What a thread's last teams tell of the machine. Where other programs use the processors, too, the
+// members of a team come only when it is their turn, milliseconds later, and all wait for the last.
+class Crowd {
+ public:
+  static int64_t now() { return int64_t(__builtin_ia32_rdtsc()); }
+  // For a member that begins: whether it was called long ago.
+  static bool is_late(int64_t called) { return now() - called > kLate; }
+
+  void note(bool late) {
+    late_teams_ = late ? late_teams_ + 1 : 0;
+    if (late) seen_ = now();
+  }
+  // A single late team can be one that had to be made. After a while the next team looks again.
+  bool is_here() const { return late_teams_ > 1 && now() - seen_ < kWhile; }
+
+ private:
+  static constexpr int64_t kLate = 3'000'000, kWhile = 1'500'000'000;  // cycles: 1 ms and 0.5 s
+  int late_teams_ = 0;
+  int64_t seen_ = 0;
+};
+inline constinit thread_local Crowd crowd;
+
 // The runtime takes microseconds to drop threads from a region and to gather them again, so a few
 // smaller teams in a row leave the others idle instead. It stands apart because a function with a
 // region asks OpenMP for its thread's number first, which small calls would wait for.
@@ -78,13 +101,17 @@ template <class Work>
   if (!smaller || standing.smaller_teams > kPatience) standing.threads = threads;
   const int leader = current_processor();
   Meeting meeting;
+  std::atomic<bool> late{false};
+  const int64_t called = Crowd::now();
 #pragma omp parallel num_threads(standing.threads)
   {
+    if (Crowd::is_late(called)) late.store(true, std::memory_order_relaxed);
     const int index = omp_get_thread_num();
     const int size = std::min(omp_get_num_threads(), threads);
     if (index > 0) leave_leader(leader, index);
     if (index < size) work(Member(index, size, meeting));
   }
+  crowd.note(late);
 }
 
 // Runs work(member) on every thread of a team; with one thread it is called here, without a fork.
@@ -151,9 +178,13 @@ struct Cost {
   }
 };
 
-// From so many portions on a team saves a third of the time. It would catch up with one thread
-// earlier, but waits for milliseconds where other programs use the processors, too.
-constexpr double kLeastPortions = 3;
+// From so many portions on a team mostly saves time, and from a few more on a third of it. In a
+// crowd it has to make up for milliseconds of waiting.
+constexpr double kLeastPortions = 2, kLeastInCrowd = 5000;
+
+// Whether threads may be fewer than usual. Where the caller wants the same results again, the team
+// has to be the same, too.
+inline bool is_crowded() { return crowd.is_here() && dod_serv_cbwr_get(1) == kBranchOff; }
 
 // The threads that so many portions deserve. To wake several takes hardly longer than to wake one,
 // so that each portion gets two. Where the caller has fixed the number of threads, much smaller
@@ -162,7 +193,7 @@ inline int threads_for_portions(double portions, int32_t domain, double least = 
   constexpr double kLeastFixed = 0.25;
   if (portions < kLeastFixed) return 1;
   const bool fixed = !dod_serv_get_dynamic();
-  if (!fixed && portions < least) return 1;
+  if (!fixed && (portions < least || (portions < kLeastInCrowd && is_crowded()))) return 1;
   const int most = dod_serv_domain_get_max_threads(domain);
   return fixed ? most : int(std::min<double>(std::ceil(2 * portions), most));
 }
@@ -171,11 +202,10 @@ inline int threads_for(Cost cost, int32_t domain = DOD_DOMAIN_ALL, double least 
 }
 
 // The same for a BLAS routine on vectors of n. price is less than 1 where an element takes less
-// time than the sum of two vectors. These often come from another core's cache, be it that others
-// wrote them last, so that a team saves a third of the time a little earlier.
+// time than the sum of two vectors.
 template <class T>
-int threads_for(int64_t n, double price = 1, double least = 2.5) {
-  return threads_for({.bytes = price * double(n) * sizeof(T)}, DOD_DOMAIN_BLAS, least);
+int threads_for(int64_t n, double price = 1) {
+  return threads_for({.bytes = price * double(n) * sizeof(T)}, DOD_DOMAIN_BLAS);
 }
 
 // While it lives, routines get no more threads from the calling one.

@@ -31,7 +31,7 @@ void multiply(const Variant& variant, const Bsr<T, I>& a, T alpha, const Dense<c
           core::bsr_scatter(a, variant, rows_of(blocks, worker), alpha, b, sum, reach);
         });
   }
-  const int threads = threads_for_product<T>(double(elements + c.rows), c.columns);
+  const int threads = threads_for_product<T>(double(elements + c.rows), c.columns, c.by_rows);
   // Threads share the columns where there are too few block rows, and no two of them write to one
   // cache line.
   const int64_t block = column_block(c);

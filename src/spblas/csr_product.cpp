@@ -65,7 +65,7 @@ void multiply(const Variant& variant, const Csr<T, I>& a, T alpha, const Dense<c
           core::csr_scatter(a, variant, rows_of(a, worker), alpha, b, sum, reach);
         });
   }
-  const int threads = threads_for_product<T>(double(a.entries() + c.rows), c.columns);
+  const int threads = threads_for_product<T>(double(a.entries() + c.rows), c.columns, c.by_rows);
   const bool copies = !b.by_rows && c.columns > 1 && is_scattered(a);
   // Threads share the columns where there are too few rows, and no two of them write to one cache
   // line.

@@ -114,7 +114,8 @@ void scatter_product(const Scattered& work, const Dense<const T>& b, T beta, con
                      const Scatter& scatter) {
   if (c.rows <= 0 || c.columns <= 0) return;
   // To add up what the threads have scattered takes a quarter of what they save.
-  const int threads = threads_for_product<T>(0.75 * double(work.entries + c.rows), c.columns);
+  const int threads =
+      threads_for_product<T>(0.75 * double(work.entries + c.rows), c.columns, c.by_rows);
   // With fewer entries than rows the sums would be more work than the product.
   const bool sums_serve = threads > 1 && work.entries >= c.rows;
   // Threads may share the columns instead. That costs no memory, but each reads the whole matrix.

@@ -13,16 +13,18 @@ namespace dod {
 // Work counts the entries read and the elements written. A thread count that the caller has fixed
 // stays as it is.
 inline int threads_for_entries(double work) {
-  constexpr double kBytes = 20;  // of an entry: a number, its place, and a part of the vectors
+  constexpr double kBytes = 16;  // of an entry: mostly a number and its place
   return dod_serv_get_dynamic() ? threads_for({.bytes = kBytes * work})
                                 : dod_serv_get_max_threads();
 }
 
-// The same for a product of entries with so many columns. They share what is read of an entry, and
-// complex numbers take twice as long as real ones.
+// The same for a product of entries with so many columns. Where these lie side by side, an
+// instruction multiplies several of them.
 template <class T>
-int threads_for_product(double entries, int64_t columns = 1) {
-  return threads_for_entries(kParts<T> * entries * double(3 * columns + 1) / 4);
+int threads_for_product(double entries, int64_t columns = 1, bool side_by_side = false) {
+  const double each = double(columns) + kParts<T> - 1;
+  const double together = 2 + double(columns) * sizeof(T) / 40;
+  return threads_for_entries(entries * (side_by_side ? std::min(each, together) : each));
 }
 
 // The first row of the index-th of `parts` parts that all have as much to read, for a contiguous

@@ -61,15 +61,40 @@ TEST(Team, GrowsWithTheWork) {
   const auto threads = [](double portions) {
     return dod::threads_for_portions(portions, DOD_DOMAIN_ALL);
   };
+  dod::crowd = {};  // whatever the machine is doing
   dod_serv_set_dynamic(1);
   const int most = dod_serv_get_max_threads();
-  EXPECT_EQ(threads(2.9), 1);
-  EXPECT_EQ(threads(3), std::min(6, most));
+  EXPECT_EQ(threads(1.9), 1);
+  EXPECT_EQ(threads(2), std::min(4, most));
   EXPECT_EQ(threads(1000), most);
   dod_serv_set_dynamic(0);
   dod_serv_set_num_threads(7);
   EXPECT_EQ(threads(0.2), 1);
   EXPECT_EQ(threads(0.3), 7);
+}
+
+TEST(Team, WaitsForNobodyInACrowd) {
+  const auto threads = [](double portions) {
+    return dod::threads_for_portions(portions, DOD_DOMAIN_ALL);
+  };
+  dod::crowd = {};
+  dod_serv_set_dynamic(1);
+  const int most = dod_serv_get_max_threads();
+  dod::crowd.note(true);
+  EXPECT_EQ(threads(1000), most);  // one late team tells nothing
+  dod::crowd.note(true);
+  EXPECT_EQ(threads(1000), 1);
+  EXPECT_EQ(threads(10000), most);
+  ASSERT_TRUE(dod_serv_cbwr_set("AUTO"));
+  EXPECT_EQ(threads(1000), most);  // the same results need the same threads
+  dod_serv_cbwr_set("OFF");
+  dod_serv_set_dynamic(0);
+  dod_serv_set_num_threads(7);
+  EXPECT_EQ(threads(1000), 7);
+  dod::crowd.note(false);
+  dod_serv_set_dynamic(1);
+  EXPECT_EQ(threads(1000), most);
+  dod_serv_set_dynamic(0);
 }
 
 TEST(Team, RunsEveryPartOnce) {

@@ -11,6 +11,7 @@
 #include <map>
 #include <mutex>
 #include <numeric>
+#include <thread>
 
 #include "core/service/profile.hpp"
 #include "tests/kit/guarded.hpp"
@@ -65,12 +66,20 @@ struct Routines {
 };
 
 // One thread also stands for a processor without new instructions.
-void use_threads(int count, bool dynamic = false) {
+void use_threads(int count) {
   static const int32_t machine = dod::processor_profile().code_path;
   dod::processor_profile().code_path = count == 1 ? dod::kBaseline : machine;
   dod_serv_set_num_threads(count);
-  dod_serv_set_dynamic(dynamic);
+  dod_serv_set_dynamic(0);
   shares.clear();
+}
+
+// On up to eight threads. The caller is a new one: others may have found the machine busy.
+template <class Work>
+void let_work_decide(const Work& work) {
+  use_threads(8);
+  dod_serv_set_dynamic(1);
+  std::thread(work).join();
 }
 
 template <class K>
@@ -349,9 +358,10 @@ TEST(Csr, SharesRowsInAnyOrder) {
   std::reverse(ends.begin() + 1, ends.end());
   std::reverse(expected.begin(), expected.end());
   std::vector<double> y(order);
-  use_threads(8, true);
-  dod_spblas_dod_dcsrmv("N", &order, &order, &one, "GLNF", a.val.data(), a.indx.data(),
-                        starts.data(), ends.data() + 1, x.data(), &zero, y.data());
+  let_work_decide([&] {
+    dod_spblas_dod_dcsrmv("N", &order, &order, &one, "GLNF", a.val.data(), a.indx.data(),
+                          starts.data(), ends.data() + 1, x.data(), &zero, y.data());
+  });
   EXPECT_LE(max_difference(y, expected), tolerance<double>(4 * order));
   EXPECT_EQ(shares.size() > 1, dod_serv_get_max_threads() > 1);  // not on a single core
 }
@@ -362,12 +372,10 @@ TEST_P(CsrThreads, HelpEachOtherWithMatricesThatNoCacheHolds) {
 }
 
 TEST_P(CsrThreads, AreAsManyAsTheWorkDeserves) {
-  use_threads(8, true);
-  run(60);
+  let_work_decide([&] { run(60); });
   EXPECT_EQ(shares.size(), 1);
-  use_threads(8, true);
   // To scatter saves a team less.
-  run(GetParam() == 'N' ? 4000 : 5300);
+  let_work_decide([&] { run(GetParam() == 'N' ? 4000 : 5300); });
   EXPECT_EQ(shares.size() > 1, dod_serv_get_max_threads() > 1);  // not on a single core
   EXPECT_LT(shares.size(), 8);
 }
