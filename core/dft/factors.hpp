@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstdint>
 #include <iterator>
@@ -61,9 +62,11 @@ class Factors {
   double cost_of_kernels() const { return cost_; }
 
  private:
-  // Tries the kernels from one on, the longest first, for what is left of a length.
+  // Tries the kernels from one on, the longest first, for what is left of a length. None costs less
+  // for each bit of its length than that of 8.
   void search(int64_t rest, const Kernel* kernel, int used, double cost) {
-    if (cost >= cost_) return;
+    constexpr double kLeastForBit = 3.3;
+    if (cost + kLeastForBit * (std::bit_width(uint64_t(rest)) - 1) >= cost_) return;
     if (rest == 1) {
       cost_ = cost;
       found_count_ = used;
@@ -91,10 +94,15 @@ inline double cost_of_group(int64_t n);
 // factors.
 inline int64_t room_for_chirp(int64_t n) {
   int64_t best = 0;
+  double least = 1e300;
   for (const int64_t odd : {1, 3, 5, 9, 15}) {
     int64_t room = odd;
     while (room < 2 * n - 1) room *= 2;
-    if (!best || room * cost_of_group(room) < best * cost_of_group(best)) best = room;
+    const double cost = double(room) * cost_of_group(room);
+    if (cost < least) {
+      best = room;
+      least = cost;
+    }
   }
   return best;
 }

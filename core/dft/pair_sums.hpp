@@ -39,11 +39,17 @@ class PairSums {
         roots_(allocate<R>(2 * width_ * (pairs_ + kMostSums))) {
     if (!roots_) return;
     std::fill_n(roots_.get(), 2 * width_ * (pairs_ + kMostSums), R(0));
+    R cosines[kLongest], sines[kLongest];
+    for (int64_t m = 0; m <= pairs_; ++m) {
+      const long double angle = 2 * std::numbers::pi_v<long double> * m / n;
+      cosines[m] = cosines[(n - m) % n] = R(std::cos(angle));
+      sines[m] = R(-std::sin(angle));
+      sines[(n - m) % n] = -sines[m];
+    }
     for (int64_t j = 0; j < pairs_; ++j) {
       for (int64_t k = 0; k <= pairs_; ++k) {
-        const long double angle = 2 * std::numbers::pi_v<long double> * ((j + 1) * k % n) / n;
-        roots_[2 * j * width_ + k] = R(std::cos(angle));
-        roots_[(2 * j + 1) * width_ + k] = R(-std::sin(angle));
+        roots_[2 * j * width_ + k] = cosines[(j + 1) * k % n];
+        roots_[(2 * j + 1) * width_ + k] = sines[(j + 1) * k % n];
       }
     }
   }

@@ -82,10 +82,12 @@ TYPED_TEST(DftLines, AgreeWithSumsAtEveryLength) {
       const test::Vector<T> line(x.begin(), x.begin() + n);
       for (const auto& [way, all] : {std::pair(kForward, &forward), {kBackward, &backward}}) {
         const test::Vector<T> expected(all->begin(), all->begin() + n);
-        EXPECT_LT(test::max_difference(this->transformed(line, n, 1, way, constant(rows), rows),
-                                       expected),
-                  tolerance)
-            << n << " path " << path << " alone, direction " << way;
+        for (const dod::Lines<T>& to : {rows, gaps}) {
+          EXPECT_LT(test::max_difference(this->transformed(line, n, 1, way, constant(rows), to),
+                                         expected),
+                    tolerance)
+              << n << " path " << path << " alone, direction " << way << " stride " << to.stride;
+        }
       }
     }
   }
