@@ -48,12 +48,13 @@ class Transform {
   int32_t dimensions_in_cache(int threads) const {
     int64_t elements = node_.dims[0].length;
     int64_t blocks = node_.running_size / elements * node_.number_of_transforms;
+    constexpr int64_t kLeastEach = 4;  // complex numbers are exchanged in less time than others
     int32_t inner = 1;
     for (; inner < node_.rank; ++inner) {
       const int64_t length = node_.dims[inner].length;
       elements *= length;
       blocks /= length;
-      if (elements > kBlockElements || !balances(blocks, threads)) break;
+      if (elements > kBlockElements || !balances(blocks, threads, kLeastEach)) break;
     }
     return inner;
   }

@@ -11,14 +11,22 @@
 #include "core/dft/lines.hpp"
 #include "core/dft/real_lines.hpp"
 #include "src/dft/long_line.hpp"
+#include "src/dft/passes.hpp"
 
 namespace dod {
 
 int threads_of(const dod_dft_node& node) {
   if (node.thread_limit == 1) return 1;
-  // A team takes several times as long to exchange the numbers of several dimensions.
-  const double least = node.rank == 1 ? kLeastPortions : 9.5;
-  const int threads = threads_for({.multiplications = node.multiplications}, DOD_DOMAIN_FFT, least);
+  const auto threads_from = [&](double least) {
+    return threads_for({.multiplications = node.multiplications}, DOD_DOMAIN_FFT, least);
+  };
+  // From so many portions on a team saves time. To exchange the numbers of several dimensions takes
+  // it several times as long as to begin.
+  constexpr double kLeast = 2.5, kLeastExchanged = 8;
+  int threads = threads_from(kLeast);
+  if (node.rank > 1 && !balances(node.number_of_transforms, threads)) {
+    threads = threads_from(kLeastExchanged);
+  }
   return node.thread_limit > 0 ? std::min(threads, node.thread_limit) : threads;
 }
 
@@ -156,11 +164,12 @@ template <class R>
 double multiplications(const dod_dft_node& node) {
   constexpr int64_t kLanes = 64 / sizeof(R), kElementBytes = 2 * sizeof(R);
   constexpr double kUnit = 6.25;  // what a product does in a tenth of a nanosecond
+  const bool real = node.forward_domain == DOD_DFT_REAL;
   double elements = double(node.running_size) * double(node.number_of_transforms), cost = 0;
   for (int32_t d = 0; d < node.rank; ++d) {
     int64_t n = node.dims[d].length;
     const double lines = elements / double(n);
-    if (d == 0 && node.forward_domain == DOD_DFT_REAL) {
+    if (real && d == 0) {
       // Half as many complex numbers, which are parted afterwards.
       constexpr double kParting = 30, kLine = 40;
       elements /= 2;
@@ -168,8 +177,13 @@ double multiplications(const dod_dft_node& node) {
       if (n % 2 == 0) n /= 2;
     }
     // Elements that lie such a distance apart have few places in the first-level cache.
-    const bool is_crowded = node.dims[d].output_stride[kForward] * kElementBytes % 2048 == 0;
-    if (n > 1) cost += (is_crowded ? 2 : 1) * cost_of_lines(n, lines, kLanes);
+    const bool has_few_places = node.dims[d].output_stride[kForward] * kElementBytes % 2048 == 0;
+    // Complex lines between real ones go plane by plane, which can leave lanes empty.
+    const bool in_planes = real && d == 1 && node.rank > 2;
+    const double beside = in_planes ? double(node.dims[0].length / 2 + 1) : lines;
+    if (n > 1) {
+      cost += (has_few_places ? 2 : 1) * lines / beside * cost_of_lines(n, beside, kLanes);
+    }
   }
   return kUnit * cost;
 }

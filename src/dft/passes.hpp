@@ -93,9 +93,10 @@ int32_t walk(const Worker& me, const Axes& axes, int64_t most, Visit visit) {
   return 0;
 }
 
-// Whether threads that take whole parts have about equally much to do.
-inline bool balances(int64_t parts, int threads) {
-  return parts % threads == 0 || parts >= 4 * threads;
+// Whether threads had better take whole parts than share each: they have equally much to do, or at
+// least so many parts each that one more for some of them takes no longer than to exchange numbers.
+inline bool balances(int64_t parts, int threads, int64_t least_each = 2) {
+  return parts % threads == 0 || parts >= least_each * threads;
 }
 
 // The steps of a team's work, each of which needs the one before. After a failure the others are
