@@ -21,10 +21,11 @@ int threads_of(const dod_dft_node& node) {
     return threads_for({.multiplications = node.multiplications}, DOD_DOMAIN_FFT, least);
   };
   // From so many portions on a team saves time. To exchange the numbers of several dimensions takes
-  // it several times as long as to begin.
+  // it several times as long as to begin, and two lines keep only two threads busy.
   constexpr double kLeast = 2.5, kLeastExchanged = 8;
   int threads = threads_from(kLeast);
-  if (node.rank > 1 && !balances(node.number_of_transforms, threads)) {
+  const bool saves_less = node.rank > 1 || node.number_of_transforms == 2;
+  if (saves_less && !balances(node.number_of_transforms, threads)) {
     threads = threads_from(kLeastExchanged);
   }
   return node.thread_limit > 0 ? std::min(threads, node.thread_limit) : threads;
