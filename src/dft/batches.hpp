@@ -16,20 +16,24 @@ int32_t each_transform(const dod_dft_node& node, Direction way, int64_t bytes, W
   constexpr int64_t kBlockBytes = 1 << 20;
   const Axis batch = batch_axis(node, way);
   const int threads = threads_of(node);
+  // Single real numbers are the smallest that a transform writes.
+  const bool writes_real =
+      node.forward_domain == DOD_DFT_REAL && (way == kBackward || node.storage_code);
+  const int64_t neighbours = writes_real && node.precision == DOD_DFT_SINGLE ? 16 : 8;
   Steps steps;
   if (node.rank == 1 || balances(batch.length, threads)) {
     Axes axes;
     axes.add(batch);
     run_team(int(std::min<int64_t>(threads, batch.length)), [&](Member me) {
-      steps.take_last([&] {
-        return walk(me, axes, std::max<int64_t>(kBlockBytes / bytes, 1), [&](const Run& run) {
-          const Buffer<char> work = memory ? allocate<char>(run.count * bytes) : nullptr;
-          if (memory && !work) return int32_t(DOD_DFT_NO_MEMORY);
-          Steps own;
-          run_team(1, [&](Member alone) { transform(alone, own, run, work.get()); });
-          return own.status();
-        });
-      });
+      const auto visit = [&](const Run& run) {
+        const Buffer<char> work = memory ? allocate<char>(run.count * bytes) : nullptr;
+        if (memory && !work) return int32_t(DOD_DFT_NO_MEMORY);
+        Steps own;
+        run_team(1, [&](Member alone) { transform(alone, own, run, work.get()); });
+        return own.status();
+      };
+      const int64_t most = std::max<int64_t>(kBlockBytes / bytes, 1);
+      steps.take_last([&] { return walk(me, axes, most, visit, neighbours); });
     });
     return steps.status();
   }

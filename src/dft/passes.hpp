@@ -59,9 +59,11 @@ inline bool has_better_neighbours(const Axis& a, const Axis& b) {
 }
 
 // Calls visit(run) for the worker's share of all places, with at most as many neighbours at a time
-// as asked for. It returns a status, and the first that is not 0 ends the walk.
+// as asked for. It returns a status, and the first that is not 0 ends the walk. Neighbouring
+// elements fill a cache line or two, which threads should not share.
 template <class Visit>
-int32_t walk(const Worker& me, const Axes& axes, int64_t most, Visit visit) {
+int32_t walk(const Worker& me, const Axes& axes, int64_t most, Visit visit,
+             int64_t neighbours = 8) {
   Axis beside = {1, 0, 0};
   const Axis* chosen = nullptr;
   int64_t total = 1;
@@ -72,9 +74,9 @@ int32_t walk(const Worker& me, const Axes& axes, int64_t most, Visit visit) {
       chosen = &axis;
     }
   }
-  // Eight neighbouring elements fill a cache line or two, which threads should not share.
-  const Range mine =
-      me.size == 1 ? Range{0, total} : me.share(total, std::abs(beside.output_stride) == 1 ? 8 : 1);
+  const Range mine = me.size == 1
+                         ? Range{0, total}
+                         : me.share(total, std::abs(beside.output_stride) == 1 ? neighbours : 1);
   for (int64_t place = mine.start; place < mine.end();) {
     const int64_t first = place % beside.length;
     Run run = {std::min({beside.length - first, mine.end() - place, most}),
