@@ -47,9 +47,9 @@ void update_triangle(RankUpdate<T> update) {
   if (k <= 0 && update.first.beta == T(1)) return;
   if (update.hermitian) update.make_diagonal_real();
 
-  // Half the multiplications, but small triangles take nearly as long as squares.
+  // Half the multiplications, but small triangles take as long as squares.
   const int threads =
-      threads_for_products<T>(update.first.multiplications() * (update.second ? 1.6 : 0.8));
+      threads_for_products<T>(update.first.multiplications() * (update.second ? 2 : 1));
   // A triangle this narrow, with an inner dimension this many times its order, is shared by depth.
   constexpr int64_t kNarrow = 450, kLong = 8;
   const bool strict = dod_serv_cbwr_get(-1) & kStrict;
