@@ -122,13 +122,14 @@ class Bands {
     std::copy_n(bands, kBands, own);
     const T alpha = alpha_, beta = beta_;
     const bool is_scaled = is_scaled_;
+    const T *const val = val_, *const x = x_;
     T* const y = y_;
     each_run<kWidth>(start, end, [&](auto run, int64_t i) DOD_INLINED {
       Sum<T, kWidth> sum, added;
 #pragma unroll
       for (int d = 0; d < kBands; ++d) {
-        sum.add(elements<kWidth, run>(val_ + (own[d].first + i)),
-                elements<kWidth, run>(x_ + (own[d].shift + i)), own[d].sign, own[d].conjugate);
+        sum.add(elements<kWidth, run>(val + (own[d].first + i)),
+                elements<kWidth, run>(x + (own[d].shift + i)), own[d].sign, own[d].conjugate);
       }
       // With beta 0 the old value takes no part: it may be NaN. With 1 its parts stay apart.
       if (is_scaled) {
