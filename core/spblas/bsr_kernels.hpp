@@ -212,6 +212,7 @@ DOD_INLINED inline void gather_vector(const BlockTerms& terms, const Bsr<T, I> a
                                       const Range& block_rows, T alpha, const Dense<const T>& b,
                                       T beta, const Dense<T>& c) {
   constexpr int kWidth = std::bit_ceil(unsigned(kSize)), kElements = kSize * kSize;
+  constexpr bool kReadsOn = kWidth > kSize;
   const bool has_more = terms.cuts || terms.unit_diagonal > 0;
   const bool conjugates = terms.gathered_conjugate;
   const Conjugation<T> conjugated(conjugates);
@@ -223,12 +224,12 @@ DOD_INLINED inline void gather_vector(const BlockTerms& terms, const Bsr<T, I> a
     const int64_t last = (a.blocks.end(last_row) - 1) * kElements;
     Sum<T, kWidth> sums[kSize];
     for_blocks(terms, a, row, [&](int64_t column, const T* values) DOD_INLINED {
-      if (values - a.blocks.val >= last) [[unlikely]] {
+      if (kReadsOn && values - a.blocks.val >= last) [[unlikely]] {
         std::copy_n(values, kElements, last_block);
         values = last_block;
       }
       const T* own = x.at + column;
-      if (kByRows && column + kWidth > b.rows) [[unlikely]] {
+      if (kReadsOn && kByRows && column + kWidth > b.rows) [[unlikely]] {
         std::copy_n(own, kSize, last_of_x);
         own = last_of_x;
       }

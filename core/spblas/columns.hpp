@@ -29,6 +29,16 @@ DOD_INLINED inline void put(const Elements<T, kWidth>& some, T* at) {
   some.template store<kRun * kParts<T>>(reinterpret_cast<Real<T>*>(at));
 }
 
+// What the exchanged parts of complex elements are multiplied with to turn them by i, or by -i for
+// conjugated factors. A sum takes this in the step that adds them.
+template <class Some, class T>
+DOD_INLINED inline Some turn(Conjugation<T> of_factors) {
+  const auto signs = []<int... i>(std::integer_sequence<int, i...>) DOD_INLINED {
+    return Some{{(i % 2 ? Real<T>(1) : Real<T>(-1))...}};
+  };
+  return {of_factors.sign * signs(std::make_integer_sequence<int, Some::kCount>()).lanes};
+}
+
 // A sum of multiples of elements. What the imaginary parts of the factors add is turned but once,
 // and conjugates all of them.
 template <class T, int kWidth>
@@ -58,7 +68,7 @@ struct Sum {
     if constexpr (kParts<T> == 1) {
       return by_real;
     } else {
-      return {by_real.lanes + of_factors.sign * by_imaginary.turned().lanes};
+      return {by_real.lanes + turn<Some>(of_factors).lanes * by_imaginary.swapped().lanes};
     }
   }
 
@@ -90,7 +100,7 @@ struct Factor {
 
   DOD_INLINED explicit Factor(const Some& x, Conjugation<T> of_factors = Conjugation<T>(false))
       : plain(x) {
-    if constexpr (kParts<T> != 1) turned = {of_factors.sign * x.turned().lanes};
+    if constexpr (kParts<T> != 1) turned = {turn<Some>(of_factors).lanes * x.swapped().lanes};
   }
   DOD_INLINED void add_to(Some& sum, T factor) const {
     sum.lanes += std::real(factor) * plain.lanes;

@@ -65,12 +65,11 @@ DOD_INLINED inline void scatter(const Terms& terms, const Coo<T, I> a, const Ran
     add(sum, entry++);
     if (stays(entry)) {
       Sum<T, kWidth> other;  // as each addition waits for the last
-      add(other, entry++);
       for (; stays(entry) && stays(entry + 1); entry += 2) {
-        add(sum, entry);
-        add(other, entry + 1);
+        add(other, entry);
+        add(sum, entry + 1);
       }
-      if (stays(entry)) add(sum, entry++);
+      if (stays(entry)) add(other, entry++);
       sum.add(other);
     }
     result.add(alpha, sum.total(gathered));
