@@ -145,7 +145,7 @@ int launcher_processors() { return int(ProcessorMask::of(getppid()).processors()
 int current_processor() { return sched_getcpu(); }
 
 void leave_leader(int leader_processor, int index) {
-  static constinit std::atomic<const int*> members[CPU_SETSIZE];  // who came there last
+  static constinit std::atomic<bool> is_home[CPU_SETSIZE];  // of any member
   static thread_local int home = -1;
   const int here = sched_getcpu();
   if (here == home || here < 0 || here >= CPU_SETSIZE) return;
@@ -169,13 +169,13 @@ void leave_leader(int leader_processor, int index) {
       steps -= CPU_ISSET(home, &allowed) != 0;
     }
     go_home();
-  } else if (members[here].load(std::memory_order_relaxed) && CPU_ISSET(home, &allowed)) {
+  } else if (is_home[here].load(std::memory_order_relaxed) && CPU_ISSET(home, &allowed)) {
     return go_home();
   } else {  // where nobody else was
-    members[home].store(nullptr, std::memory_order_relaxed);
+    is_home[home].store(false, std::memory_order_relaxed);
     home = here;
   }
-  members[home].store(&home, std::memory_order_relaxed);
+  is_home[home].store(true, std::memory_order_relaxed);
 }
 
 void introduce_to_openmp() {
