@@ -29,13 +29,9 @@ DOD_INLINED inline void each_row(int64_t m, const T* a, bool align, Step step) {
   each_run<kLanes, kParts<T>>(i, m * kParts<T>, step);
 }
 
-// Where a y that is added to enters the sums. What is nowhere in them isn't read.
-enum class Place { kFirst, kLast, kNowhere };
-
-// How a pass adds up its sums: align and conjugate are for those of a transposed product.
+// How a pass adds up the sums of a transposed product.
 struct Sums {
   bool align = true, conjugate = false;
-  Place y = Place::kFirst;
 };
 
 // The dot product whose terms the lanes hold: of complex numbers, products with the second vector
@@ -53,21 +49,25 @@ DOD_INLINED inline T add_up(const Lanes<Real<T>, kBytes> (&products)[kParts<T>],
   }
 }
 
-// y = A factors + y where kPlain, and sums = A^T x where kTransposed (conjugate: A^H x), in one
-// pass over the kColumns columns of A. What is not asked for needs no arguments.
+// y = A factors + beta y where kPlain, and sums = A^T x where kTransposed (conjugate: A^H x), in
+// one pass over the kColumns columns of A. What is not asked for needs no arguments, and y is not
+// read where beta is 0. The sums begin with y, because what cancels then loses less to rounding;
+// y_last adds it to them, for a y that has just been written and that they would wait for.
 template <int kBytes, int kColumns, bool kPlain, bool kTransposed, class T>
 DOD_INLINED inline void multiply_columns(const Matrix<const T>& a,
                                          std::type_identity_t<const T*> factors,
                                          std::type_identity_t<T*> y,
                                          std::type_identity_t<const T*> x,
-                                         std::type_identity_t<T*> sums, Sums how = {}) {
+                                         std::type_identity_t<T*> sums, Sums how = {},
+                                         Real<T> beta = 1, bool y_last = false) {
   using R = Real<T>;
   constexpr int kParts = dod::kParts<T>;
   Lanes<R, kBytes> products[kColumns][kParts];
   each_row<kBytes>(a.rows, a.data, how.align, [&](auto run, int64_t i) DOD_INLINED {
     Lanes<R, kBytes> total[kParts], in[kParts];
     if constexpr (kPlain) {
-      if (how.y == Place::kFirst) total[0].template load<run>(reinterpret_cast<R*>(y) + i);
+      if (beta != 0 && !y_last) total[0].template load<run>(reinterpret_cast<R*>(y) + i);
+      total[0].lanes *= beta;
     }
     if constexpr (kTransposed) {
       in[0].template load<run>(reinterpret_cast<const R*>(x) + i);
@@ -85,10 +85,10 @@ DOD_INLINED inline void multiply_columns(const Matrix<const T>& a,
     }
     if constexpr (kPlain) {
       if constexpr (kParts == 2) total[0].lanes += total[1].turned().lanes;
-      if (how.y == Place::kLast) {
+      if (y_last) {
         Lanes<R, kBytes> before;
-        before.template load<run>(reinterpret_cast<const R*>(y) + i);
-        total[0].lanes += before.lanes;
+        if (beta != 0) before.template load<run>(reinterpret_cast<const R*>(y) + i);
+        total[0].lanes += beta * before.lanes;
       }
       total[0].template store<run>(reinterpret_cast<R*>(y) + i);
     }
