@@ -24,13 +24,12 @@ void ger(T alpha, const T* x, int64_t incx, const T* y, int64_t incy, bool conju
         }
         update_columns<bytes>({in}, factors, a.block(rows, {j, columns}));
       };
-      // Memory is faster when read in several places; in their own caches, eight threads are
-      // slower.
-      constexpr int64_t kOwnCache = 1 << 20;
-      if (a.rows * a.columns * int64_t(sizeof(T)) > kOwnCache) {
-        return each_run<4>(0, a.columns, update);
-      }
-      each_run<1>(0, a.columns, update);
+      // Several columns at once take less time, except in the second-level cache, where eight
+      // threads are slower with them.
+      constexpr int64_t kNearestCache = 32 << 10, kOwnCache = 1 << 20;
+      const int64_t bytes = a.rows * a.columns * int64_t(sizeof(T));
+      const bool several = bytes <= kNearestCache || bytes > kOwnCache;
+      several ? each_run<4>(0, a.columns, update) : each_run<1>(0, a.columns, update);
     });
   });
 }
