@@ -81,7 +81,7 @@ template <class T>
   void dod_blas_##p##gemv(const char* trans, const int64_t* m, const int64_t* n, const T* alpha, \
                           const T* a, const int64_t* lda, const T* x, const int64_t* incx,       \
                           const T* beta, T* y, const int64_t* incy) {                            \
-    if (dod::is_tiny(*m, *n)) {                                                                  \
+    if (dod::is_tiny_beside_vectors(*m, *n)) {                                                   \
       return dod_blas_x##p##gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);            \
     }                                                                                            \
     dod::gemv(dod::operation_of(*trans), *alpha, {a, *m, *n, *lda}, x, *incx, *beta, y, *incy);  \

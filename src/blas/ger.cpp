@@ -30,7 +30,7 @@ template <class Kernel, class T>
   void dod_blas_##p##routine(const int64_t* m, const int64_t* n, const T* alpha, const T* x,       \
                              const int64_t* incx, const T* y, const int64_t* incy, T* a,           \
                              const int64_t* lda) {                                                 \
-    if (dod::is_tiny(*m, *n)) {                                                                    \
+    if (dod::is_tiny_beside_vectors(*m, *n)) {                                                     \
       return dod_blas_x##p##routine(m, n, alpha, x, incx, y, incy, a, lda);                        \
     }                                                                                              \
     dod::ger(dod::ByValue{dod_blas_x##p##routine}, *alpha, x, *incx, y, *incy, {a, *m, *n, *lda}); \

@@ -47,7 +47,7 @@ void symv(Triangle uplo, T alpha, Matrix<const T> a, const T* x, int64_t incx, T
   void dod_blas_##p##symv(const char* uplo, const int64_t* n, const T* alpha, const T* a,     \
                           const int64_t* lda, const T* x, const int64_t* incx, const T* beta, \
                           T* y, const int64_t* incy) {                                        \
-    if (dod::is_tiny(*n)) {                                                                   \
+    if (dod::is_tiny_beside_vectors(*n)) {                                                    \
       return dod_blas_x##p##symv(uplo, n, alpha, a, lda, x, incx, beta, y, incy);             \
     }                                                                                         \
     dod::symv(dod::triangle_of(*uplo), *alpha, {a, *n, *n, *lda}, x, *incx, *beta, y, *incy); \

@@ -50,16 +50,18 @@ void syr2(Triangle uplo, T alpha, const T* x, int64_t incx, const T* y, int64_t 
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(p, T)                                                                            \
-  void dod_blas_##p##syr(const char* uplo, const int64_t* n, const T* alpha, const T* x,        \
-                         const int64_t* incx, T* a, const int64_t* lda) {                       \
-    if (dod::is_tiny(*n)) return dod_blas_x##p##syr(uplo, n, alpha, x, incx, a, lda);           \
-    dod::syr(dod::triangle_of(*uplo), *alpha, x, *incx, {a, *n, *n, *lda});                     \
-  }                                                                                             \
-  void dod_blas_##p##syr2(const char* uplo, const int64_t* n, const T* alpha, const T* x,       \
-                          const int64_t* incx, const T* y, const int64_t* incy, T* a,           \
-                          const int64_t* lda) {                                                 \
-    if (dod::is_tiny(*n)) return dod_blas_x##p##syr2(uplo, n, alpha, x, incx, y, incy, a, lda); \
-    dod::syr2(dod::triangle_of(*uplo), *alpha, x, *incx, y, *incy, {a, *n, *n, *lda});          \
+#define EXPORT(p, T)                                                                      \
+  void dod_blas_##p##syr(const char* uplo, const int64_t* n, const T* alpha, const T* x,  \
+                         const int64_t* incx, T* a, const int64_t* lda) {                 \
+    if (dod::is_tiny_beside_vectors(*n))                                                  \
+      return dod_blas_x##p##syr(uplo, n, alpha, x, incx, a, lda);                         \
+    dod::syr(dod::triangle_of(*uplo), *alpha, x, *incx, {a, *n, *n, *lda});               \
+  }                                                                                       \
+  void dod_blas_##p##syr2(const char* uplo, const int64_t* n, const T* alpha, const T* x, \
+                          const int64_t* incx, const T* y, const int64_t* incy, T* a,     \
+                          const int64_t* lda) {                                           \
+    if (dod::is_tiny_beside_vectors(*n))                                                  \
+      return dod_blas_x##p##syr2(uplo, n, alpha, x, incx, y, incy, a, lda);               \
+    dod::syr2(dod::triangle_of(*uplo), *alpha, x, *incx, y, *incy, {a, *n, *n, *lda});    \
   }
 DOD_FOR_EACH_REAL(EXPORT)

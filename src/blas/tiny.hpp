@@ -7,10 +7,15 @@
 namespace dod {
 
 // Whether there is something to do, but none of the sizes is large.
-template <class... Sizes>
+template <uint64_t kMost = 16, class... Sizes>
 bool is_tiny(Sizes... sizes) {
-  constexpr uint64_t kMost = 16;
   return uint64_t(((sizes - 1) | ...)) < kMost;
+}
+
+// The same for a matrix beside vectors, which takes less work.
+template <class... Sizes>
+bool is_tiny_beside_vectors(Sizes... sizes) {
+  return is_tiny<32>(sizes...);
 }
 
 }  // namespace dod

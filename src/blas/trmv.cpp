@@ -47,7 +47,8 @@ void trmv(const char* name, Triangle uplo, Operation operation, Diagonal diagona
 #define EXPORT(p, T, name)                                                                         \
   void dod_blas_##p##trmv(const char* uplo, const char* trans, const char* diag, const int64_t* n, \
                           const T* a, const int64_t* lda, T* x, const int64_t* incx) {             \
-    if (dod::is_tiny(*n)) return dod_blas_x##p##trmv(uplo, trans, diag, n, a, lda, x, incx);       \
+    if (dod::is_tiny_beside_vectors(*n))                                                           \
+      return dod_blas_x##p##trmv(uplo, trans, diag, n, a, lda, x, incx);                           \
     dod::trmv(name, dod::triangle_of(*uplo), dod::operation_of(*trans), dod::diagonal_of(*diag),   \
               {a, *n, *n, *lda}, x, *incx);                                                        \
   }                                                                                                \
