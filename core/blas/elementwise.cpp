@@ -86,7 +86,9 @@ void each_pair(int64_t n, X* x, int64_t incx, Y* y, int64_t incy, Step step) {
   }
   x = first_element(n, x, incx);
   y = first_element(n, y, incy);
-#pragma unroll 4
+  // Where both vectors are written, the addresses of more pairs would not fit into the registers.
+  constexpr int kTogether = std::is_const_v<X> ? 4 : 2;
+#pragma unroll kTogether
   for (int64_t i = 0; i < n; ++i) step(x[i * incx], y[i * incy]);
 }
 
@@ -150,21 +152,23 @@ void scal(int64_t n, S alpha, T* x, int64_t incx) {
   });
 }
 
+// A real sine leaves the parts of a complex number apart.
+template <class S, class T>
+T turned(S sine, const T& element) {
+  if constexpr (kParts<S> == 2) return times(sine, element);
+  return T(sine * element);
+}
+
 template <class T, class S>
 void rot(int64_t n, T* x, int64_t incx, T* y, int64_t incy, Real<T> c, S s) {
   if constexpr (kParts<S> == 2) {
     if (s.imag() == 0) return rot(n, x, incx, y, incy, c, s.real());
   }
   if (incx != 1 || incy != 1 || kParts<S> == 2) {
-    // A real sine leaves the parts of a complex number apart.
-    const auto by = [](S factor, const T& element) {
-      if constexpr (kParts<S> == 2) return times(factor, element);
-      return T(factor * element);
-    };
-    return each_pair(n, x, incx, y, incy, [=, conjugate = Conjugation<S>(true)(s)](T& x, T& y) {
+    return each_pair(n, x, incx, y, incy, [=](T& x, T& y) {
       const T a = x, b = y;
-      x = c * a + by(s, b);
-      y = c * b - by(conjugate, a);
+      x = c * a + turned(s, b);
+      y = c * b - turned(Conjugation<S>(true)(s), a);
     });
   }
   if constexpr (kParts<S> == 1) {
