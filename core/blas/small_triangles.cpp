@@ -100,19 +100,35 @@ struct Panel {
     }
   }
 
-  // From the last row on, so that no row is replaced before the ones after it have read it.
+  // Block by block of rows from the last one on, so that none is replaced before the ones after it
+  // have read it.
   DOD_INLINED void multiply(const LowerTriangle<R>& l, Diagonal diagonal, R alpha) {
     auto* const first = l.upwards ? rows : rows + l.order - 1;
     const int64_t next = l.upwards ? 1 : -1;
-    for (int64_t i = l.order - 1; i >= 0; --i) {
+    each_run<kTogether<kBytes>>(0, l.order, [=](auto count, int64_t done) DOD_INLINED {
+      const int64_t i = l.order - done - count;
+      Vector x[count][kWide] = {};
+      const auto add = [&](int row, R factor, const Vector(&from)[kWide]) DOD_INLINED {
 #pragma unroll
-      for (int w = 0; w < kWide; ++w) {
-        Vector x = first[i * next][w];
-        if (diagonal == Diagonal::kStored) x *= l(i, i);
-        for (int64_t k = 0; k < i; ++k) x += l(i, k) * first[k * next][w];
-        first[i * next][w] = alpha * x;
+        for (int w = 0; w < kWide; ++w) x[row][w] += factor * from[w];
+      };
+      for (int64_t k = 0; k < i; ++k) {
+#pragma unroll
+        for (int r = 0; r < count; ++r) add(r, l(i + r, k), first[k * next]);
       }
-    }
+#pragma unroll
+      for (int k = 0; k < count; ++k) {
+        const auto& from = first[(i + k) * next];
+        add(k, diagonal == Diagonal::kStored ? l(i + k, i + k) : R(1), from);
+#pragma unroll
+        for (int r = k + 1; r < count; ++r) add(r, l(i + r, i + k), from);
+      }
+#pragma unroll
+      for (int r = 0; r < count; ++r) {
+#pragma unroll
+        for (int w = 0; w < kWide; ++w) first[(i + r) * next][w] = alpha * x[r][w];
+      }
+    });
   }
 
   // Block by block of rows. inverse has the reciprocals of the diagonal, or is null where that has
@@ -194,17 +210,28 @@ DOD_INLINED inline void run_each(const SmallTriangles<R>& all, Range problems) {
   }
 }
 
-// With the largest registers that the vectors fill, and two of them side by side where that pays.
-template <int kBytes, bool kSolve, class R>
+// With the largest registers that the vectors fill, and kWide of them side by side where that pays.
+template <int kBytes, int kWide, bool kSolve, class R>
 DOD_INLINED inline void run_with(const SmallTriangles<R>& all, Range problems) {
   if constexpr (kBytes > 2 * sizeof(R)) {
     if (all.lanes(all.shape) * int64_t(sizeof(R)) < kBytes) {
-      return run_with<kBytes / 2, kSolve>(all, problems);
+      return run_with<kBytes / 2, kWide, kSolve>(all, problems);
     }
   }
-  const bool two = all.shape.order() >= kTogether<kBytes> &&
-                   all.shape.vectors() * int64_t(sizeof(R)) >= 2 * kBytes;
-  two ? run_each<kBytes, 2, kSolve>(all, problems) : run_each<kBytes, 1, kSolve>(all, problems);
+  const bool wide = all.shape.order() >= kTogether<kBytes> &&
+                    all.shape.vectors() * int64_t(sizeof(R)) >= kWide * kBytes;
+  wide ? run_each<kBytes, kWide, kSolve>(all, problems)
+       : run_each<kBytes, 1, kSolve>(all, problems);
+}
+
+template <bool kSolve, class R>
+void run(const SmallTriangles<R>& all, Range problems) {
+  // Two registers side by side would go over a third of these vectors twice.
+  const bool thirds = all.shape.vectors() * sizeof(R) % (3 * 64) == 0;
+  fixed(thirds, [&](auto thirds) {
+    run_on_processor([&](auto bytes)
+                         DOD_INLINED { run_with<bytes, thirds ? 3 : 2, kSolve>(all, problems); });
+  });
 }
 
 }  // namespace
@@ -212,9 +239,7 @@ DOD_INLINED inline void run_with(const SmallTriangles<R>& all, Range problems) {
 
 #define EXPORT(p, R, routine, solve)                                                             \
   void dod_blas_x##p##routine(const dod::SmallTriangles<R>* all, int64_t first, int64_t count) { \
-    dod::run_on_processor([=](auto bytes) DOD_INLINED {                                          \
-      dod::core::run_with<bytes, solve>(*all, {first, count});                                   \
-    });                                                                                          \
+    dod::core::run<solve>(*all, {first, count});                                                 \
   }
 #define EXPORT_BOTH(p, R) EXPORT(p, R, trsm_small, true) EXPORT(p, R, trmm_small, false)
 DOD_FOR_EACH_REAL(EXPORT_BOTH)

@@ -10,7 +10,7 @@ namespace dod {
 // Of real numbers: complex ones are better off with the kernel for large triangles.
 template <class R>
 struct SmallTriangles {
-  static constexpr int64_t kMostOrder = 16, kMostVectors = 64;
+  static constexpr int64_t kMostOrder = 32, kMostVectors = 64;
 
   Triangular<R> shape;  // its matrices have no addresses
   R alpha;

@@ -304,9 +304,10 @@ void triangular(const Triangular<T>& t, T alpha) {
   if (!(processor_profile().mode & kStrict)) {
     if (run_single_vector<kSolve, Kernels>(t, alpha)) return;
     if constexpr (kParts<T> == 1) {
-      // Registers of up to 16 bytes are no faster with more than a few rows.
+      // Solves in registers of up to 16 bytes are no faster with more than a few rows.
       using Small = SmallTriangles<T>;
-      if (Small::pays(t) && (t.order() <= 4 || Small::lanes(t) * sizeof(T) >= 32)) {
+      const bool fast = !kSolve || t.order() <= 4 || Small::lanes(t) * sizeof(T) >= 32;
+      if (fast && Small::pays(t)) {
         return run_small<kSolve>({t, alpha, {t.a.stored.data, 0}, {t.b.data, 0}}, {0, 1});
       }
     }
