@@ -35,13 +35,14 @@ bool share_depth(const RankUpdate<T>& update, int threads) {
 }  // namespace
 
 template <class T>
-void update_triangle(RankUpdate<T> update) {
+void update_triangle(const RankUpdate<T>& update) {
   const int64_t n = update.order();
   if (n <= 0) return;
   // Without a product nothing of A and B may reach C, not even NaN.
   if (update.first.alpha == T{}) {
-    update.first = update.first.inner({0, 0});
-    update.second.reset();
+    Product<T> nothing = update.first.inner({0, 0});
+    nothing.alpha = T(1);
+    return update_triangle<T>({update.triangle, nothing, {}, update.hermitian});
   }
   const int64_t k = update.first.depth();
   if (k <= 0 && update.first.beta == T(1)) return;
@@ -50,15 +51,20 @@ void update_triangle(RankUpdate<T> update) {
   // Half the multiplications, but small triangles take as long as squares.
   const int threads =
       threads_for_products<T>(update.first.multiplications() * (update.second ? 2 : 1));
-  // A triangle this narrow, with an inner dimension this many times its order, is shared by depth.
-  constexpr int64_t kNarrow = 450, kLong = 8;
-  const bool strict = dod_serv_cbwr_get(-1) & kStrict;
-  const bool by_depth = threads > 1 && !strict && n <= kNarrow && k >= kLong * n;
-  if (!by_depth || !share_depth(update, threads)) share_columns(update, threads);
+  if (threads == 1) {
+    update.run();
+  } else {
+    // A triangle this narrow, with an inner dimension this many times its order, is shared by
+    // depth.
+    constexpr int64_t kNarrow = 450, kLong = 8;
+    const bool strict = dod_serv_cbwr_get(-1) & kStrict;
+    const bool by_depth = !strict && n <= kNarrow && k >= kLong * n;
+    if (!by_depth || !share_depth(update, threads)) share_columns(update, threads);
+  }
   if (update.hermitian) update.make_diagonal_real();
 }
 
-#define INSTANCE(p, T) template void update_triangle(RankUpdate<T>);
+#define INSTANCE(p, T) template void update_triangle(const RankUpdate<T>&);
 DOD_FOR_EACH_TYPE(INSTANCE)
 
 }  // namespace dod

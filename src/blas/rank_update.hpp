@@ -32,7 +32,11 @@ struct RankUpdate {
   int64_t order() const { return first.c.columns; }
   StoredTriangle stored() const { return {triangle, order()}; }
 
-  // All that the triangle has in these columns, on the calling thread.
+  // On the calling thread: the whole triangle, or all that it has in these columns.
+  void run() const {
+    add(first);
+    if (second) add(*second);
+  }
   void run(Range columns) const {
     run(first, columns);
     if (second) run(*second, columns);
@@ -47,14 +51,16 @@ struct RankUpdate {
  private:
   void run(const Product<T>& p, Range columns) const {
     const Range beside = stored().beside(columns);
-    const Product<T> diagonal = p.block(columns, columns), rest = p.block(beside, columns);
-    OneThread::gemmt(triangle, diagonal.alpha, diagonal.a, diagonal.b, diagonal.beta, diagonal.c);
-    run_kernel(rest);
+    add(p.block(columns, columns));
+    run_kernel(p.block(beside, columns));
+  }
+  void add(const Product<T>& p) const {
+    OneThread::gemmt(triangle, p.alpha, p.a, p.b, p.beta, p.c);
   }
 };
 
 // Runs the update on as many threads as it deserves.
 template <class T>
-void update_triangle(RankUpdate<T> update);
+void update_triangle(const RankUpdate<T>& update);
 
 }  // namespace dod
