@@ -112,10 +112,14 @@ DOD_INLINED inline int64_t find(int64_t m, const T* x, Real<T> largest) {
 // The last of L's columns has still to be divided by its pivot.
 template <class T>
 int64_t update_column(int64_t m, int64_t count, T* l, int64_t lda, const T* u, T pivot, T* x) {
-  const Column<T> column{count, l, lda, u, has_reciprocal(pivot) ? T(1) / pivot : T(1), x};
+  const T scale = has_reciprocal(pivot) ? T(1) / pivot : T(1);
   if (count > 0 && !has_reciprocal(pivot)) divide_by_pivot(m, l + (count - 1) * lda, pivot);
-  return run_on_processor(
-      [=](auto bytes) DOD_INLINED { return find(m, x, ColumnUpdate<T, bytes>().run(column, m)); });
+  // Made on the spot: a captured one would be read in pairs of members, and a processor takes long
+  // to put together what has just been written apart.
+  return run_on_processor([=](auto bytes) DOD_INLINED {
+    const Column<T> column{count, l, lda, u, scale, x};
+    return find(m, x, ColumnUpdate<T, bytes>().run(column, m));
+  });
 }
 
 template <class T, class Int>
