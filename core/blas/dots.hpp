@@ -56,7 +56,9 @@ void multiply_by_dots(const Product<T>& p) {
       constexpr int kRows = 4, kColumns = (bytes == 64 ? 4 : 2) / kParts<T>;
       each_run<kColumns>(0, slab.c.columns, [&](auto columns, int64_t j) DOD_INLINED {
         each_run<kRows>(0, slab.c.rows, [&](auto rows, int64_t i) DOD_INLINED {
-          multiply_tile<bytes, rows, columns>(slab.block({i, rows}, {j, columns}));
+          // The sums of a small tile would wait for one another, and so come in pairs.
+          constexpr int kTogether = rows * columns * kParts<T> <= 4 ? 2 : 1;
+          multiply_tile<kTogether * bytes, rows, columns>(slab.block({i, rows}, {j, columns}));
         });
       });
     });
