@@ -3,27 +3,33 @@
 #include <dod/core/blas.h>
 
 #include "core/blas/symmetric.hpp"
+#include "core/blas/triangle.hpp"
 
 namespace dod::core {
 namespace {
 
-// Blocks on the diagonal are written out in full up to this order, on the stack: 128 KB at most.
+// Blocks on the diagonal are written out in full up to this order, on the stack: 136 KB at most.
 template <class T>
 constexpr int64_t kSquare = sizeof(T) > 8 ? 64 : 128;
 
 template <class T, bool kHermitian>
 void run_square(const SymmetricProduct<T, kHermitian>& p, Range block, T beta) {
-  Real<T>
-      storage[kSquare<T> * kSquare<T> * kParts<T>];  // as real numbers it needs no initialization
+  // Columns a power of two apart would push one another out of the cache while a row is written.
+  constexpr int64_t kApart = kSquare<T> + 64 / sizeof(T);
+  Real<T> storage[kSquare<T> * kApart * kParts<T>];  // as real numbers it needs no initialization
   const int64_t n = block.length;
-  const Matrix<T> square{reinterpret_cast<T*>(storage), n, n, n};
+  const Matrix<T> square{reinterpret_cast<T*>(storage), n, n, kApart};
   const Matrix<const T> a = p.a.block(block, block);
-  const bool upper = p.triangle == Triangle::kUpper;
+  const StoredTriangle triangle{p.triangle, n};
+  const Conjugation<T> mirrored(kHermitian);
   for (int64_t j = 0; j < n; ++j) {
-    for (int64_t i = upper ? 0 : j; i < (upper ? j + 1 : n); ++i) {
-      square(i, j) = square(j, i) = a(i, j);
-      if constexpr (kHermitian) square(j, i) = i == j ? T(a(i, j).real()) : std::conj(a(i, j));
+    const Range rows = triangle.stored(j);
+    for (int64_t i = rows.start; i < rows.end(); ++i) {
+      const T element = a(i, j);
+      square(i, j) = element;
+      square(j, i) = mirrored(element);
     }
+    if constexpr (kHermitian) square(j, j) = a(j, j).real();
   }
   OneThread::gemm(p.side, p.alpha, square, elements_of(p.side, p.b, block), beta,
                   elements_of(p.side, p.c, block));
