@@ -79,14 +79,15 @@ bool multiply(const GemmKernel<T>& kernel, const Product<T>& p) {
   return true;
 }
 
-// Where C has few real numbers, a transposed A would be turned for little use. A strictly
-// reproducible sum must not depend on how large the caller's block of C is.
+// Where C has few real numbers, or a large A meets few columns, a transposed A would be turned for
+// little use. A strictly reproducible sum must not depend on how large the caller's block of C is.
 template <class T>
 bool pays_by_dots(const Product<T>& p) {
-  constexpr int64_t kMost = 512, kMostByDepth = 4;
+  constexpr int64_t kMost = 512, kMostByDepth = 4, kMostColumns = 4, kNearestCache = 32 << 10;
+  if (p.a.plain() || !p.b.plain() || processor_profile().mode & kStrict) return false;
   const int64_t numbers = p.c.rows * p.c.columns * kParts<T>;
-  return !p.a.plain() && p.b.plain() && numbers <= kMost && numbers <= kMostByDepth * p.depth() &&
-         !(processor_profile().mode & kStrict);
+  return (numbers <= kMost && numbers <= kMostByDepth * p.depth()) ||
+         (p.c.columns <= kMostColumns && p.c.rows * p.depth() * int64_t(sizeof(T)) > kNearestCache);
 }
 
 // openblas serves when there is no memory for panels.
