@@ -16,12 +16,12 @@ struct LowerTriangle {
   int64_t order, down, across;
   const R* first;
 
-  explicit LowerTriangle(const Triangular<R>& t)
-      : upwards(t.solved_upwards()),
-        order(t.order()),
-        down(t.side == Side::kLeft ? t.a.down() : t.a.right()),
-        across(t.side == Side::kLeft ? t.a.right() : t.a.down()),
-        first(upwards ? t.a.at(0, 0) : t.a.at(order - 1, order - 1)) {
+  LowerTriangle(const Triangular<R>& shape, const R* a)
+      : upwards(shape.solved_upwards()),
+        order(shape.order()),
+        down(shape.side == Side::kLeft ? shape.a.down() : shape.a.right()),
+        across(shape.side == Side::kLeft ? shape.a.right() : shape.a.down()),
+        first(upwards ? a : a + (order - 1) * (down + across)) {
     if (!upwards) down = -down, across = -across;
   }
   DOD_INLINED R operator()(int64_t i, int64_t k) const { return first[i * down + k * across]; }
@@ -191,18 +191,16 @@ DOD_INLINED inline void run_each(const SmallTriangles<R>& all, Range problems) {
   const Triangular<R>& shape = all.shape;
   const bool few_rows = shape.order() < kTogether<kBytes>;
   for (int64_t i = problems.start; i < problems.end(); ++i) {
-    Triangular<R> t = shape;
-    t.a.stored.data = all.a[i];
-    t.b.data = all.b[i];
-    const LowerTriangle<R> l(t);
+    const LowerTriangle<R> l(shape, all.a[i]);
+    const Matrix<R> b{all.b[i], shape.b.rows, shape.b.columns, shape.b.ld};
     R diagonal[SmallTriangles<R>::kMostOrder];
-    const R* const inverse = t.diagonal == Diagonal::kStored ? diagonal : nullptr;
+    const R* const inverse = shape.diagonal == Diagonal::kStored ? diagonal : nullptr;
     const bool by_rows = kSolve && (few_rows || (inverse && !l.invert_diagonal(diagonal)));
-    each_panel<kBytes, kWide>(t.side, t.b, [&](auto& panel) DOD_INLINED {
+    each_panel<kBytes, kWide>(shape.side, b, [&](auto& panel) DOD_INLINED {
       if (!kSolve) {
-        panel.multiply(l, t.diagonal, all.alpha);
+        panel.multiply(l, shape.diagonal, all.alpha);
       } else if (by_rows) {
-        panel.solve_by_rows(l, t.diagonal, all.alpha);
+        panel.solve_by_rows(l, shape.diagonal, all.alpha);
       } else {
         panel.solve(l, inverse, all.alpha);
       }
