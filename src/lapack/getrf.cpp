@@ -9,6 +9,7 @@
 #include "core/lapack/kernels.hpp"
 #include "core/lapack/pivot.hpp"
 #include "src/blas/product.hpp"
+#include "src/blas/tiny.hpp"
 #include "src/lapack/arguments.hpp"
 #include "src/lapack/block_lu.hpp"
 #include "src/service/crew.hpp"
@@ -214,6 +215,7 @@ template <class T>
 int64_t getrf(const RoutineName& name, int64_t m, int64_t n, T* a, int64_t lda, int64_t* ipiv) {
   if (m == 0 || n == 0) return 0;
   const PivotedLu<T> lu{{a, m, n, lda}, ipiv};
+  if (is_tiny(m, n)) return factor_alone(lu);
   // With so many bytes in a column, one thread would take too long for each panel.
   if (m * int64_t(sizeof(T)) >= 200 * n) return getrf_tall(lu);
   return n >= 32 * m ? getrf_wide(name, lu) : getrf_by_blocks(name, lu);
