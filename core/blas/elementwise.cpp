@@ -152,7 +152,8 @@ void scal(int64_t n, S alpha, T* x, int64_t incx) {
   });
 }
 
-// A real sine leaves the parts of a complex number apart.
+// A real sine leaves the parts of a complex number apart. This is no lambda, because a copy of one
+// beside the factors would move them to where reading them takes several times as long.
 template <class S, class T>
 T turned(S sine, const T& element) {
   if constexpr (kParts<S> == 2) return times(sine, element);

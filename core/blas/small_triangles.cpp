@@ -227,8 +227,10 @@ void run(const SmallTriangles<R>& all, Range problems) {
   // Two registers side by side would go over a third of these vectors twice.
   const bool thirds = all.shape.vectors() * sizeof(R) % (3 * 64) == 0;
   fixed(thirds, [&](auto thirds) {
-    run_on_processor([&](auto bytes)
-                         DOD_INLINED { run_with<bytes, thirds ? 3 : 2, kSolve>(all, problems); });
+    run_on_processor([&](auto bytes) DOD_INLINED {
+      constexpr int kWide = thirds ? 3 : 2;
+      run_with<bytes, kWide, kSolve>(all, problems);
+    });
   });
 }
 
