@@ -186,16 +186,21 @@ constexpr double kLeastPortions = 2, kLeastInCrowd = 5000;
 // has to be the same, too.
 inline bool is_crowded() { return crowd.is_here() && dod_serv_cbwr_get(1) == kBranchOff; }
 
-// The threads that so many portions deserve. To wake several takes hardly longer than to wake one,
-// so that each portion gets two. Where the caller has fixed the number of threads, much smaller
-// work has them all. domain is the one whose setting limits them.
-inline int threads_for_portions(double portions, int32_t domain, double least = kLeastPortions) {
-  constexpr double kLeastFixed = 0.25;
-  if (portions < kLeastFixed) return 1;
+// Where the caller has fixed the number of threads, work of so many portions has them all.
+constexpr double kLeastFixed = 0.25;
+
+// The threads that this many portions or more deserve. To wake several takes hardly longer than to
+// wake one, so that each portion gets two. domain is the one whose setting limits them.
+[[gnu::noinline]] inline int threads_for_much(double portions, int32_t domain, double least) {
   const bool fixed = !dod_serv_get_dynamic();
   if (!fixed && (portions < least || (portions < kLeastInCrowd && is_crowded()))) return 1;
   const int most = dod_serv_domain_get_max_threads(domain);
   return fixed ? most : int(std::min<double>(std::ceil(2 * portions), most));
+}
+
+// The same for any number of them. Small calls find out here, without a call of their own.
+inline int threads_for_portions(double portions, int32_t domain, double least = kLeastPortions) {
+  return portions < kLeastFixed ? 1 : threads_for_much(portions, domain, least);
 }
 inline int threads_for(Cost cost, int32_t domain = DOD_DOMAIN_ALL, double least = kLeastPortions) {
   return threads_for_portions(cost.portions(), domain, least);
