@@ -45,7 +45,7 @@ DOD_INLINED inline void scatter(const Terms& terms, const Coo<T, I> a, const Ran
       ++entry;
       continue;
     }
-    Sum<T, kWidth> sum, result{y[i], {}};
+    Sum<T, kWidth> sum, other, result{y[i], {}};  // two sums, as each addition waits for the last
     Sum<T, kWidth> scaled;
     if (kMirrors) scaled.add(mirrored, x[i]);
     const Factor<T, kWidth> own(scaled.total(), scattered);
@@ -63,15 +63,12 @@ DOD_INLINED inline void scatter(const Terms& terms, const Coo<T, I> a, const Ran
     const auto stays = [&](int64_t entry)
                            DOD_INLINED { return entry < end && a.rowind[entry] == named; };
     add(sum, entry++);
-    if (stays(entry)) {
-      Sum<T, kWidth> other;  // as each addition waits for the last
-      for (; stays(entry) && stays(entry + 1); entry += 2) {
-        add(other, entry);
-        add(sum, entry + 1);
-      }
-      if (stays(entry)) add(other, entry++);
-      sum.add(other);
+    for (; stays(entry) && stays(entry + 1); entry += 2) {
+      add(other, entry);
+      add(sum, entry + 1);
     }
+    if (stays(entry)) add(other, entry++);
+    sum.add(other);
     result.add(alpha, sum.total(gathered));
     y.put(i, result.total());
   }
