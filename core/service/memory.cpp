@@ -56,9 +56,12 @@ void* dod_serv_calloc(uint64_t count, uint64_t bytes, int32_t alignment) {
 }
 
 void* dod_serv_realloc(void* block, uint64_t bytes, int32_t alignment) {
-  // What gets smaller stays where it is.
+  // What gets smaller stays where it is. Only other allocators than the system's may move it, and
+  // then the old place is gone.
+  void* smaller = nullptr;
   if (block && bytes <= dod_serv_block_size(block)) {
-    if (void* const same = std::realloc(block, std::max<uint64_t>(bytes, 1))) block = same;
+    smaller = std::realloc(block, std::max<uint64_t>(bytes, 1));
+    if (smaller) block = smaller;
     if (uintptr_t(block) % std::max<int64_t>(alignment, kLeastAlignment) == 0) return block;
   }
   void* larger = aligned_block(bytes, alignment);
@@ -66,7 +69,7 @@ void* dod_serv_realloc(void* block, uint64_t bytes, int32_t alignment) {
     std::memcpy(larger, block, std::min(bytes, dod_serv_block_size(block)));
     dod_serv_free(block);
   }
-  return larger;
+  return larger ? larger : smaller;
 }
 
 void dod_serv_free(void* block) { std::free(block); }
