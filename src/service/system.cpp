@@ -8,7 +8,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cstdio>
 #include <set>
 #include <string>
@@ -145,37 +144,22 @@ int launcher_processors() { return int(ProcessorMask::of(getppid()).processors()
 int current_processor() { return sched_getcpu(); }
 
 void leave_leader(int leader_processor, int index) {
-  static constinit std::atomic<bool> is_home[CPU_SETSIZE];  // of any member
-  static thread_local int home = -1;
-  const int here = sched_getcpu();
-  if (here == home || here < 0 || here >= CPU_SETSIZE) return;
+  static thread_local bool has_left = false;
+  if (has_left) return;
+  has_left = true;
   cpu_set_t allowed;
-  const bool known = sched_getaffinity(0, sizeof allowed, &allowed) == 0;
-  const int count = known ? CPU_COUNT(&allowed) : 0;
-  if (count < 2) {  // someone has bound it
-    home = here;
-    return;
+  if (sched_getaffinity(0, sizeof allowed, &allowed) != 0) return;
+  const int count = CPU_COUNT(&allowed);
+  if (count < 2) return;  // someone has bound it
+  int processor = std::max(leader_processor, 0);
+  for (int steps = index % count; steps > 0;) {
+    processor = (processor + 1) % CPU_SETSIZE;
+    steps -= CPU_ISSET(processor, &allowed) != 0;
   }
-  const auto go_home = [&] {
-    cpu_set_t one;
-    CPU_ZERO(&one);
-    CPU_SET(home, &one);
-    if (sched_setaffinity(0, sizeof one, &one) == 0) sched_setaffinity(0, sizeof allowed, &allowed);
-  };
-  if (home < 0) {
-    home = std::max(leader_processor, 0);
-    for (int steps = index % count; steps > 0;) {
-      home = (home + 1) % CPU_SETSIZE;
-      steps -= CPU_ISSET(home, &allowed) != 0;
-    }
-    go_home();
-  } else if (is_home[here].load(std::memory_order_relaxed) && CPU_ISSET(home, &allowed)) {
-    return go_home();
-  } else {  // where nobody else was
-    is_home[home].store(false, std::memory_order_relaxed);
-    home = here;
-  }
-  is_home[home].store(true, std::memory_order_relaxed);
+  cpu_set_t one;
+  CPU_ZERO(&one);
+  CPU_SET(processor, &one);
+  if (sched_setaffinity(0, sizeof one, &one) == 0) sched_setaffinity(0, sizeof allowed, &allowed);
 }
 
 void introduce_to_openmp() {

@@ -14,9 +14,9 @@ Topology read_topology();
 
 int current_processor();
 
-// Keeps a team's members apart: a new one goes to the index-th processor after its leader's, one
-// that Linux has moved beside another goes back. Two could share one for as long as a program runs,
-// and a region of a few microseconds would take several times as long.
+// Once in a thread's life, moves it to the index-th processor after its leader's; it may leave that
+// again. Linux starts a thread beside its parent and can take many milliseconds to part them,
+// during which a region of a few microseconds takes several times as long.
 void leave_leader(int leader_processor, int index);
 
 // To be called before the calling thread asks our OpenMP runtime for anything. The runtime counts
