@@ -10,34 +10,59 @@
 enum {
   DOD_DOMAIN_ALL = 0,
   DOD_DOMAIN_BLAS = 1,
-  DOD_DOMAIN_FFT = 2,
-  DOD_DOMAIN_ELW = 3,
-  DOD_DOMAIN_ZAZIVE = 4
+  DOD_DOMAIN_FFT = 2,   /* dod/dft.h */
+  DOD_DOMAIN_ELW = 3,   /* dod/vector_math.h and dod/statistics.h */
+  DOD_DOMAIN_ZAZIVE = 4 /* dod/roz.h and dod/cpds.h */
 };
 
-/* These services have two names that behave alike. */
-#define DOD_DECLARE_THREAD_SERVICES(prefix)                                         \
-  DOD_EXPORT int32_t prefix##domain_get_max_threads(int32_t domain);                \
-  DOD_EXPORT int32_t prefix##get_max_threads(void);                                 \
-  DOD_EXPORT void prefix##set_num_threads(int32_t count);                           \
-  DOD_EXPORT int32_t prefix##domain_set_num_threads(int32_t count, int32_t domain); \
-  DOD_EXPORT int32_t prefix##set_num_threads_local(int32_t count);                  \
-  DOD_EXPORT int32_t prefix##get_dynamic(void);                                     \
+/* How many threads a call may take: the count that is set here, or else by the environment, or else
+   what OpenMP would take. The first call reads these variables:
+
+     DOD_NUM_THREADS=4
+     DOD_DOMAIN_NUM_THREADS="DOD_DOMAIN_BLAS=2, DOD_DOMAIN_FFT=4"
+     DOD_DYNAMIC=false
+
+   Usually the library is dynamic. Then a call takes no more threads than there are cores or than
+   its work deserves, and one inside a parallel region. In a program that MPI has started it takes
+   one, or with ZV_MPI_THREAD_LEVEL=1 or more its process's share of the cores, unless a count is
+   set here or by OMP_NUM_THREADS. If the library isn't dynamic, all but tiny calls take as many
+   threads as they may.
+
+   Each function has two names. */
+#define DOD_DECLARE_THREAD_SERVICES(prefix)                                                     \
+  /* How many a call may take now, in a domain or outside of them. */                           \
+  DOD_EXPORT int32_t prefix##domain_get_max_threads(int32_t domain);                            \
+  DOD_EXPORT int32_t prefix##get_max_threads(void);                                             \
+  /* For all domains without a count of their own. A count below 1 changes nothing. */          \
+  DOD_EXPORT void prefix##set_num_threads(int32_t count);                                       \
+  /* For one domain, until it gets 0. Returns 0 if the count is negative or the domain unknown, \
+     else 1. */                                                                                 \
+  DOD_EXPORT int32_t prefix##domain_set_num_threads(int32_t count, int32_t domain);             \
+  /* For the calling thread alone, where it wins over all other counts until it gets 0. Returns \
+     the count that it had before, or 0. */                                                     \
+  DOD_EXPORT int32_t prefix##set_num_threads_local(int32_t count);                              \
+  /* Whether the library is dynamic: 1 or 0. */                                                 \
+  DOD_EXPORT int32_t prefix##get_dynamic(void);                                                 \
   DOD_EXPORT void prefix##set_dynamic(int32_t flag);
 
 DOD_BEGIN_C
 DOD_DECLARE_THREAD_SERVICES(dod_serv_)
 DOD_DECLARE_THREAD_SERVICES(dod_serv_dod_)
 
+/* Into how many stripes of rows matrix products cut C, as does DOD_NUM_STRIPES. With 0, or -1 as
+   long as nobody has set it, the library chooses. */
 DOD_EXPORT int32_t dod_serv_get_num_stripes(void);
 DOD_EXPORT void dod_serv_set_num_stripes(int32_t count);
-DOD_EXPORT int32_t dod_serv_get_ncpus(void);
-DOD_EXPORT int32_t dod_serv_get_ncorespercpu(void);
-DOD_EXPORT int32_t dod_serv_get_ht(void);
-DOD_EXPORT int32_t dod_serv_get_nlogicalcores(void);
-DOD_EXPORT int32_t dod_serv_omp_in_parallel(void);
-DOD_EXPORT int32_t dod_serv_get_thread_layer(void);
-DOD_EXPORT int32_t dod_serv_mpi_get_ppn(void);
+
+/* The part of the machine that the process may use. */
+DOD_EXPORT int32_t dod_serv_get_ncpus(void);         /* NUMA nodes */
+DOD_EXPORT int32_t dod_serv_get_ncorespercpu(void);  /* cores of each */
+DOD_EXPORT int32_t dod_serv_get_nlogicalcores(void); /* logical processors */
+DOD_EXPORT int32_t dod_serv_get_ht(void);            /* whether these are more than the cores */
+
+DOD_EXPORT int32_t dod_serv_omp_in_parallel(void);  /* whether the caller is in a parallel region */
+DOD_EXPORT int32_t dod_serv_get_thread_layer(void); /* always 0 */
+DOD_EXPORT int32_t dod_serv_mpi_get_ppn(void);      /* processes of MPI on this machine, or -1 */
 
 /* The reproducibility mode. A branch names the instructions that all computations use, so that
    processors that have them give the same results: "COMPATIBLE", "SSE2", "SSSE3", "SSE4_1",
