@@ -5,19 +5,29 @@
    matrices lies side by side; of complex ones first the real parts, then the imaginary ones. The
    blocks are whole: nm matrices that take ld x columns (or, by rows, ld x rows) elements each need
    room for nm of them, rounded up to a multiple of the lanes. Arrays that begin at a multiple of 64
-   bytes, as those of dod_serv_malloc can, are up to 1.5 times as fast as others.
-
-   format        181  182  183  any other
-   lanes, s c      4    8   16  1
-   lanes, d z      2    4    8  1
-
-   layout: 102 the matrices lie by columns, otherwise by rows. trans: 111 as they are, 112
-   transposed, 113 conjugated too. side: 141 left, 142 right. uplo: 121 upper, 122 lower. diag: 131
-   stored, 132 ones. */
+   bytes, as those of dod_serv_malloc can, are up to 1.5 times as fast as others. */
 #ifndef DOD_BLAS_COMPACT_H
 #define DOD_BLAS_COMPACT_H
 
 #include <dod/types.h>
+
+/* layout: how the elements of each matrix lie. */
+enum { DOD_COMPACT_BY_ROWS = 101, DOD_COMPACT_BY_COLUMNS = 102 };
+
+/* trans: the matrix itself, its transpose, its conjugate transpose. */
+enum { DOD_COMPACT_PLAIN = 111, DOD_COMPACT_TRANSPOSED = 112, DOD_COMPACT_CONJUGATED = 113 };
+
+/* uplo, diag and side of a triangular matrix. Its diagonal is stored or consists of ones. */
+enum { DOD_COMPACT_UPPER = 121, DOD_COMPACT_LOWER = 122 };
+enum { DOD_COMPACT_STORED = 131, DOD_COMPACT_UNIT = 132 };
+enum { DOD_COMPACT_LEFT = 141, DOD_COMPACT_RIGHT = 142 };
+
+/* format: the lanes of a block for s and c, and for d and z. With any other number it has one. */
+enum {
+  DOD_COMPACT_128 = 181, /* 4 and 2 */
+  DOD_COMPACT_256 = 182, /* 8 and 4 */
+  DOD_COMPACT_512 = 183  /* 16 and 8 */
+};
 
 /* The format that suits the processor best. Every processor can use all of them. */
 DOD_BEGIN_C
