@@ -67,8 +67,9 @@ bool sweep_together(const Matrix<T, I>& a, const std::array<Triangle, 2>& triang
   bool is_done = false;
   run_with(triangles[0], [&](const Schedule<T, I>& lower, int threads) {
     is_done = run_with(triangles[1], [&](const Schedule<T, I>& upper, int) {
-      upper.subtract(b, alpha, x, before.at, threads);
-      lower.solve(T(1), {before.at, 1, false, a.rows, 1}, before, threads);
+      const bool from_zero = alpha == T{};  // whatever x holds
+      if (!from_zero) upper.subtract(b, alpha, x, before.at, threads);
+      lower.solve(T(1), {from_zero ? b : before.at, 1, false, a.rows, 1}, before, threads);
       lower.subtract(b, T(1), before.at, left.at, threads);
       upper.solve(T(1), {left.at, 1, false, a.rows, 1}, all, threads);
       // What is left is (D + U) x.

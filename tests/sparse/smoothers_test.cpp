@@ -100,6 +100,7 @@ struct Plain {
 
 template <class T>
 std::vector<Wide<T>> scaled(T alpha, const Vector<T>& x) {
+  if (alpha == T(0)) return std::vector<Wide<T>>(x.size());  // whatever x holds
   std::vector<Wide<T>> made(x.begin(), x.end());
   for (auto& element : made) element *= widen(alpha);
   return made;
@@ -160,14 +161,15 @@ TYPED_TEST(SmootherTest, SweepsWithGaussSeidel) {
       for (const T alpha : {T(1), T(-0.5), T(0)}) {
         SCOPED_TRACE(testing::Message() << descr.type << ' ' << descr.fill << ' ' << descr.diag
                                         << ' ' << alpha << ' ' << analysed);
-        const auto swept = plain_sweep(a, alpha, b, x);
+        const auto start = alpha == T(0) ? Vector<T>(x.size(), T(NAN)) : x;
+        const auto swept = plain_sweep(a, alpha, b, start);
         const auto product = plain_product(a, 1, T(1), swept, T(), swept);
         on_any_threads([&] {
-          auto from = x;
+          auto from = start;
           EXPECT_EQ((Routines<T, I>::symgs(kPlain, handle, descr, alpha, b.data(), from.data())),
                     0);
           EXPECT_LT(max_difference(from, swept), 10 * tolerance<T>(5));
-          from = x;
+          from = start;
           Vector<T> y(x.size(), T(NAN));
           EXPECT_EQ((Routines<T, I>::symgs_mv(kPlain, handle, descr, alpha, b.data(), from.data(),
                                               y.data())),
@@ -342,7 +344,8 @@ TYPED_TEST(SmootherTest, RelaxesRowByRow) {
       for (const T alpha : {T(1), T(0.5), T(0)}) {
         const T omega(alpha == T(1) ? 1 : 1.25);
         x[0] = T(omega == T(1) ? NAN : 1);  // then overwritten before anything reads it
-        auto relaxed = scaled(alpha, x);
+        const auto start = alpha == T(0) ? Vector<T>(x.size(), T(NAN)) : x;
+        auto relaxed = scaled(alpha, start);
         for (int64_t row = 0; row < a.rows; ++row) plain.relax(row, omega, b, relaxed);
         const auto expected = narrowed<T>(relaxed);
         for (const bool analysed : {false, true}) {
@@ -354,7 +357,7 @@ TYPED_TEST(SmootherTest, RelaxesRowByRow) {
             ASSERT_EQ(ForAll<I>::optimize(handle), is_complex<T> ? 6 : 0);
           }
           on_any_threads([&] {
-            auto y = x;
+            auto y = start;
             EXPECT_EQ((Routines<T, I>::sorv(DOD_SPARSE_FORWARD, descr, handle, omega, alpha,
                                             y.data(), b.data())),
                       0);
