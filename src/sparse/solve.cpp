@@ -26,6 +26,16 @@ const Matrix<T, I>* relaxable_rows(const Matrix<T, I>& a, Operation operation,
   return rows && relaxing_threads(*rows) > 0 ? rows : nullptr;
 }
 
+// The kept factors of whole blocks, unless the triangle beside them may have newer values: a copy
+// of the matrix is as old as they are, the arrays only while nobody has changed them.
+template <class T, class I>
+const FactoredDiagonal<T>* kept_factors(const Matrix<T, I>& a, Structure structure) {
+  const auto* const kept = a.derived.template find<FactoredDiagonal<T>>();
+  const bool serves = kept && (structure == Structure::kDiagonal || csr_copy(a) ||
+                               a.derived.are_of(fingerprint(a)));
+  return serves ? kept : nullptr;
+}
+
 // What a solution takes the place of, until it is known to be one.
 constinit PanelMemory old_memory(1, 256 << 20);
 
@@ -61,11 +71,12 @@ Status solve(const Matrix<T, I>& a, Operation operation, const Meaning& meaning,
     if (status == kInvalid) std::copy_n(before.get(), y.rows, y.at);
     return status;
   }
-  std::optional<FactoredDiagonal<T>> own;
-  const auto* const blocks = a.derived.find({}, own, [&] { return factored_diagonal(a); });
-  if (!blocks) return kNoMemory;
-  if (!blocks->is_regular) return kInvalid;
-  return solve_regular(a, operation, meaning, alpha, x, y, blocks->factors());
+  const auto* const kept = kept_factors(a, meaning.structure);
+  const auto own = kept ? std::nullopt : factored_diagonal(as_prepared(a));
+  if (!kept && !own) return kNoMemory;
+  const FactoredDiagonal<T>& blocks = kept ? *kept : *own;
+  if (!blocks.is_regular) return kInvalid;
+  return solve_regular(a, operation, meaning, alpha, x, y, blocks.factors());
 }
 
 template <class T, class I>

@@ -186,6 +186,11 @@ std::vector<Call<T>> all_calls() {
     return w.times(kAsGeneral, w.times(kAsGeneral, w.x, kConjugated));
   };
   const auto turn = [](sparse_handle* a) { return dod_sparse_transposeMatrix_i4(a, kConjugated); };
+  const auto solve_blocks = [](Handle a, Wanted w, V& y) {
+    const auto product =
+        plain_product(block_operand(w.a, kBlock, kPlain, kAsBlocks), 1, T(1), w.x, T(), w.x);
+    return R::trsv(kPlain, T(1), a, kAsBlocks, product.data(), y.data());
+  };
   return {
       {"mv", "rcob",
        [](sparse_handle* a) { return dod_sparse_set_mv_hint_i4(a, kPlain, kAsGeneral, 9); },
@@ -234,12 +239,23 @@ std::vector<Call<T>> all_calls() {
        x, true},
       {"trsv with blocks", "b",
        [](sparse_handle* a) { return dod_sparse_set_sv_hint_i4(a, kPlain, kAsBlocks, 99); },
-       [](Handle a, Wanted w, V& y) {
-         const auto product =
-             plain_product(block_operand(w.a, kBlock, kPlain, kAsBlocks), 1, T(1), w.x, T(), w.x);
-         return R::trsv(kPlain, T(1), a, kAsBlocks, product.data(), y.data());
+       solve_blocks, x, true},
+      {"trsv with blocks and one copy", "b",
+       [](sparse_handle* a) {
+         return dod_sparse_set_memory_hint_i4(a, DOD_SPARSE_ONE_COPY) |
+                dod_sparse_set_sv_hint_i4(a, kPlain, kAsBlocks, 99);
        },
-       x, true},
+       solve_blocks, x, true},
+      {"trsv with blocks after a diagonal", "b",
+       [](sparse_handle* a) {
+         return dod_sparse_set_sv_hint_i4(a, kPlain, {kBlockDiagonal, 0, kStored}, 99);
+       },
+       solve_blocks, x, true},
+      {"trsv with blocks after a smoother", "b",
+       [](sparse_handle* a) {
+         return dod_sparse_set_lu_smoother_hint_i4(a, kPlain, kAsGeneral, 99);
+       },
+       solve_blocks, x, true},
       {"symgs", "r", nothing,
        [](Handle a, Wanted w, V& y) {
          y = w.start;
@@ -337,7 +353,7 @@ std::vector<Call<T>> all_calls() {
        }},
       {"sp2md", "rcb", turn,
        [](Handle a, Wanted w, V& y) {
-         V c(y.size() * y.size());
+         V c(y.size() * y.size(), T(NAN));
          const int32_t status = R::sp2md(kPlain, kAsGeneral, a, kConjugated, kAsGeneral, a, T(1),
                                          T(), c.data(), kByRows, y.size());
          return times_product(status, c, false, w, y);
@@ -345,7 +361,7 @@ std::vector<Call<T>> all_calls() {
        a_at_x, false, true},
       {"syrkd", "r", turn,
        [](Handle a, Wanted w, V& y) {
-         V c(y.size() * y.size());
+         V c(y.size() * y.size(), T(NAN));
          const int32_t status = R::syrkd(kPlain, a, T(1), T(), c.data(), kByRows, y.size());
          return times_product(status, c, true, w, y);
        },
@@ -353,7 +369,7 @@ std::vector<Call<T>> all_calls() {
       {"syprd", "r", turn,
        [](Handle a, Wanted w, V& y) {
          const int64_t n = y.size();
-         V identity(n * n), c(n * n);
+         V identity(n * n), c(n * n, T(NAN));
          for (int64_t i = 0; i < n; ++i) identity[i * (n + 1)] = 1;
          const int32_t status =
              R::syprd(kTransposed, a, identity.data(), kByRows, n, T(1), T(), c.data(), kByRows, n);
@@ -393,7 +409,7 @@ TYPED_TEST(ChangedValuesTest, CountInEveryCall) {
           // Prepared sweeps go on with the values that they were first prepared with.
           const bool keeps = prepared && call.keeps_values;
           const Reference<T>& wanted = keeps ? first : now;
-          test::Vector<T> y(wanted.a.rows);
+          test::Vector<T> y(wanted.a.rows, T(NAN));
           ASSERT_EQ(call.run(a, wanted, y), keeps ? 0 : refusal);
           if (refusal && !keeps) return;
           EXPECT_LT(difference_from(call, wanted, y), 100 * tolerance<T>(10));
@@ -425,7 +441,7 @@ TYPED_TEST(ChangedValuesTest, AreOfOneAge) {
       ASSERT_EQ(dod_sparse_optimize_i4(a), 0);
       a.change(now.a);
       const auto difference = [&](const Reference<T>& wanted) {
-        test::Vector<T> y(wanted.a.rows);
+        test::Vector<T> y(wanted.a.rows, T(NAN));
         EXPECT_EQ(call.run(a, wanted, y), 0);
         return difference_from(call, wanted, y);
       };
