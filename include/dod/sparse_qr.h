@@ -31,7 +31,11 @@ DOD_BEGIN_C
    Where columns depend on others, the x found has zeros for enough of them, and A x is as close to
    b as with any. A few full rows of a large matrix are kept apart, or they would fill the factor;
    factorize fails when the other rows say too little without them and the factor would be too
-   large with them. */
+   large with them.
+
+   With fewer equations than unknowns, as in tomography, rows without entries make up the number. x
+   can then have elements of 1e7 and more that cancel each other out in A x. This misses b by up to
+   some percents in single precision; double precision mostly meets it to nine digits. */
 #define DOD_DECLARE(w, I, p, T)                                                                    \
   DOD_EXPORT int32_t dod_sparse_##p##_qr_##w(int32_t operation, sparse_handle* a,                  \
                                              const sparse_descr* descr, int32_t layout, I columns, \
