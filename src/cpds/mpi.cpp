@@ -2,6 +2,8 @@
 
 #include <dod/core/serv.h>
 
+#include <cstdio>
+
 #include "src/service/system.hpp"
 
 namespace dod::cpds {
@@ -12,14 +14,17 @@ namespace {
 const dod_mpi* open() {
   char named[4096];
   const bool other = dod_serv_getenv("DOD_MPI_LIBRARY", named, sizeof named) > 0;
-  void* const library = open_library(other ? named : "libdod_mpi.so.2");
+  const char* const name = other ? named : "libdod_mpi.so.2";
+  void* const library = open_library(name);
   if (!library) return nullptr;
   // The functions of a different MPI would not know what the library gives them.
   void* const programs = module_function(nullptr, "PMPI_Init");
-  if (programs && programs != module_function(library, "PMPI_Init")) return nullptr;
+  const bool same = !programs || programs == module_function(library, "PMPI_Init");
   const auto functions =
       reinterpret_cast<decltype(&dod_mpi_functions)>(module_function(library, "dod_mpi_functions"));
-  return functions ? functions() : nullptr;
+  if (same && functions) return functions();
+  std::fprintf(stderr, "DOD ERROR: %s is not for the MPI of this program.\n", name);
+  return nullptr;
 }
 
 }  // namespace

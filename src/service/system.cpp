@@ -115,6 +115,16 @@ int node_of(int processor) {
   return 0;
 }
 
+// The caller of the library only gets the code of an error, which can't say that a file is missing.
+void* open_or_complain(const char* name, int way) {
+  // The loader's own function. A program with a sanitizer has another one before it, which ends the
+  // program at RTLD_DEEPBIND and doesn't look beside this library.
+  const auto open = reinterpret_cast<decltype(&dlopen)>(dlsym(RTLD_NEXT, "dlopen"));
+  void* const library = open(name, RTLD_NOW | RTLD_LOCAL | way);
+  if (!library) std::fprintf(stderr, "DOD ERROR: %s.\n", dlerror());
+  return library;
+}
+
 }  // namespace
 
 Topology read_topology() {
@@ -188,15 +198,8 @@ void ThreadSlot::set(int32_t value) const {
   pthread_setspecific(key_, reinterpret_cast<void*>(static_cast<intptr_t>(value)));
 }
 
-void* open_library(const char* name) { return dlopen(name, RTLD_NOW | RTLD_LOCAL); }
-
-void* open_apart(const char* name) {
-#if __has_feature(address_sanitizer) || __has_feature(thread_sanitizer)
-  return open_library(name);  // they refuse the other way
-#else
-  return dlopen(name, RTLD_NOW | RTLD_LOCAL | RTLD_DEEPBIND);
-#endif
-}
+void* open_library(const char* name) { return open_or_complain(name, 0); }
+void* open_apart(const char* name) { return open_or_complain(name, RTLD_DEEPBIND); }
 
 void* module_function(void* module, const char* name) { return dlsym(module, name); }
 

@@ -39,8 +39,8 @@ class ThreadSlot {
   uint32_t key_ = 0;
 };
 
-// Opens a library, or returns null. Names that the program has, too, mean the program's; with
-// open_apart, they mean what the library and its own libraries define.
+// Opens a library, or returns null and prints why it can't. Names that the program has, too, mean
+// the program's; with open_apart, they mean what the library and its own libraries define.
 void* open_library(const char* name);
 void* open_apart(const char* name);
 
