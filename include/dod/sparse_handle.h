@@ -15,10 +15,10 @@
    The arrays are referred to, not copied. Their values may change, but not the places of the
    entries: without optimize, every call follows the arrays, and optimize takes the values as they
    are, each time it is called. So call it again after a change; until then a call takes either the
-   values of before or those of now, never some of each. Only the sweeps of symgs for symmetric
-   matrices go on with the values that they were first prepared with; a new handle gives them
-   others. Calls that only use a handle may run at the same time; those that change it, announce
-   calls or destroy it may not. */
+   values of before or those of now, never some of each, and may overlook new zeros on the diagonal.
+   Only the sweeps of symgs for symmetric matrices go on with the values that they were first
+   prepared with; a new handle gives them others. Calls that only use a handle may run at the same
+   time; those that change it, announce calls or destroy it may not. */
 #ifndef DOD_SPARSE_HANDLE_H
 #define DOD_SPARSE_HANDLE_H
 
