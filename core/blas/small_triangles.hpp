@@ -7,7 +7,8 @@
 
 namespace dod {
 
-// Of real numbers: complex ones are better off with the kernel for large triangles.
+// Of real numbers, up to the sizes below: all others are better off with the kernel for large
+// triangles.
 template <class R>
 struct SmallTriangles {
   static constexpr int64_t kMostOrder = 32, kMostVectors = 64;
