@@ -36,7 +36,7 @@ void for_row(const Bsr<T, I>& a, int64_t row, Add add) {
 // order. False, with nothing changed, where they lie apart or two have one column.
 template <class T, class I>
 bool sort_by_bits(I* column, T* value, int64_t n) {
-  constexpr int64_t kMost = 256, kBits = 64;  // entries, and places for each
+  constexpr int64_t kMost = 256, kBits = 64;  // entries that a byte can number, and places for each
   const auto [least, greatest] = std::minmax_element(column, column + n);
   const int64_t first = *least, words = (*greatest - first) / kBits + 1;
   if (n > kMost || words > n) return false;
@@ -104,6 +104,7 @@ template <class T, class I>
 void sort_entries(I* column, T* value, int64_t n, int64_t elements = 1) {
   if (std::is_sorted(column, column + n)) return;
   if (elements == 0) return std::sort(column, column + n);
+  // From kSome on, bits sort them sooner than insertions do; beyond kFew, digits do, too.
   constexpr int64_t kSome = 32, kFew = 64;
   if (n >= kSome && elements == 1 && sort_by_bits(column, value, n)) return;
   if (n <= kFew && elements == 1) {
