@@ -81,7 +81,7 @@ class ReflectorProduct {
   void run_one_by_one(T* work) const { apply({h_, 1, const_cast<T*>(h_.tau)}, c_, work); }
 
  private:
-  static constexpr int64_t kFewColumns = 10;
+  static constexpr int64_t kFewColumns = 10;  // more take less time with blocks of reflectors
 
   int64_t vectors() const { return count_vectors(side_, c_); }
   int64_t run_length() const { return std::min(Runs::kLongest, vectors()); }
