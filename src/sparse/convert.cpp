@@ -107,6 +107,7 @@ Arrays<T, I> count_out(const Coo<T, I>& a) {
 
 template <class T, class I>
 Arrays<T, I> rows_of(const Coo<T, I>& a, int threads) {
+  // count_out() fetches entries from all over the arrays, which takes too long beyond the cache.
   constexpr int64_t kCachedBytes = 4 << 20;
   const bool is_cached = a.entries * int64_t(sizeof(T) + 2 * sizeof(I)) < kCachedBytes;
   if (threads == 1 && is_cached && a.columns <= a.rows + a.entries && !is_in_order(a)) {
