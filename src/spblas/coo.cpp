@@ -77,7 +77,7 @@ auto counted_entries(const Variant& variant, const Coo<T, I>& matrix) {
   return [matrix, terms = Terms(variant, matrix.diagonal_rows())](Worker worker, const auto& put) {
     const Coo<T, I> a = matrix;  // copies of its own, which no store can change
     const Terms counted = terms;
-    constexpr int64_t kRun = 256;
+    constexpr int64_t kRun = 256;  // which a byte can number
     uint8_t picked[kRun];
     const Range mine = worker.share(a.entries);
     for (int64_t start = mine.start; start < mine.end(); start += kRun) {
