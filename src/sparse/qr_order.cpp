@@ -144,6 +144,7 @@ int64_t add_front(const Front& front, FrontTree<I>& tree) {
 // and the rounding errors of long sums don't add up.
 template <class I>
 void give_rows(Front& front, Range rows, FrontTree<I>& tree) {
+  // A part leaves a row for each column, and has to be much higher for that to be little.
   constexpr int64_t kLeast = 1024, kParts = 16;
   const int64_t most = std::max(kLeast, kParts * front.width);
   if (rows.length <= most) {
