@@ -34,6 +34,7 @@ struct Terms {
   Range columns(int64_t row) const { return {row + counted_.start, counted_.length}; }
 
  private:
+  // Beyond any matrix, and small enough to be added to a row.
   static constexpr int64_t kAll = std::numeric_limits<int64_t>::max() / 4;
 
   Range counted_;  // what columns(0) is; beyond the matrix it doesn't matter where it ends
