@@ -157,7 +157,7 @@ Plan* plan_long_line(const dod_dft_node& node) {
   if (node.rank != 1) return nullptr;
   const bool real = node.forward_domain == DOD_DFT_REAL;
   const int64_t length = node.dims[0].length;
-  const int threads = threads_of(node);
+  const int threads = choose_for_long([&] { return threads_of(node); });
   const bool in_pairs = real && length % 2 == 0;
   const int64_t numbers = in_pairs ? length / 2 : length;
   // The halves of a line exchange all of its numbers among the threads, which costs a team most of

@@ -177,7 +177,8 @@ int64_t gbtrf(const RoutineName& name, int64_t m, int64_t n, int64_t kl, int64_t
   const bool by_panels = kl >= block && std::min(m, n) >= 4 * block;
   const Buffer<T> work = by_panels ? allocate<T>(4 * (kl + block) * block) : nullptr;
   if (work) {
-    const int threads = threads_for({.multiplications = double(block) * kl * (kl + ku)});
+    const int threads = choose_for_long(
+        [=] { return threads_for({.multiplications = double(block) * kl * (kl + ku)}); });
     return BandLu<T>(m, n, kl, ku, ab, ldab, ipiv, block, work.get()).factor(threads, stop);
   }
   const int64_t info = Lapack<T>::gbtrf(m, n, kl, ku, ab, ldab, ipiv);

@@ -151,7 +151,8 @@ int64_t gghrd(const RoutineName& name, char compq, char compz, int64_t ilo, int6
   const int64_t reduced = ihi - ilo + 1;
   if (reduced >= kLeast) {
     // They meet a few times for each column.
-    const int threads = threads_for({.multiplications = double(reduced) * double(reduced)});
+    const int threads = choose_for_long(
+        [=] { return threads_for({.multiplications = double(reduced) * double(reduced)}); });
     PairReduction<T> reduction({ilo - 1, reduced}, a, b);
     if (reduction) {
       if (is_letter(compq, 'I')) set_identity(q);

@@ -21,7 +21,7 @@ class Sweeps {
   // The threads for sweeps of so many multiplications each: all have a part of every sweep, which
   // has to be worth a meeting. That takes a third of the time in which a team wakes up.
   static int threads_for_each(double multiplications) {
-    return threads_for({.multiplications = 3 * multiplications});
+    return choose_for_long([=] { return threads_for({.multiplications = 3 * multiplications}); });
   }
 
   // steps(sweep) is how many a sweep has, step(sweep, k, work) does one, for which it gets `room`

@@ -150,7 +150,7 @@ int threads_for_column(int64_t n) {
 template <class T>
 bool is_small(int64_t n) {
   constexpr int64_t kLast = 128;
-  return n <= kLast || threads_for_column<T>(n) == 1;
+  return n <= kLast || choose_for_long([=] { return threads_for_column<T>(n); }) == 1;
 }
 
 template <class T>

@@ -9,6 +9,7 @@
 #include <atomic>
 #include <cmath>
 #include <cstdint>
+#include <utility>
 
 #include "core/service/profile.hpp"
 #include "core/service/share.hpp"
@@ -76,17 +77,22 @@ class Crowd {
   // For a member that begins: whether it was called long ago.
   static bool is_late(int64_t called) { return now() - called > kLate; }
 
-  void note(bool late) {
-    late_teams_ = late ? late_teams_ + 1 : 0;
-    if (late) seen_ = now();
+  // A team that has to be woken first is late on any machine, and so is one that meets a short
+  // burst of other work. In a crowd most of them are.
+  void note(int64_t called, bool late) {
+    const bool was_awake = called - last_team_ < kAwake;
+    late_teams_ = was_awake ? std::clamp(late_teams_ + (late ? 1 : -1), 0, kMany)
+                            : std::min(late_teams_, kMany - 2);
+    last_team_ = now();
   }
-  // A single late team can be one that had to be made. After a while the next team looks again.
-  bool is_here() const { return late_teams_ > 1 && now() - seen_ < kWhile; }
+  // Without teams for a while, the next ones look again.
+  bool is_here() const { return late_teams_ == kMany && now() - last_team_ < kAwake; }
 
  private:
-  static constexpr int64_t kLate = 3'000'000, kWhile = 1'500'000'000;  // cycles: 1 ms and 0.5 s
-  int late_teams_ = 0;
-  int64_t seen_ = 0;
+  static constexpr int64_t kLate = 3'000'000, kAwake = 500'000'000;  // cycles: 1 ms and 0.2 s
+  static constexpr int kMany = 8;
+  int late_teams_ = 0;  // more than others, lately
+  int64_t last_team_ = 0;
 };
 inline constinit thread_local Crowd crowd;
 
@@ -111,7 +117,8 @@ template <class Work>
     if (index > 0) leave_leader(leader, index);
     if (index < size) work(Member(index, size, meeting));
   }
-  crowd.note(late);
+  if (late) standing.smaller_teams = kPatience;  // the next one won't wait for idle threads
+  crowd.note(called, late);
 }
 
 // Runs work(member) on every thread of a team; with one thread it is called here, without a fork.
@@ -180,11 +187,21 @@ struct Cost {
 
 // From so many portions on a team mostly saves time, and from a few more on a third of it. In a
 // crowd it has to make up for milliseconds of waiting.
-constexpr double kLeastPortions = 2, kLeastInCrowd = 5000;
+constexpr double kLeastPortions = 2, kLeastInCrowd = 1500;
 
 // Whether threads may be fewer than usual. Where the caller wants the same results again, the team
 // has to be the same, too.
 inline bool is_crowded() { return crowd.is_here() && dod_serv_cbwr_get(1) == kBranchOff; }
+
+// What choose() returns on a quiet machine. A plan outlives the crowd that it was made in, and so
+// does work whose threads are chosen by the cost of one of its many steps.
+template <class Choose>
+auto choose_for_long(const Choose& choose) {
+  const Crowd now = std::exchange(crowd, {});
+  const auto chosen = choose();
+  crowd = now;
+  return chosen;
+}
 
 // Where the caller has fixed the number of threads, work of so many portions has them all.
 constexpr double kLeastFixed = 0.25;

@@ -21,7 +21,9 @@ class KrylovSpace {
       : n_(order), room_(room), basis_(order * (room + width)), projected_(room * room) {
     // Each product meets another part of the basis, and a team has hardly time to share it.
     constexpr double kLeast = 16;  // portions
-    threads_ = threads_for({.bytes = double(order * room) * sizeof(T)}, DOD_DOMAIN_BLAS, kLeast);
+    threads_ = choose_for_long([=] {
+      return threads_for({.bytes = double(order * room) * sizeof(T)}, DOD_DOMAIN_BLAS, kLeast);
+    });
   }
 
   void release() { basis_ = {}; }

@@ -152,7 +152,9 @@ template <class T, class I>
 double wrong_guesses(const Csr<T, I>& a) {
   constexpr int64_t kFewRows = 14'000;
   constexpr double kBytes = 128;
-  if (a.rows <= kFewRows * threads_for_entries(double(a.entries() + a.rows))) return 0;
+  const int threads =
+      choose_for_long([&] { return threads_for_entries(double(a.entries() + a.rows)); });
+  if (a.rows <= kFewRows * threads) return 0;
   int64_t guesses = 0;
   for (int64_t row = 1; row < a.rows; ++row) {
     guesses += a.end(row) - a.begin(row) != a.end(row - 1) - a.begin(row - 1);

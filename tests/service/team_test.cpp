@@ -77,12 +77,22 @@ TEST(Team, WaitsForNobodyInACrowd) {
   const auto threads = [](double portions) {
     return dod::threads_for_portions(portions, DOD_DOMAIN_ALL);
   };
+  const auto come = [](bool late, int64_t pause = 0) {
+    dod::crowd.note(dod::Crowd::now() + pause, late);
+  };
   dod::crowd = {};
   dod_serv_set_dynamic(1);
   const int most = dod_serv_get_max_threads();
-  dod::crowd.note(true);
-  EXPECT_EQ(threads(1000), most);  // one late team tells nothing
-  dod::crowd.note(true);
+  for (int i = 0; i < 8; ++i) come(true);  // a few late teams tell nothing
+  EXPECT_EQ(threads(1000), most);
+  come(true);
+  EXPECT_EQ(threads(1000), 1);
+  EXPECT_EQ(dod::choose_for_long([&] { return threads(1000); }), most);
+  EXPECT_EQ(threads(1000), 1);
+  come(true, 1'000'000'000);  // it had to be woken
+  EXPECT_EQ(threads(1000), most);
+  come(true);
+  come(true);
   EXPECT_EQ(threads(1000), 1);
   EXPECT_EQ(threads(10000), most);
   ASSERT_TRUE(dod_serv_cbwr_set("AUTO"));
@@ -91,7 +101,7 @@ TEST(Team, WaitsForNobodyInACrowd) {
   dod_serv_set_dynamic(0);
   dod_serv_set_num_threads(7);
   EXPECT_EQ(threads(1000), 7);
-  dod::crowd.note(false);
+  come(false);
   dod_serv_set_dynamic(1);
   EXPECT_EQ(threads(1000), most);
   dod_serv_set_dynamic(0);
