@@ -7,9 +7,9 @@ find_library(OPENBLAS_ARCHIVE libopenblas64.a REQUIRED
 add_library(openblas_kernels INTERFACE)
 target_link_libraries(openblas_kernels INTERFACE
   ${OPENBLAS_ARCHIVE} gfortran m Threads::Threads -Wl,--exclude-libs,ALL)
-# core/blas/openblas.cpp and core/lapack/lasyf.cpp have these in their place.
+# core/blas/openblas.cpp, core/blas/symv.cpp and core/lapack/lasyf.cpp have these in their place.
 foreach(function gotoblas_quit blas_thread_init blas_memory_alloc blas_memory_free
-                 slasyf_ dlasyf_ clasyf_ zlasyf_ clahef_ zlahef_)
+                 ssymv_ dsymv_ slasyf_ dlasyf_ clasyf_ zlasyf_ clahef_ zlahef_)
   target_link_libraries(openblas_kernels INTERFACE -Wl,--wrap=${function})
 endforeach()
 # These go beyond their operands or take NaN for 0, and core/blas/openblas_repairs.cpp stands

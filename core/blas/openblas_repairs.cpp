@@ -35,12 +35,15 @@ int multiply(Kernel* kernel, long m, long n, long unused, R alpha, R alpha_i, R*
   return n > 0 ? kernel(m, n, unused, alpha, alpha_i, a, lda, x, incx, y, incy, buffer) : 0;
 }
 
-// A dot product reads on only where an increment isn't 1, which the last element can do without.
+// A dot product reads on where an increment isn't 1 or, on processors without AVX, x lies half an
+// element off. So the last elements take part as copies.
 template <class T, class Kernel>
 T dot(Kernel* kernel, long n, T* x, long incx, T* y, long incy) {
-  if (n <= 0 || (incx == 1 && incy == 1)) return kernel(n, x, incx, y, incy);
+  const bool is_off = reinterpret_cast<uintptr_t>(x) % sizeof(std::complex<float>);
+  if (n <= 0 || (incx == 1 && incy == 1 && !is_off)) return kernel(n, x, incx, y, incy);
   --n;
-  return kernel(n, x, incx, y, incy) + kernel(1, x + n * incx, 1, y + n * incy, 1);
+  alignas(16) T last[] = {x[n * incx], y[n * incy]};
+  return kernel(n, x, incx, y, incy) + kernel(1, last, 1, last + 1, 1);
 }
 
 // y + alpha A x, of which the upper triangle is stored, in its last `columns` columns. With an odd

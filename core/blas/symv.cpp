@@ -63,3 +63,10 @@ void symv(Triangle uplo, T alpha, Matrix<const T> a, const T* x, int64_t incx, T
   void dod_blas_x##p##routine parameters { dod::core::routine VALUES_##routine; }
 #define KERNELS(p, T) DOD_SYMV_KERNELS(KERNEL, p, T)
 DOD_FOR_EACH_REAL(KERNELS)
+
+// LAPACK's routines call these under OpenBLAS's names, whose own kernels read beyond the vectors
+// and the matrix on processors without AVX.
+extern "C" {
+decltype(dod_blas_xssymv) __wrap_ssymv_ [[gnu::alias("dod_blas_xssymv")]];
+decltype(dod_blas_xdsymv) __wrap_dsymv_ [[gnu::alias("dod_blas_xdsymv")]];
+}

@@ -204,6 +204,21 @@ TYPED_TEST(DenseReductionsTest, TridiagonalFormIsSimilar) {
   }
 }
 
+// Each instruction set has kernels of its own, none of which may go beyond the arrays.
+TYPED_TEST(DenseReductionsTest, TridiagonalFormIsSimilarWithEveryInstructionSet) {
+  for (const char* branch : {"SSE2", "SSE4_2", "AVX", "AVX2", "OFF"}) {
+    if (!dod_serv_cbwr_set(branch)) continue;  // the processor lacks it
+    for (const char uplo : {'U', 'L'}) {
+      for (const int64_t n : {6, 15, 31}) {
+        for (const bool packed : {false, true}) {
+          EXPECT_LE(tridiagonal_error<TypeParam>(uplo, n, packed), allowed<TypeParam>(n))
+              << branch << " " << uplo << n << " packed " << packed;
+        }
+      }
+    }
+  }
+}
+
 // Only large matrices take any other letter for the lower triangle.
 TYPED_TEST(DenseReductionsTest, TridiagonalFormOfSmallMatricesNeedsALetter) {
   const std::string name = std::is_same_v<TypeParam, float>                 ? "SSYTRD"
