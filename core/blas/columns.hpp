@@ -66,8 +66,10 @@ DOD_INLINED inline void multiply_columns(const Matrix<const T>& a,
   each_row<kBytes>(a.rows, a.data, how.align, [&](auto run, int64_t i) DOD_INLINED {
     Lanes<R, kBytes> total[kParts], in[kParts];
     if constexpr (kPlain) {
-      if (beta != 0 && !y_last) total[0].template load<run>(reinterpret_cast<R*>(y) + i);
-      total[0].lanes *= beta;
+      if (beta != 0 && !y_last) {
+        total[0].template load<run>(reinterpret_cast<R*>(y) + i);
+        total[0].lanes *= beta;
+      }
     }
     if constexpr (kTransposed) {
       in[0].template load<run>(reinterpret_cast<const R*>(x) + i);

@@ -91,6 +91,18 @@ TYPED_TEST(GemvTest, KeepsInfinitePartsApart) {
   }
 }
 
+TYPED_TEST(GemvTest, ScalesByInfinity) {
+  using T = TypeParam;
+  T one = 1, infinite = Real<T>(INFINITY);
+  if constexpr (is_complex<T>) one.imag(1), infinite.imag(INFINITY);
+  for (auto [letter, m, n] : {std::tuple{'N', 3, 100}, {'N', 100, 3}, {'T', 3, 100}}) {
+    const Vector<T> a(m * n, 1), x(std::max(m, n), 1);
+    Vector<T> y(letter == 'N' ? m : n, one);
+    Threaded<T>::gemv(letter, m, n, 1, a.data(), m, x.data(), 1, INFINITY, y.data(), 1);
+    EXPECT_EQ(y, Vector<T>(y.size(), infinite)) << letter << " " << m << " x " << n;
+  }
+}
+
 TYPED_TEST(GemvTest, LeavesResultOfEmptyMatrixAlone) {
   using T = TypeParam;
   T y = 5;
