@@ -8,10 +8,10 @@
 #include <new>
 #include <optional>
 
-#include "core/dft/factors.hpp"
 #include "core/dft/lines.hpp"
 #include "core/dft/pair_sums.hpp"
 #include "core/dft/short_lines.hpp"
+#include "core/dft/ways.hpp"
 #include "core/service/arithmetic.hpp"
 #include "core/service/buffer.hpp"
 #include "core/service/part_registers.hpp"
@@ -26,9 +26,8 @@ class LinePlan : public Plan {
  public:
   using T = std::complex<R>;
 
-  explicit LinePlan(int64_t n) : short_way_(short_way(n)) {
-    if (short_way_) most_alone_ = n <= 6 ? 6 : 3;
-  }
+  explicit LinePlan(int64_t n)
+      : short_way_(short_way(n)), most_alone_(short_way_ ? most_short_lines(n) : 0) {}
 
   // A few short lines are done before it is clear how many others would be.
   int32_t run(Direction direction, R scale, int64_t count, const Lines<const T>& from,
@@ -65,7 +64,7 @@ class LinePlan : public Plan {
   }
 
   ShortWay short_way_;
-  int64_t most_alone_ = 0;
+  int64_t most_alone_;
 };
 
 template <class R>

@@ -7,9 +7,9 @@
 #include <complex>
 #include <numbers>
 
-#include "core/dft/factors.hpp"
 #include "core/dft/plan.hpp"
 #include "core/dft/roots.hpp"
+#include "core/dft/ways.hpp"
 #include "core/service/arithmetic.hpp"
 #include "core/service/buffer.hpp"
 #include "core/service/simd.hpp"
@@ -22,16 +22,6 @@ template <class R>
 class PairSums {
  public:
   using T = std::complex<R>;
-  // Up to how many real lines of a length take less time that way than together: any of a prime
-  // length without a kernel, some that have such a factor, and a few other short ones, as long as
-  // the roots stay near the first-level cache.
-  static int64_t most_lines(int64_t n) {
-    constexpr int64_t kShort = 45, kFew = 4, kSome = 12;
-    if (n % 2 == 0 || n > kLongest) return 0;
-    const int64_t factor = *Factors(n).begin();
-    if (!has_kernel(factor)) return factor == n ? INT64_MAX : kSome;
-    return n <= kShort ? kFew : 0;
-  }
 
   explicit PairSums(int64_t n)
       : pairs_(n / 2),
@@ -106,7 +96,7 @@ class PairSums {
   }
 
  private:
-  static constexpr int64_t kLongest = sizeof(R) == 4 ? 127 : 109;
+  static constexpr int64_t kLongest = std::max(kLongestPaired, longest_paired_real(sizeof(R)));
   static constexpr int64_t kAligned = 64 / sizeof(R), kMostSums = 4;
   // One for each pair, and what fills the last register.
   using Numbers = R[(kLongest / 2 + kAligned) / kAligned * kAligned];

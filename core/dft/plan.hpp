@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <new>
 
 namespace dod {
 
@@ -13,6 +14,13 @@ struct Plan {
   virtual ~Plan() = default;
 };
 using PlanPointer = std::unique_ptr<const Plan>;
+
+// A new plan, or null when memory is short.
+template <class P, class... Arguments>
+const Plan* make_plan(Arguments... arguments) {
+  std::unique_ptr<P> plan(new (std::nothrow) P(arguments...));
+  return plan && plan->complete() ? plan.release() : nullptr;
+}
 
 // Lines of an array: their elements lie `stride` apart, the lines themselves `distance`.
 template <class T>

@@ -30,7 +30,7 @@ enum Wave : int32_t {
 //   numbers as it stands. Makes its transform of that of these, for a range of k from 0 to n / 4
 //   together with n / 2 - k. It may work in place.
 // join_halves: the opposite, before a backward transform of n / 2 complex numbers.
-// halves_plan: for these two alone, which takes little memory; null when that is short.
+// halves_plan: for these two; null when memory is short.
 //
 // wave_plan: for points 0 to n.
 // waves: in place, on the points that the waves have, the first of which is lines.first. Backward,

@@ -9,16 +9,6 @@
 
 namespace dod {
 
-// clang-format off
-#define DOD_FOR_EACH_SHORT_REAL_LINE(M) \
-  M(1) M(2) M(3) M(4) M(5) M(6) M(7) M(8) M(9) M(10) M(11) M(12) M(13) M(14) M(15) M(16) \
-  M(18) M(20) M(22) M(24) M(26) M(28) M(30) M(32)
-// Complex lines of other lengths take less time in wide registers, or are more exact there.
-#define DOD_FOR_EACH_SHORT_COMPLEX_LINE(M) \
-  M(1) M(2) M(3) M(4) M(5) M(6) M(7) M(8) M(9) M(10) M(11) M(13) M(14) M(15) \
-  M(18) M(22) M(26)
-// clang-format on
-
 // ---- Real numbers, or registers of them: one for each of several lines
 
 // Elements 0 to n / 2 of a line's transform.

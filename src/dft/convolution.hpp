@@ -75,7 +75,7 @@ class Convolution {
   // half of the first one's, which mirror each other.
   Buffer<T> filters_[2];
   // For element j of row k the turn is the root j k of the length: the product of one of the row's
-  // starts and one of its first turns.
+  // starts and one of its first turns. With about as many of both the tables are the shortest.
   static constexpr int64_t kRun = 64;
   Buffer<T> turns_;
   mutable WorkMemory memory_;
@@ -146,6 +146,7 @@ void Convolution<R>::choose_size() {
       if (rest == 1) return size;
     }
   };
+  // Near a square neither rows nor columns outgrow the caches much sooner than the others.
   const double least = double(2 * n_ - 1) / kThirds, side = std::sqrt(least);
   double best = 1e300;
   for (int64_t rows = next_size(int64_t(side / 1.5)); double(rows) < 1.5 * side;

@@ -7,9 +7,9 @@
 #include <memory>
 #include <new>
 
-#include "core/dft/factors.hpp"
 #include "core/dft/lines.hpp"
 #include "core/dft/real_lines.hpp"
+#include "core/dft/ways.hpp"
 #include "src/dft/long_line.hpp"
 #include "src/dft/passes.hpp"
 
@@ -172,9 +172,8 @@ double multiplications(const dod_dft_node& node) {
     const double lines = elements / double(n);
     if (real && d == 0) {
       // Half as many complex numbers, which are parted afterwards.
-      constexpr double kParting = 30, kLine = 40;
       elements /= 2;
-      cost += kParting * elements / double(kLanes) + kLine * lines;
+      cost += kCosts.parting * elements / double(kLanes) + kCosts.real_line * lines;
       if (n % 2 == 0) n /= 2;
     }
     // Elements that lie such a distance apart have few places in the first-level cache.
