@@ -136,7 +136,8 @@ struct Panel {
   DOD_INLINED void solve(const LowerTriangle<R>& l, const R* inverse, R alpha) {
     auto* const first = l.upwards ? rows : rows + l.order - 1;
     const int64_t next = l.upwards ? 1 : -1;
-    each_run<kTogether<kBytes>>(0, l.order, [=](auto count, int64_t i) DOD_INLINED {
+    // By reference: to copy the triangle's description takes as long as a solve of order 4.
+    each_run<kTogether<kBytes>>(0, l.order, [&](auto count, int64_t i) DOD_INLINED {
       Vector x[count][kWide];
       const auto subtract = [&](int row, R factor, const Vector(&above)[kWide]) DOD_INLINED {
 #pragma unroll
@@ -186,16 +187,15 @@ DOD_INLINED inline void each_panel(Side side, const Matrix<R>& b, const Work& wo
   end.template move<false>(side, end_of_b);
 }
 
-template <int kBytes, int kWide, bool kSolve, class R>
+template <int kBytes, int kWide, bool kSolve, bool kFewRows, class R>
 DOD_INLINED inline void run_each(const SmallTriangles<R>& all, Range problems) {
   const Triangular<R>& shape = all.shape;
-  const bool few_rows = shape.order() < kTogether<kBytes>;
   for (int64_t i = problems.start; i < problems.end(); ++i) {
     const LowerTriangle<R> l(shape, all.a[i]);
     const Matrix<R> b{all.b[i], shape.b.rows, shape.b.columns, shape.b.ld};
     R diagonal[SmallTriangles<R>::kMostOrder];
     const R* const inverse = shape.diagonal == Diagonal::kStored ? diagonal : nullptr;
-    const bool by_rows = kSolve && (few_rows || (inverse && !l.invert_diagonal(diagonal)));
+    const bool by_rows = kSolve && (kFewRows || (inverse && !l.invert_diagonal(diagonal)));
     each_panel<kBytes, kWide>(shape.side, b, [&](auto& panel) DOD_INLINED {
       if (!kSolve) {
         panel.multiply(l, shape.diagonal, all.alpha);
@@ -216,10 +216,20 @@ DOD_INLINED inline void run_with(const SmallTriangles<R>& all, Range problems) {
       return run_with<kBytes / 2, kWide, kSolve>(all, problems);
     }
   }
-  const bool wide = all.shape.order() >= kTogether<kBytes> &&
-                    all.shape.vectors() * int64_t(sizeof(R)) >= kWide * kBytes;
-  wide ? run_each<kBytes, kWide, kSolve>(all, problems)
-       : run_each<kBytes, 1, kSolve>(all, problems);
+  const auto run = [=](const SmallTriangles<R>& all) DOD_INLINED {
+    if (all.shape.order() < kTogether<kBytes>) {
+      run_each<kBytes, 1, kSolve, true>(all, problems);
+    } else if (all.shape.vectors() * int64_t(sizeof(R)) >= kWide * kBytes) {
+      run_each<kBytes, kWide, kSolve, false>(all, problems);
+    } else {
+      run_each<kBytes, 1, kSolve, false>(all, problems);
+    }
+  };
+  // A copy need not be read again after each store to B, which pays from the second solve on.
+  if constexpr (kSolve) {
+    if (problems.length > 1) return run(SmallTriangles<R>(all));
+  }
+  run(all);
 }
 
 template <bool kSolve, class R>
