@@ -55,6 +55,16 @@ void gemm(const char* transa, const char* transb, const int64_t* m, const int64_
   multiply(product_of(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc));
 }
 
+// Whether the sequential kernel is done with a tiny row of C before a matrix-vector product is: up to
+// so many multiplications or, where it takes dot products of columns as they lie, always. Any other
+// transposed A it has to turn first.
+template <class T>
+bool is_short_row(char transa, char transb, int64_t n, int64_t k) {
+  constexpr int64_t kMostPlain = 128 / kParts<T>, kMostTurned = 64 / kParts<T>;
+  const bool plain_a = is_letter(transa, 'N'), by_dots = !plain_a && is_letter(transb, 'N');
+  return by_dots || n * k <= (plain_a ? kMostPlain : kMostTurned);
+}
+
 }  // namespace
 }  // namespace dod
 
@@ -64,7 +74,9 @@ void gemm(const char* transa, const char* transb, const int64_t* m, const int64_
                           const int64_t* n, const int64_t* k, const T* alpha, const T* a,          \
                           const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, T* c, \
                           const int64_t* ldc) {                                                    \
-    auto* const gemm = dod::is_tiny(*m, *n, *k) ? dod_blas_x##p##gemm : dod::gemm<T>;              \
+    const bool tiny =                                                                              \
+        dod::is_tiny(*m, *n, *k) && (*m > 1 || dod::is_short_row<T>(*transa, *transb, *n, *k));    \
+    auto* const gemm = tiny ? dod_blas_x##p##gemm : dod::gemm<T>;                                  \
     gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);                            \
   }
 DOD_FOR_EACH_TYPE(EXPORT)
