@@ -55,9 +55,9 @@ void gemm(const char* transa, const char* transb, const int64_t* m, const int64_
   multiply(product_of(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc));
 }
 
-// Whether the sequential kernel is done with a tiny row of C before a matrix-vector product is: up to
-// so many multiplications or, where it takes dot products of columns as they lie, always. Any other
-// transposed A it has to turn first.
+// Whether the sequential kernel is done with a tiny row of C before a matrix-vector product is: up
+// to so many multiplications or, where it takes dot products of columns as they lie, always. Any
+// other transposed A it has to turn first.
 template <class T>
 bool is_short_row(char transa, char transb, int64_t n, int64_t k) {
   constexpr int64_t kMostPlain = 128 / kParts<T>, kMostTurned = 64 / kParts<T>;
