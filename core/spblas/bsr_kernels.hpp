@@ -247,10 +247,13 @@ DOD_INLINED inline void gather_vector(const BlockTerms& terms, const Bsr<T, I> a
     if constexpr (kByRows) {
 #pragma unroll
       for (int i = 0; i < kSize; ++i) {
-        Elements<T, kWidth> total = sums[i].total();
-        for (int j = kSize * kParts<T>; j < total.kCount; ++j) total.lanes[j] = 0;
+        // Zeros for what lies behind would take an instruction that Valgrind 3.19 doesn't know.
+        const Elements<T, kWidth> total = sums[i].total();
+        const Elements<T, kWidth / 2> added{total.lanes.lo + total.lanes.hi};
+        Elements<T, kWidth / 2> half{total.lanes.lo};
+        for (int j = 0; j < kSize * kParts<T> - half.kCount; ++j) half.lanes[j] = added.lanes[j];
         Real<T> parts[kParts<T>];
-        total.add_up(parts);
+        half.add_up(parts);
         std::memcpy(&totals[i], parts, sizeof(T));
       }
     } else {

@@ -125,20 +125,20 @@ class Bands {
     const T *const val = val_, *const x = x_;
     T* const y = y_;
     each_run<kWidth>(start, end, [&](auto run, int64_t i) DOD_INLINED {
-      Sum<T, kWidth> sum, added;
+      Sum<T, run> sum, added;
 #pragma unroll
       for (int d = 0; d < kBands; ++d) {
-        sum.add(elements<kWidth, run>(val + (own[d].first + i)),
-                elements<kWidth, run>(x + (own[d].shift + i)), own[d].sign, own[d].conjugate);
+        sum.add(elements<run>(val + (own[d].first + i)), elements<run>(x + (own[d].shift + i)),
+                own[d].sign, own[d].conjugate);
       }
       // With beta 0 the old value takes no part: it may be NaN. With 1 its parts stay apart.
       if (is_scaled) {
-        added.by_real = elements<kWidth, run>(y + i);
+        added.by_real = elements<run>(y + i);
       } else if (beta != T{}) {
-        added.add(beta, elements<kWidth, run>(y + i));
+        added.add(beta, elements<run>(y + i));
       }
       added.add(alpha, sum.total());
-      put<kWidth, run>(added.total(), y + i);
+      put<run>(added.total(), y + i);
     });
   }
 

@@ -168,10 +168,10 @@ TYPED_TEST(BsrTest, SolvesForAllLetters) {
 TYPED_TEST(BsrTest, TakesSquareMatricesWithoutDescriptor) {
   using T = typename TypeParam::T;
   using I = typename TypeParam::I;
-  const I lb = 3, m = 30;
-  const auto stored = solvable_triplets<T>(lb * m);
-  const auto x = random_vector<T>(lb * m);
-  for (int base : {0, 1}) {
+  const I m = 30;
+  for (const auto& [base, lb] : {std::pair<int, I>{0, 5}, {1, 3}}) {
+    const auto stored = solvable_triplets<T>(lb * m);
+    const auto x = random_vector<T>(lb * m);
     const Blocks<T, I> a(stored, lb, base, base == 0);
     const T* const val = a.val.data();
     const I *const ia = a.pntrb.data(), *const ja = a.indx.data();
