@@ -315,8 +315,8 @@ constexpr int64_t longest_paired_real(int64_t real_bytes) { return real_bytes ==
 // The results of an even line have room for its packed numbers. An odd one takes it on the stack.
 constexpr int64_t kLongestOddAlone = 256;
 
-// How many lines are sooner done one by one was measured: any number if a group has no kernel for
-// the length or takes longer to pack them, some if it has none for a factor, and otherwise few.
+// How many lines are sooner done one by one was measured: any number of the shortest ones and of
+// those whose length is a prime without a kernel, some if only a factor has none, and else few.
 inline RealWays ways_of_real_lines(int64_t n, int64_t real_bytes) {
   constexpr int64_t kAny = INT64_MAX, kSome = 12, kFew = 4;
 #define IS_LENGTH(k) || n == k
