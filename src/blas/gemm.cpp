@@ -55,14 +55,13 @@ void gemm(const char* transa, const char* transb, const int64_t* m, const int64_
   multiply(product_of(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc));
 }
 
-// Whether the sequential kernel is done with a tiny row of C before a matrix-vector product is: up
-// to so many multiplications or, where it takes dot products of columns as they lie, always. Any
-// other transposed A it has to turn first.
+// Whether the sequential kernel is done with a tiny row of C before a matrix-vector product is:
+// with a plain A up to so many multiplications, with a transposed one where it takes dot products
+// of columns. Otherwise it has to turn A first.
 template <class T>
 bool is_short_row(char transa, char transb, int64_t n, int64_t k) {
-  constexpr int64_t kMostPlain = 128 / kParts<T>, kMostTurned = 64 / kParts<T>;
-  const bool plain_a = is_letter(transa, 'N'), by_dots = !plain_a && is_letter(transb, 'N');
-  return by_dots || n * k <= (plain_a ? kMostPlain : kMostTurned);
+  constexpr int64_t kMost = 128 / kParts<T>;
+  return is_letter(transa, 'N') ? n * k <= kMost : is_letter(transb, 'N');
 }
 
 }  // namespace
