@@ -108,7 +108,8 @@ class Corrections {
   struct Column {
     Quality<R> quality;
     Rest<R> rest;
-    bool settled = false;  // the last correction was small
+    bool meaningless = false;  // rounding errors in the matrix alone could have made it
+    bool settled = false;      // the last correction was small
     bool good = false, goes_on = true;
   };
 
@@ -148,7 +149,33 @@ class Corrections {
     for (int64_t j = 0; j < x.columns; ++j) {
       some[j].quality = qualities[j];
       some[j].rest = rests[j];
+      some[j].meaningless = qualities[j].is_meaningless() && !has_energy(columns.start + j);
     }
+  }
+
+  // Whether the energy x^H A x of a symmetric matrix, which is x^H b, is more than rounding errors
+  // could have made. Where a singular one lets a solution grow, it has none. Rows can't tell that
+  // as well: forces and moments, for example, have units of their own, but all energies have the
+  // same. Each part answers for itself, as a soft one that is held has more than a stiff one that
+  // floats.
+  bool has_energy(int64_t j) const {
+    if (!system_.a.pattern.triangle) return false;
+    struct Energy {
+      Precise<T> value = 0;
+      double size = 0;
+    };
+    Array<Energy> energies(parts_ ? parts_->count() : 1, Energy());
+    const Conjugation<T> conjugate(system_.a.hermitian);  // else the energy is x^T A x
+    const R unit = columns_[j].quality.right_side;  // keeps the products in the range of numbers
+    for (int64_t i = 0; i < n_; ++i) {
+      const T x = part(kX)(i, j), b = part(kB)(i, j) / unit;
+      Energy& energy = energies[parts_ ? parts_->of_row(i) : 0];
+      energy.value += times(Precise<T>(conjugate(x)), Precise<T>(b));
+      energy.size += double(size_of(x)) * (double(largest_sums()(i, j)) / double(unit));
+    }
+    return std::all_of(energies.begin(), energies.end(), [](const Energy& energy) {
+      return std::abs(energy.value) >= Limits<R>::kNoEnergy * energy.size;
+    });
   }
 
   // Either the solution is small enough for its sums to tell, if the factor can't be that of a
@@ -157,7 +184,7 @@ class Corrections {
   bool is_right(const Column& column) const {
     const Quality<R>& q = column.quality;
     if (system_.trust != Trust::kNone && q.is_good()) return true;
-    return !q.is_meaningless() &&
+    return !column.meaningless &&
            (column.rest.size == 0 ||
             (column.settled && column.rest.error < Limits<R>::beyond_rounding() &&
              column.rest.size <= Limits<R>::half_the_digits() * q.right_side));
@@ -180,7 +207,7 @@ class Corrections {
       if (!column.goes_on) continue;
       const Column& then = before[j - columns.start];
       column.good = is_right(column);
-      if (column.quality.is_meaningless() && column.rest.size < column.quality.right_side / 10) {
+      if (column.meaningless && column.rest.size < column.quality.right_side / 10) {
         column.goes_on = false;  // any solution is as large
         continue;
       }

@@ -25,6 +25,10 @@ struct Limits {
   // dozens. A right-hand side that is smaller beside the sums could be made of these errors alone,
   // and no correction brings a row further down.
   static constexpr R kNoise = 30 * kEpsilon;
+  // What rounding errors can do to the energy x^H A x of a symmetric matrix, relative to the sizes
+  // that it is summed up from: half an epsilon where each value was rounded once. Where values are
+  // sums themselves, their errors have both signs.
+  static constexpr R kNoEnergy = kEpsilon;
   // Smaller pivots may be nothing but rounding errors, beside a matrix whose largest value is
   // given. They are replaced by one of this size, which isn't zero for a matrix of zeros either.
   static R least_pivot(R largest) {

@@ -30,6 +30,10 @@ class SeparateParts {
     for (size_t i = 0; i < root_.size(); ++i) root_[i] = find(i);
   }
 
+  // The part that a row belongs to, as a number below count().
+  int64_t of_row(int64_t row) const { return root_[row]; }
+  int64_t count() const { return int64_t(root_.size()); }
+
   // The exponents that give all parts of a right-hand side the same size: those of its rows, and
   // then those of the solution's.
   Array<int32_t> find_exponents(const T* b) const {

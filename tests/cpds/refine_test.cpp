@@ -43,6 +43,22 @@ TEST_F(DistributedRefinementTest, SolvesHardMatricesOrReports) {
   }
 }
 
+// A force f bends the tip of a beam with n elements by f n^3 / 3, in the units of its matrix. There
+// moments are much larger than forces, which doesn't make forces rounding errors.
+TEST_F(DistributedRefinementTest, BendsBeams) {
+  const auto check = []<class T>(int mtype, T) {
+    constexpr int64_t kElements = 25;
+    const auto m = matrix_of<T>(beam(kElements, 80 * kElements), mtype < 6 ? -std::abs(mtype) : 6);
+    Vector<T> b(m.n), x(m.n);
+    b[m.n - 2] = 1;
+    ASSERT_EQ(Solver<T>(mtype).call(13, m, 1, b.data(), x.data()), 0) << mtype;
+    const double expected = std::pow(kElements, 3) / 3;
+    if (process() == 0) EXPECT_NEAR(std::abs(x[m.n - 2]) / expected, 1, 0.05) << mtype;
+  };
+  for (const int mtype : {2, -2}) check(mtype, float());
+  for (const int mtype : {4, -4, 6}) check(mtype, std::complex<float>());
+}
+
 // Rounding errors can make all pivots of a singular matrix positive. Here it is a grid that nothing
 // holds, beside a regular one in the same units or much larger ones.
 TEST_F(DistributedRefinementTest, ReportsSingularParts) {

@@ -176,16 +176,16 @@ inline HardMatrix badly_scaled(double spread, bool symmetric) {
   return in_units(symmetric ? m : whole(m), std::sqrt(spread));
 }
 
-// Deflections and slopes of a thin beam that is held at one end.
-inline HardMatrix beam(double length) {
-  constexpr int64_t kElements = 60;
-  HardMatrix m{2 * kElements};
-  const double h = length / kElements;
+// Deflections and slopes of a thin beam that is held at one end. It bends as if its stiffness E I
+// were the cube of an element's length.
+inline HardMatrix beam(int64_t elements, double length) {
+  HardMatrix m{2 * elements};
+  const double h = length / double(elements);
   const double stiffness[4][4] = {{12, 6 * h, -12, 6 * h},
                                   {6 * h, 4 * h * h, -6 * h, 2 * h * h},
                                   {-12, -6 * h, 12, -6 * h},
                                   {6 * h, 2 * h * h, -6 * h, 4 * h * h}};
-  for (int64_t e = 0; e < kElements; ++e) {
+  for (int64_t e = 0; e < elements; ++e) {
     for (int64_t i = 0; i < 4; ++i) {
       for (int64_t j = i; j < 4; ++j) {
         if (2 * e + i >= 2) m.add(2 * e + i - 2, 2 * e + j - 2, stiffness[i][j]);
@@ -250,7 +250,7 @@ inline const HardCase kHardCases[] = {
     {"flow in units of rows and columns",
      [](double epsilon) { return in_units(whole(flow(0)), std::pow(epsilon, -0.6)); }},
     {"beam in units of rows and columns",
-     [](double epsilon) { return in_units(whole(beam(0.1)), std::pow(epsilon, -0.6)); }},
+     [](double epsilon) { return in_units(whole(beam(60, 0.1)), std::pow(epsilon, -0.6)); }},
     {"central differences", [](double) { return wind(1, 1e3, 0); }},
     {"skew-symmetric", [](double epsilon) { return wind(0, 1, 1e7 * epsilon); }},
     {"almost singular", [](double epsilon) { return almost_singular(40 * epsilon); }, 0},

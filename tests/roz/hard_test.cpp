@@ -135,17 +135,32 @@ TEST_F(HardTest, SolvesForEachElement) {
   }
 }
 
-// Rounding errors can make all pivots of a singular matrix positive.
-TEST_F(HardTest, ReportsSingularDefiniteMatrices) {
-  for (const int64_t width : {5, 8, 12, 17, 23, 30}) {
-    HardMatrix hard{width * width};
-    each_edge(width, width, [&](int64_t i, int64_t j) {
-      hard.add(i, i, 0.1), hard.add(j, j, 0.1), hard.add(i, j, -0.1);
-    });
-    const auto m = matrix_of<double>(hard, -2);
-    std::vector<double> b = random_vector<double>(m.n), x(b.size());
-    EXPECT_NE(Solver<double>(2).call(13, m, 1, b.data(), x.data()), 0) << width;
+// Rounding errors can make all pivots of a singular matrix positive. Here it is a grid that nothing
+// holds, by itself or beside one that is held and much softer.
+template <class T>
+void try_floating_grids() {
+  for (const int64_t width : {4, 5, 8, 12, 17, 23, 30}) {
+    for (const double soft : {0.0, 1e-18}) {
+      const int64_t nodes = width * width;
+      HardMatrix hard{soft > 0 ? 2 * nodes : nodes};
+      const auto connect = [&](int64_t i, int64_t j, double stiffness) {
+        hard.add(i, i, stiffness), hard.add(j, j, stiffness), hard.add(i, j, -stiffness);
+      };
+      each_edge(width, width, [&](int64_t i, int64_t j) {
+        connect(i, j, 0.1);
+        if (soft > 0) connect(nodes + i, nodes + j, soft);
+      });
+      for (int64_t i = nodes; i < hard.n; ++i) hard.add(i, i, soft);
+      const auto m = matrix_of<T>(hard, -2);
+      Vector<T> b = random_vector<T>(m.n), x(b.size());
+      EXPECT_NE(Solver<T>(2).call(13, m, 1, b.data(), x.data()), 0) << width << " beside " << soft;
+    }
   }
+}
+
+TEST_F(HardTest, ReportsSingularDefiniteMatrices) {
+  try_floating_grids<double>();
+  try_floating_grids<float>();
 }
 
 // Springs of two kinds in a row, held at one end or by nothing, which is the commonest mistake.
@@ -182,6 +197,41 @@ void try_chains() {
 TEST_F(HardTest, ReportsNetworksThatNothingHolds) {
   try_chains<double>();
   try_chains<float>();
+}
+
+// A force or a moment bends the tip of a steel beam, 2 m long and 0.1 m thick. Its rows are forces
+// and moments, whose sizes say nothing about each other. Where single precision has rounded the
+// matrix, its tip moves by up to 3% more or less.
+TEST_F(HardTest, BendsBeamsInAnyUnits) {
+  const auto check = []<class T, class I>(std::initializer_list<int> mtypes, T, I) {
+    for (const double metre : {1.0, 1e3}) {
+      constexpr int64_t kElements = 25;
+      const double length = 2 * metre, force = 1e3, moment = force * length,
+                   stiffness = 1.75e6 * metre * metre;
+      HardMatrix hard = beam(kElements, length);
+      const double unit = stiffness / std::pow(length / kElements, 3);
+      for (auto& [place, value] : hard.entries) value *= unit;
+      for (const int mtype : mtypes) {
+        SCOPED_TRACE(testing::Message()
+                     << "type " << mtype << ", " << sizeof(T) << " bytes, metre " << metre);
+        const auto m = matrix_of<T, I>(hard, mtype == 2 || mtype == 4 ? -mtype : mtype);
+        const int64_t tip = m.n - 2;
+        Vector<T> b(2 * m.n);
+        b[tip] = T(Real<T>(force));
+        b[m.n + tip + 1] = T(Real<T>(moment));
+        const auto x = Solver<T, I>(mtype).solve(13, m, b);
+        ASSERT_EQ(x.size(), b.size());
+        const double by_force = force * std::pow(length, 3) / (3 * stiffness),
+                     by_moment = moment * std::pow(length, 2) / (2 * stiffness);
+        EXPECT_NEAR(std::abs(x[tip]) / by_force, 1, 0.05);
+        EXPECT_NEAR(std::abs(x[m.n + tip]) / by_moment, 1, 0.05);
+      }
+    }
+  };
+  check({2, -2}, float(), int32_t());
+  check({2, -2, 11}, double(), int64_t());
+  check({4, -4, 6}, std::complex<float>(), int64_t());
+  check({4, -4, 6, 13}, std::complex<double>(), int32_t());
 }
 
 // The other rows are eliminated by themselves, for which they must be regular. Without the two
