@@ -18,7 +18,7 @@ class RealLine {
  public:
   using T = std::complex<R>;
 
-  // Lines that no shorter way is for go through the batch's complex numbers.
+  // One without a way of its own goes through the complex numbers of the batch.
   RealLine(int64_t n, RealWay way, const RealBatch<R>& batch) : n_(n), batch_(batch) {
     if (way == RealWay::kInRegisters) in_registers_ = kernels(n);
     if (way == RealWay::kPairSums) sums_.emplace(n);

@@ -3,6 +3,10 @@
 // A line may be transformed alone, on all lanes of the registers: by sums over its pairs, cut in
 // two, or as a convolution. Several lines may be transformed together, each on a lane of its own.
 // Either may take less time in registers of half the size, for which there is another plan.
+//
+// So in double precision and the widest registers a line of 30 is cut into 5 lines of 6, which have
+// kernels. One of 31 can't be cut, and sums over its pairs cost less than a convolution.
+// bench/dft/ways.cpp prints what the ways cost beside what they are taken for here.
 #pragma once
 
 #include <algorithm>
@@ -44,6 +48,7 @@ struct Cut {
 // their elements. Beyond, the roots outgrow the first-level cache.
 constexpr int64_t kLongestPaired = 103;
 
+// A line of 1 x n isn't cut at all.
 inline Way way_of_cut(int64_t across, int64_t along, int64_t lanes) {
   if (across == 1 && along > kLongestKernel && along % 4 &&
       (along % 2 ? along : along / 2) <= kLongestPaired) {
@@ -217,6 +222,7 @@ class Ways {
   double cost_alone(Layout at) const { return cost_of_line(line_, at); }
   // What up to a register full of lines cost in a group.
   double cost_together(int64_t lines, Layout at) const {
+    if (!has_group()) return HUGE_VAL;
     const bool full = lines == lanes_;
     return cost_of_group_in(bytes_, at.side_by_side
                                         ? (full ? kCosts.side_by_side : kCosts.side_by_side_in_part)
@@ -251,28 +257,27 @@ class Ways {
   // The one place that compares the ways.
   Choice choose(Layout at) const {
     const int64_t half = lanes_ / 2;
-    const double alone = cost_of_line(narrower_line_, at);
-    int64_t together = at.gaps ? 1 : 2;  // a line without gaps is better off by itself
-    while (together <= lanes_ &&
-           !(has_group() && cost_together(together, at) < double(together) * alone)) {
-      ++together;
+    const double line = cost_of_line(narrower_line_, at);
+    // From how many lines on a group costs less than one after the other.
+    int64_t least = at.gaps ? 1 : 2;  // a line without gaps is better off by itself
+    while (least <= lanes_ && cost_together(least, at) >= double(least) * line) ++least;
+    // Half as many fill one in narrower registers.
+    if (sums_pairs() && bytes_ > kNarrowest &&
+        cost_of_group_in(bytes_ / 2, kCosts.gapless) < double(half) * line) {
+      least = std::min(least, half);
     }
-    // Half as many lines fill a group in narrower registers.
-    const double narrower_group = cost_of_group_in(bytes_ / 2, kCosts.gapless);
-    if (sums_pairs() && bytes_ > kNarrowest && narrower_group < double(half) * alone) {
-      together = std::min(together, half);
-    }
-    const int64_t one_by_one = together <= lanes_ ? together - 1 : INT64_MAX;
+    const int64_t most_single = least <= lanes_ ? least - 1 : INT64_MAX;
 
-    const bool is_wide = line_ <= least_gain(at) * narrower_line_;
-    // Groups of half as many lines are cheaper in narrower registers, but the narrowest ones are
-    // few, and sums run out of them.
+    // Single lines stay in these registers if narrower ones don't save enough. Groups that would
+    // leave half of the lanes empty don't, but the narrowest registers are few: sums run out of
+    // them.
+    const bool singles_stay = line_ <= least_gain(at) * narrower_line_;
     const Factors factors(length_);
-    const bool are_halves_narrower =
+    const bool halves_go =
         has_narrower() &&
         (bytes_ / 2 > kNarrowest || std::all_of(factors.begin(), factors.end(), has_kernel));
-    return {is_wide ? one_by_one : 0,
-            std::max(is_wide ? 0 : one_by_one, are_halves_narrower ? half : 0), together};
+    return {singles_stay ? most_single : 0,
+            std::max(singles_stay ? 0 : most_single, halves_go ? half : 0), least};
   }
 
   int64_t length_, bytes_, lanes_;
