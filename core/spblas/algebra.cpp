@@ -106,6 +106,14 @@ struct Blocks {
 
 // ---- Sums
 
+template <class T, class I>
+bool columns_ascend(const Csr<T, I>& a, int64_t row) {
+  for (int64_t entry = a.begin(row) + 1, end = a.end(row); entry < end; ++entry) {
+    if (a.indx[entry - 1] >= a.indx[entry]) return false;
+  }
+  return true;
+}
+
 // Calls put(column, terms...) for each column of a row of a sum, with the entry of A, of B or of
 // both. False where the columns don't ascend.
 template <class T, class I, class Left, class Right, class Put>
@@ -163,7 +171,12 @@ void add_rows(const Csr<T, I> a, const Csr<T, I> b, const Range& rows, Pass pass
                           });
       if (ascends) c.end_row(row, next);
     }
-    if (!ascends) make_rows({row, 1}, pass, c, table, for_terms, values);
+    if (ascends) continue;
+    // Rows in another order seldom come alone, and it takes long to merge them in vain.
+    int64_t end = row + 1;
+    while (end < rows.end() && !(columns_ascend(a, end) && columns_ascend(b, end))) ++end;
+    make_rows({row, end - row}, pass, c, table, for_terms, values);
+    row = end - 1;
   }
 }
 
