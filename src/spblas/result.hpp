@@ -117,6 +117,8 @@ bool run_pass(Pass pass, const Csr<T, I>& a, int64_t columns, int threads, const
   };
   for_rows(a, threads, [&] {
     return [&, places = Buffer<I>(), size = int64_t{0}](Range some) mutable {
+      // After an appended row that had too few places, no row has any.
+      if (c.appended && c.misfit && *c.misfit) return;
       auto table = table_for(some);
       if (table.size() > size) {
         places.reset();

@@ -6,8 +6,10 @@
 #include <dod/spblas.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <functional>
 #include <map>
+#include <numeric>
 
 #include "tests/kit/guarded.hpp"
 #include "tests/kit/meeting.hpp"
@@ -16,11 +18,13 @@
 #include "tests/spblas/matrix.hpp"
 
 static test::Meeting meeting;
+static std::atomic<int> calls;  // of the kernels below
 
 // The program defines these kernels itself and forwards.
 #define FORWARD(kernel, parameters, arguments)                                                \
   void dod::kernel parameters {                                                               \
     static const auto real = reinterpret_cast<void(*) parameters>(dlsym(RTLD_NEXT, #kernel)); \
+    ++calls;                                                                                  \
     meeting.attend();                                                                         \
     real arguments;                                                                           \
   }
@@ -110,7 +114,7 @@ template <class K>
 class SparseAlgebra : public TeamTest<4> {};
 TYPED_TEST_SUITE(SparseAlgebra, Kinds);
 
-// Runs a routine in one call, in a counting and a filling call, and with one entry too little room.
+// Runs a routine in one call, in a counting and a filling call, and with too little room.
 // run(request, result) makes the call. One thread makes and places all rows in one pass.
 template <class T, class I, class Run>
 void check_requests(const Entries<T>& expected, int64_t rows, bool ascending, Run run) {
@@ -136,12 +140,15 @@ void check_requests(const Entries<T>& expected, int64_t rows, bool ascending, Ru
   for (int threads : {1, 4}) {
     dod_serv_set_num_threads(threads);
     for (int request : {0, 2}) {
-      Result<T, I> narrow(rows, size - 1);
-      narrow.ic = whole.ic;
-      run(request, narrow);
-      const int64_t last_row = expected.rbegin()->first.first;
-      EXPECT_EQ(narrow.info, last_row + 1);
-      narrow.expect(expected, last_row, ascending);
+      for (const int64_t room : {size - 1, size / 2}) {
+        Result<T, I> narrow(rows, room);
+        narrow.ic = whole.ic;
+        run(request, narrow);
+        const int64_t first_without = std::next(expected.begin(), room)->first.first;
+        EXPECT_EQ(narrow.info, first_without + 1) << "room " << room;
+        EXPECT_EQ(narrow.ic, whole.ic);
+        narrow.expect(expected, first_without, ascending);
+      }
     }
   }
 }
@@ -329,6 +336,35 @@ TEST(SparseProduct, ReportsRowsThatHaveChangedSinceTheyWereCounted) {
                                  jc.data(), counted, &nzmax, &info);
       EXPECT_EQ(info, 1) << entries << ascending;
     }
+  }
+}
+
+// What is left is to count the rows, as when all fit.
+TEST(SparseProduct, FillsNoRowsAfterOneThatDoesNotFit) {
+  dod_serv_set_num_threads(1);
+  const int64_t n = 2000, sort = 0;
+  std::vector<double> a(n, 1);
+  std::vector<int64_t> ja(n), ia(n + 1);
+  std::iota(ja.begin(), ja.end(), 1);
+  std::iota(ia.begin(), ia.end(), 1);
+  const auto calls_for = [&](bool adds, int64_t request, int64_t nzmax) {
+    Result<double, int64_t> c(n, nzmax);
+    calls = 0;
+    if (adds) {
+      dod_spblas_dod_dcsradd("N", &request, &sort, &n, &n, a.data(), ja.data(), ia.data(), a.data(),
+                             a.data(), ja.data(), ia.data(), c.c.data(), c.jc.data(), c.ic.data(),
+                             &nzmax, &c.info);
+    } else {
+      dod_spblas_dod_dcsrmultcsr("N", &request, &sort, &n, &n, &n, a.data(), ja.data(), ia.data(),
+                                 a.data(), ja.data(), ia.data(), c.c.data(), c.jc.data(),
+                                 c.ic.data(), &nzmax, &c.info);
+    }
+    EXPECT_EQ(c.info, request == 1 || nzmax == n ? 0 : nzmax + 1);
+    return calls.load();
+  };
+  for (const bool adds : {false, true}) {
+    EXPECT_GT(calls_for(adds, 0, n), 2);
+    EXPECT_EQ(calls_for(adds, 0, 1), 1 + calls_for(adds, 1, 1));
   }
 }
 
