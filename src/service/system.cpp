@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <dod/core/serv.h>
+#include <gnu/lib-names.h>
 #include <omp.h>
 #include <pthread.h>
 #include <sched.h>
@@ -117,9 +118,10 @@ int node_of(int processor) {
 
 // The caller of the library only gets the code of an error, which can't say that a file is missing.
 void* open_or_complain(const char* name, int way) {
-  // The loader's own function. A program with a sanitizer has another one before it, which ends the
-  // program at RTLD_DEEPBIND and doesn't look beside this library.
-  const auto open = reinterpret_cast<decltype(&dlopen)>(dlsym(RTLD_NEXT, "dlopen"));
+  // The C library's own function. A program with a sanitizer has another one before it, which ends
+  // the program at RTLD_DEEPBIND and doesn't look beside this library.
+  void* const own = dlopen(LIBC_SO, RTLD_LAZY | RTLD_NOLOAD);
+  const auto open = reinterpret_cast<decltype(&dlopen)>(dlsym(own, "dlopen"));
   void* const library = open(name, RTLD_NOW | RTLD_LOCAL | way);
   if (!library) std::fprintf(stderr, "DOD ERROR: %s.\n", dlerror());
   return library;
