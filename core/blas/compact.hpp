@@ -6,7 +6,7 @@
 // as the elements of a single matrix and single matrices do.
 #pragma once
 
-#include <dod/types.h>
+#include <dod/blas_compact.h>
 
 #include <utility>
 
@@ -15,15 +15,14 @@
 
 namespace dod {
 
-// By the bytes of a vector.
-enum CompactFormat : int32_t { kCompact128 = 181, kCompact256 = 182, kCompact512 = 183 };
-
-constexpr bool is_compact(int32_t format) { return format >= kCompact128 && format <= kCompact512; }
+constexpr bool is_compact(int32_t format) {
+  return format >= DOD_COMPACT_128 && format <= DOD_COMPACT_512;
+}
 
 // The matrices of a block. In an unknown format they stand alone.
 template <class T>
 constexpr int64_t compact_lanes(int32_t format) {
-  return is_compact(format) ? (16 << (format - kCompact128)) / sizeof(Real<T>) : 1;
+  return is_compact(format) ? (16 << (format - DOD_COMPACT_128)) / sizeof(Real<T>) : 1;
 }
 
 template <class T>

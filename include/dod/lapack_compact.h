@@ -13,8 +13,8 @@
 DOD_BEGIN_ROUTINES
 
 /* getrfnp: A = L U without interchanges, info the first zero pivot. getrinp: the inverse, in place
-   of these factors. potrf: A = L L^H (uplo 122) or U^H U (121). geqrf: A = Q R; tau is a compact
-   array as well, with min(m, n) elements for each matrix. */
+   of these factors. potrf: A = L L^H or, with DOD_COMPACT_UPPER, U^H U. geqrf: A = Q R; tau is a
+   compact array as well, with min(m, n) elements for each matrix. */
 #define DOD_DECLARE(p, T)                                                                         \
   DOD_EXPORT void dod_lapack_##p##getrfnp_compact(int32_t layout, int64_t m, int64_t n, T* ap,    \
                                                   int64_t ldap, int64_t* info, int32_t format,    \

@@ -12,9 +12,9 @@ namespace {
 template <class T>
 Compact<const T> operand(int32_t layout, int32_t format, int32_t operation, const T* x,
                          int64_t rows, int64_t columns, int64_t ld) {
-  if (operation == kAsStored) return compact(layout, format, x, rows, columns, ld);
+  if (operation == DOD_COMPACT_PLAIN) return compact(layout, format, x, rows, columns, ld);
   Compact<const T> turned = compact(layout, format, x, columns, rows, ld).transposed();
-  turned.conjugated = operation == kConjugate;
+  turned.conjugated = operation == DOD_COMPACT_CONJUGATED;
   return turned;
 }
 
@@ -39,14 +39,15 @@ void trsm(int32_t layout, int32_t side, int32_t uplo, int32_t transa, int32_t di
           int64_t count) {
   if (m <= 0 || n <= 0) return;
   if (alpha == T{}) {  // whatever A is, X becomes zero
-    return gemm(layout, kAsStored, kAsStored, m, n, 0, alpha, a, lda, a, lda, alpha, b, ldb, format,
-                count);
+    return gemm(layout, DOD_COMPACT_PLAIN, DOD_COMPACT_PLAIN, m, n, 0, alpha, a, lda, a, lda, alpha,
+                b, ldb, format, count);
   }
-  const int64_t order = side == kLeft ? m : n, vectors = side == kLeft ? n : m;
+  const int64_t order = side == DOD_COMPACT_LEFT ? m : n,
+                vectors = side == DOD_COMPACT_LEFT ? n : m;
   Compact<const T> triangle = operand(layout, format, transa, a, order, order, lda);
   Compact<T> x = compact(layout, format, b, m, n, ldb);
-  bool upper = (uplo == kUpper) == (transa == kAsStored);
-  if (side != kLeft) {
+  bool upper = (uplo == DOD_COMPACT_UPPER) == (transa == DOD_COMPACT_PLAIN);
+  if (side != DOD_COMPACT_LEFT) {
     triangle = triangle.transposed();
     x = x.transposed();
     upper = !upper;
@@ -55,8 +56,8 @@ void trsm(int32_t layout, int32_t side, int32_t uplo, int32_t transa, int32_t di
     triangle = triangle.reversed();
     x = x.reversed();
   }
-  const CompactSolve<T> solve{alpha, triangle, diag == kOnes ? Diagonal::kUnit : Diagonal::kStored,
-                              x};
+  const CompactSolve<T> solve{alpha, triangle,
+                              diag == DOD_COMPACT_UNIT ? Diagonal::kUnit : Diagonal::kStored, x};
   share_blocks(x, count,
                product_cost<T>(0.5 * double(order) * double(order) * double(vectors),
                                order * order / 2 + 2 * order * vectors),
@@ -68,10 +69,10 @@ template <class T, class Packed>
 void copy(int32_t layout, int64_t m, int64_t n, T* const* matrices, int64_t ld, Packed* packed,
           int64_t ld_packed, int32_t format, int64_t count) {
   if (m <= 0 || n <= 0) return;
-  const bool by_columns = layout == kByColumns;
-  const CompactCopy<T, Packed> all{
-      matrices, count, ld,
-      compact(kByColumns, format, packed, by_columns ? m : n, by_columns ? n : m, ld_packed)};
+  const bool by_columns = layout == DOD_COMPACT_BY_COLUMNS;
+  const CompactCopy<T, Packed> all{matrices, count, ld,
+                                   compact(DOD_COMPACT_BY_COLUMNS, format, packed,
+                                           by_columns ? m : n, by_columns ? n : m, ld_packed)};
   share_blocks(all.packed, count, vector_cost<std::remove_const_t<T>>(2 * m * n), DOD_DOMAIN_BLAS,
                [&](Range blocks) { run_blocks(all, blocks); });
 }
@@ -91,9 +92,9 @@ T value(const T* factor) {
 
 int32_t dod_blas_get_format_compact() {
   const int32_t path = dod::processor_profile().code_path;
-  return path >= dod::kManyCore ? dod::kCompact512
-         : path >= dod::kAvx    ? dod::kCompact256
-                                : dod::kCompact128;
+  return path >= dod::kManyCore ? DOD_COMPACT_512
+         : path >= dod::kAvx    ? DOD_COMPACT_256
+                                : DOD_COMPACT_128;
 }
 
 #define EXPORT(p, T, Factor)                                                                     \

@@ -1,4 +1,4 @@
-// What the routines on compact arrays have in common: their codes, and how a team shares blocks.
+// What the routines on compact arrays have in common: how a team shares blocks.
 #pragma once
 
 #include <algorithm>
@@ -8,16 +8,13 @@
 
 namespace dod {
 
-enum : int32_t { kByColumns = 102, kAsStored = 111, kConjugate = 113, kUpper = 121, kLower = 122 };
-enum : int32_t { kOnes = 132, kLeft = 141 };
-
 // The matrices of a compact array in the caller's layout.
 template <class T>
 Compact<T> compact(int32_t layout, int32_t format, T* data, int64_t rows, int64_t columns,
                    int64_t ld) {
   const int64_t lanes = compact_lanes<std::remove_const_t<T>>(format);
-  return layout == kByColumns ? Compact<T>(lanes, data, rows, columns, ld)
-                              : Compact<T>(lanes, data, columns, rows, ld).transposed();
+  return layout == DOD_COMPACT_BY_COLUMNS ? Compact<T>(lanes, data, rows, columns, ld)
+                                          : Compact<T>(lanes, data, columns, rows, ld).transposed();
 }
 
 // Calls run(blocks) for each thread's share of the blocks that so many matrices take. cost is that

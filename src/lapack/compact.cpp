@@ -26,7 +26,7 @@ int64_t factor(const CompactFactors<T>& all, double multiplications) {
 }
 
 int64_t least_ld(int32_t layout, int64_t m, int64_t n) {
-  return std::max<int64_t>(layout == kByColumns ? m : n, 1);
+  return std::max<int64_t>(layout == DOD_COMPACT_BY_COLUMNS ? m : n, 1);
 }
 
 template <class T>
@@ -57,14 +57,14 @@ int64_t getrinp(int32_t layout, int64_t n, T* a, int64_t lda, int32_t format, in
 template <class T>
 int64_t potrf(int32_t layout, int32_t uplo, int64_t n, T* a, int64_t lda, int32_t format,
               int64_t count) {
-  const int64_t info = first_invalid({{2, uplo == kUpper || uplo == kLower},
+  const int64_t info = first_invalid({{2, uplo == DOD_COMPACT_UPPER || uplo == DOD_COMPACT_LOWER},
                                       {3, n >= 0},
                                       {5, lda >= least_ld(layout, n, n)},
                                       {7, is_compact(format)},
                                       {8, count >= 0}});
   if (info) return info;
   Compact<T> matrices = compact(layout, format, a, n, n, lda);
-  if (uplo == kUpper) matrices = matrices.transposed();
+  if (uplo == DOD_COMPACT_UPPER) matrices = matrices.transposed();
   return factor<T>({CompactStep::kCholesky, matrices, count},
                    double(n) * double(n) * double(n) / 6);
 }
