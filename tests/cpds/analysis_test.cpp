@@ -184,9 +184,6 @@ TEST_F(DistributedAnalysisTest, SharesTheOrdering) {
   const int64_t alone = entries(-1);
   const int for_all = allocations_for_metis.exchange(0);
   EXPECT_EQ(entries(Solver<double>().comm), alone);
-#if __has_feature(address_sanitizer) || __has_feature(thread_sanitizer)
-  GTEST_SKIP() << "METIS can't be kept apart, and takes its memory elsewhere";
-#endif
   EXPECT_GT(allocations_for_metis, for_all / (2 * process_count()));
 }
 

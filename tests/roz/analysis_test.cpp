@@ -10,11 +10,6 @@
 #include "tests/kit/threaded.hpp"
 #include "tests/roz/matrix.hpp"
 
-#if __has_feature(address_sanitizer)
-// Its leak checker can take METIS's thread-local memory for a much larger block, and crash.
-extern "C" const char* __asan_default_options() { return "intercept_tls_get_addr=0"; }
-#endif
-
 namespace {
 
 using namespace test;
@@ -163,9 +158,6 @@ TEST_F(AnalysisTest, OrdersDenseRowsLast) {
 
 // The program's random numbers and signals are its own.
 TEST_F(AnalysisTest, LeavesTheProcessAlone) {
-#if __has_feature(address_sanitizer) || __has_feature(thread_sanitizer)
-  GTEST_SKIP() << "METIS can't be kept apart";
-#endif
   Neighbours<int64_t> g = neighbours_of(laplacian<double>(12, 3));
   std::srand(5);
   const int first = std::rand(), second = std::rand();

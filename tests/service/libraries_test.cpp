@@ -10,13 +10,18 @@ namespace {
 FRESH_CASE(solve_with_communicator) {
   for (const int32_t communicator : {-1, 0, 0}) {
     void* handle[64] = {};
-    const int64_t n = 1, ones[] = {1, 2}, quiet = 0, positive_definite = 2, solve = 13;
-    int64_t settings[64] = {}, error = 0;
+    const int64_t n = 1, ones[] = {1, 2}, quiet = 0, positive_definite = 2;
+    int64_t settings[64] = {};
     double a = 2, b = 6, x = 0;
-    dod_cpds_zazive(handle, &n, &n, &positive_definite, &solve, &n, &a, ones, ones, nullptr, &n,
-                    settings, &quiet, &b, &x, &error, &communicator);
-    std::printf("%d\n", int(error));
+    const auto run = [&](int64_t phase) {
+      int64_t error = 0;
+      dod_cpds_zazive(handle, &n, &n, &positive_definite, &phase, &n, &a, ones, ones, nullptr, &n,
+                      settings, &quiet, &b, &x, &error, &communicator);
+      return int(error);
+    };
+    std::printf("%d\n", run(13));
     std::fflush(stdout);
+    run(-1);
   }
 }
 
