@@ -6,12 +6,15 @@
 #include <omp.h>
 #include <pthread.h>
 #include <sched.h>
+#include <sys/resource.h>
+#include <time.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cstdio>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "src/service/gnu_openmp.hpp"
@@ -172,6 +175,25 @@ void leave_leader(int leader_processor, int index) {
   CPU_ZERO(&one);
   CPU_SET(processor, &one);
   if (sched_setaffinity(0, sizeof one, &one) == 0) sched_setaffinity(0, sizeof allowed, &allowed);
+}
+
+double time_lost() {
+  struct Account {
+    double time, work;  // in seconds
+    long sleeps;
+  };
+  static thread_local Account last = {0, 0, -1};
+  const auto seconds = [](clockid_t clock) {
+    timespec time;
+    clock_gettime(clock, &time);
+    return double(time.tv_sec) + 1e-9 * double(time.tv_nsec);
+  };
+  rusage usage;
+  getrusage(RUSAGE_THREAD, &usage);
+  const Account now = {seconds(CLOCK_MONOTONIC), seconds(CLOCK_THREAD_CPUTIME_ID), usage.ru_nvcsw};
+  const Account before = std::exchange(last, now);
+  const double lost = 1 - (now.work - before.work) / (now.time - before.time);
+  return now.sleeps == before.sleeps && lost > 1. / 3 ? lost : 0;
 }
 
 void introduce_to_openmp() {

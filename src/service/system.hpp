@@ -19,6 +19,10 @@ int current_processor();
 // during which a region of a few microseconds takes several times as long.
 void leave_leader(int leader_processor, int index);
 
+// The part of the calling thread's time that other work had since the last call, from a third on.
+// Less counts as nothing, and who has slept meanwhile can't tell.
+double time_lost();
+
 // To be called before the calling thread asks our OpenMP runtime for anything. The runtime counts
 // the processors of the first thread that it meets, and takes every thread's own mask away: this
 // shows it the process's processors, and gives the thread its mask back.

@@ -69,30 +69,42 @@ struct Standing {
 };
 inline thread_local Standing standing = {0, 0};
 
-// What a thread's last teams tell of the machine. Where other programs use the processors, too, the
-// members of a team come only when it is their turn, milliseconds later, and all wait for the last.
+// How many threads had a processor each, lately. Beside other programs some members of a team lose
+// theirs for milliseconds, and all others wait. As many threads as there are free processors take a
+// fraction of the time.
 class Crowd {
  public:
-  static int64_t now() { return int64_t(__builtin_ia32_rdtsc()); }
-  // For a member that begins: whether it was called long ago.
-  static bool is_late(int64_t called) { return now() - called > kLate; }
-
-  // A team that has to be woken first is late on any machine, and so is one that meets a short
-  // burst of other work. In a crowd most of them are.
-  void note(int64_t called, bool late) {
-    const bool was_awake = called - last_team_ < kAwake;
-    late_teams_ = was_awake ? std::clamp(late_teams_ + (late ? 1 : -1), 0, kMany)
-                            : std::min(late_teams_, kMany - 2);
-    last_team_ = now();
+  // For a team that begins: whether its members are to tell what time they lost.
+  bool asks() {
+    if (now() - asked_ < kWindow) return false;
+    asked_ = now();
+    return true;
   }
-  // Without teams for a while, the next ones look again.
-  bool is_here() const { return late_teams_ == kMany && now() - last_team_ < kAwake; }
+  void note(int threads, double lost) {
+    // The first answers after a change are about the time before it. They come at once, and don't
+    // count.
+    if (!std::exchange(settled_, true) || lost == 0) return;
+    constexpr double kFree = 2. / 3;  // a thread that has less of a processor is one too many
+    free_threads_ = std::max(threads - int(lost + kFree), 1);
+    changed_ = now();
+    asked_ = 0;
+    settled_ = false;
+  }
+  // After a while the next team tries all processors again.
+  int free_threads() {
+    if (free_threads_ < kAll && now() - changed_ > kRest) *this = {};
+    return free_threads_;
+  }
 
  private:
-  static constexpr int64_t kLate = 3'000'000, kAwake = 500'000'000;  // cycles: 1 ms and 0.2 s
-  static constexpr int kMany = 8;
-  int late_teams_ = 0;  // more than others, lately
-  int64_t last_team_ = 0;
+  // The processor's counter begins anew when the machine has slept, which looks like a long time.
+  static uint64_t now() { return __builtin_ia32_rdtsc(); }
+
+  static constexpr uint64_t kWindow = 90'000'000, kRest = 1'500'000'000;  // cycles: 30 ms and 0.5 s
+  static constexpr int kAll = INT32_MAX;
+  int free_threads_ = kAll;
+  bool settled_ = false;
+  uint64_t asked_ = 0, changed_ = 0;
 };
 inline constinit thread_local Crowd crowd;
 
@@ -107,18 +119,28 @@ template <class Work>
   if (!smaller || standing.smaller_teams > kPatience) standing.threads = threads;
   const int leader = current_processor();
   Meeting meeting;
-  std::atomic<bool> late{false};
-  const int64_t called = Crowd::now();
+  const bool asks = crowd.asks();
+  std::atomic<double> lost{0};
+  int granted = 1;
 #pragma omp parallel num_threads(standing.threads)
   {
-    if (Crowd::is_late(called)) late.store(true, std::memory_order_relaxed);
+    if (asks) lost.fetch_add(time_lost(), std::memory_order_relaxed);
     const int index = omp_get_thread_num();
     const int size = std::min(omp_get_num_threads(), threads);
+    if (index == 0) granted = omp_get_num_threads();
     if (index > 0) leave_leader(leader, index);
     if (index < size) work(Member(index, size, meeting));
   }
-  if (late) standing.smaller_teams = kPatience;  // the next one won't wait for idle threads
-  crowd.note(called, late);
+  if (asks) crowd.note(granted, lost);
+}
+
+// Sends all members but the first few to sleep. Otherwise they would wait for the next team for
+// 0.2 s, and want a processor all the time. Within a region these are somebody else's.
+[[gnu::noinline]] inline void dismiss_members(int kept) {
+  if (omp_in_parallel()) return;
+#pragma omp parallel num_threads(standing.threads)
+  if (omp_get_thread_num() >= kept) kmp_set_blocktime(0);
+  standing.threads = kept;
 }
 
 // Runs work(member) on every thread of a team; with one thread it is called here, without a fork.
@@ -185,13 +207,21 @@ struct Cost {
   }
 };
 
-// From so many portions on a team mostly saves time, and from a few more on a third of it. In a
-// crowd it has to make up for milliseconds of waiting.
-constexpr double kLeastPortions = 2, kLeastInCrowd = 1500;
+// From so many portions on a team mostly saves time, and from a few more on a third of it.
+constexpr double kLeastPortions = 2;
 
-// Whether threads may be fewer than usual. Where the caller wants the same results again, the team
-// has to be the same, too.
-inline bool is_crowded() { return crowd.is_here() && dod_serv_cbwr_get(1) == kBranchOff; }
+// Of the threads that a call wants, those that it gets beside other programs.
+inline int threads_in_crowd(int wanted, double portions) {
+  // With more portions for each of these, all threads are done earlier, even if some have to share.
+  constexpr double kMostEach = 4000;
+  if (wanted == 1) return 1;
+  const int free = crowd.free_threads();
+  if (std::max(wanted, standing.threads) <= free || portions > kMostEach * free) return wanted;
+  // Where the caller wants the same results again, the team has to be the same, too.
+  if (dod_serv_cbwr_get(1) != kBranchOff) return wanted;
+  if (standing.threads > free) dismiss_members(free);
+  return std::min(wanted, free);
+}
 
 // What choose() returns on a quiet machine. A plan outlives the crowd that it was made in, and so
 // does work whose threads are chosen by the cost of one of its many steps.
@@ -210,9 +240,10 @@ constexpr double kLeastFixed = 0.25;
 // wake one, so that each portion gets two. domain is the one whose setting limits them.
 [[gnu::noinline]] inline int threads_for_much(double portions, int32_t domain, double least) {
   const bool fixed = !dod_serv_get_dynamic();
-  if (!fixed && (portions < least || (portions < kLeastInCrowd && is_crowded()))) return 1;
+  if (!fixed && portions < least) return 1;
   const int most = dod_serv_domain_get_max_threads(domain);
-  return fixed ? most : int(std::min<double>(std::ceil(2 * portions), most));
+  if (fixed) return most;
+  return threads_in_crowd(int(std::min<double>(std::ceil(2 * portions), most)), portions);
 }
 
 // The same for any number of them. Small calls find out here, without a call of their own.

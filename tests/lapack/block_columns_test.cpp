@@ -11,6 +11,7 @@
 namespace dod {
 int current_processor() { return 0; }
 void leave_leader(int, int) {}
+double time_lost() { return 0; }
 }  // namespace dod
 
 namespace {

@@ -10,10 +10,18 @@
 
 #include "tests/kit/process.hpp"
 
+namespace {
+
+// So many members of each team share their processors with other programs.
+std::atomic<int> sharing{0};
+
+}  // namespace
+
 // The library keeps its own to itself; where threads run makes no difference here.
 namespace dod {
 int current_processor() { return 0; }
 void leave_leader(int, int) {}
+double time_lost() { return omp_get_thread_num() < sharing ? 0.5 : 0; }
 }  // namespace dod
 
 namespace {
@@ -73,37 +81,41 @@ TEST(Team, GrowsWithTheWork) {
   EXPECT_EQ(threads(0.3), 7);
 }
 
-TEST(Team, WaitsForNobodyInACrowd) {
+// Runs teams until small work gets another number of threads, and returns that.
+int threads_after_change(int before) {
+  int threads = before;
+  dod::spin_until([&] {
+    dod::run_team(threads, [](dod::Member) {});
+    threads = dod::threads_for_portions(1000, DOD_DOMAIN_ALL);
+    return threads != before;
+  });
+  return threads;
+}
+
+TEST(Team, LeavesSharedProcessorsToOthers) {
   const auto threads = [](double portions) {
     return dod::threads_for_portions(portions, DOD_DOMAIN_ALL);
-  };
-  const auto come = [](bool late, int64_t pause = 0) {
-    dod::crowd.note(dod::Crowd::now() + pause, late);
   };
   dod::crowd = {};
   dod_serv_set_dynamic(1);
   const int most = dod_serv_get_max_threads();
-  for (int i = 0; i < 8; ++i) come(true);  // a few late teams tell nothing
-  EXPECT_EQ(threads(1000), most);
-  come(true);
-  EXPECT_EQ(threads(1000), 1);
+  if (most < 4) GTEST_SKIP() << "too few processors";
+  sharing = 4;
+  EXPECT_EQ(threads_after_change(most), most - 2);
+  sharing = 0;
+  EXPECT_EQ(threads(2), std::min(4, most - 2));
+  EXPECT_EQ(threads(100'000), most) << "so much work gains from shared processors, too";
   EXPECT_EQ(dod::choose_for_long([&] { return threads(1000); }), most);
-  EXPECT_EQ(threads(1000), 1);
-  come(true, 1'000'000'000);  // it had to be woken
-  EXPECT_EQ(threads(1000), most);
-  come(true);
-  come(true);
-  EXPECT_EQ(threads(1000), 1);
-  EXPECT_EQ(threads(10000), most);
+  EXPECT_EQ(threads(1000), most - 2);
   ASSERT_TRUE(dod_serv_cbwr_set("AUTO"));
-  EXPECT_EQ(threads(1000), most);  // the same results need the same threads
+  EXPECT_EQ(threads(1000), most) << "the same results need the same threads";
   dod_serv_cbwr_set("OFF");
   dod_serv_set_dynamic(0);
   dod_serv_set_num_threads(7);
   EXPECT_EQ(threads(1000), 7);
-  come(false);
   dod_serv_set_dynamic(1);
-  EXPECT_EQ(threads(1000), most);
+  dod_serv_set_num_threads(most);
+  EXPECT_EQ(threads_after_change(most - 2), most) << "after a while all are tried again";
   dod_serv_set_dynamic(0);
 }
 
