@@ -161,9 +161,10 @@ Plan* plan_long_line(const dod_dft_node& node) {
   const bool in_pairs = real && length % 2 == 0;
   const int64_t numbers = in_pairs ? length / 2 : length;
   // The halves of a line exchange all of its numbers among the threads, which costs a team most of
-  // what it gains: 8 threads caught up with one at 32,768 numbers, 4 threads at 65,536. One thread
-  // by itself takes this way only for a convolution, from where that leaves the cache.
-  constexpr int64_t kLeast = 1 << 18, kLeastAlone = (1 << 20) / sizeof(std::complex<R>);
+  // what it gains: 8 threads caught up with one at 32,768 numbers, and took two thirds of its time
+  // for 65,536. One thread by itself takes this way only for a convolution, from where that leaves
+  // the cache.
+  constexpr int64_t kLeast = 1 << 19, kLeastAlone = (1 << 20) / sizeof(std::complex<R>);
   if (threads > 1 ? length * threads < kLeast : numbers < kLeastAlone) return nullptr;
   // With more transforms each thread has some of its own.
   if (node.number_of_transforms > std::max(threads / 2, 1)) return nullptr;
