@@ -1,13 +1,34 @@
 // Roots of unity, as exact as the type allows.
 #pragma once
 
-#include <cmath>
 #include <complex>
 #include <cstdint>
 #include <numbers>
 #include <utility>
 
 namespace dod {
+
+// Sine and cosine of an angle from 0 to pi / 4, by their series. The C library computes them with
+// the instructions that the processor has, whatever the reproducibility mode, and some last digits
+// differ then.
+inline double sine_of(double angle) {
+  const double square = angle * angle;
+  double sum = 0;
+  for (const double factorial :
+       {355687428096000., -1307674368000., 6227020800., -39916800., 362880., -5040., 120., -6.}) {
+    sum = 1 / factorial + square * sum;
+  }
+  return angle + angle * square * sum;
+}
+inline double cosine_of(double angle) {
+  const double square = angle * angle, half = 0.5 * square, most = 1 - half;
+  double sum = 0;
+  for (const double factorial : {-6402373705728000., 20922789888000., -87178291200., 479001600.,
+                                 -3628800., 40320., -720., 24.}) {
+    sum = 1 / factorial + square * sum;
+  }
+  return most + (1 - most - half + square * square * sum);  // with what `most` lost to rounding
+}
 
 // e^(-2 pi i m / n) for m from 0 to n - 1. Angles beyond an eighth of a turn would lose digits, so
 // sines and cosines change places there.
@@ -21,7 +42,7 @@ inline std::complex<double> root(int64_t m, int64_t n) {
   const bool steep = 4 * halves > n;
   if (steep) halves = n - 2 * halves;
   const double angle = std::numbers::pi * double(halves) / (steep ? 2.0 * n : double(n));
-  double cosine = std::cos(angle), sine = std::sin(angle);
+  double cosine = cosine_of(angle), sine = sine_of(angle);
   if (steep) std::swap(cosine, sine);
   if (left) cosine = -cosine;
   return {cosine, below ? sine : -sine};

@@ -7,6 +7,7 @@
 #include <new>
 #include <numbers>
 
+#include "core/dft/roots.hpp"
 #include "src/pdepl/frame.hpp"
 
 namespace dod {
@@ -109,11 +110,10 @@ Buffer<double> diagonal(const Solver& solver, int axis, double common) {
   const int64_t n = solver.intervals[axis];
   Buffer<double> values = allocate<double>(n + 1);
   if (!values) return values;
-  const double shift = ends == dn || ends == nd ? 0.5 : 0;
-  const double turn = std::numbers::pi / double(n) * (ends == pp ? 2 : 1);
+  const int64_t shift = ends == dn || ends == nd, waves = ends == pp ? 2 : 1;
   const double factor = 4 * solver.scale() / (solver.step[axis] * solver.step[axis]);
   for (int64_t i = 0; i <= n; ++i) {
-    const double sine = std::sin(turn * (double(i) + shift) / 2);
+    const double sine = root((2 * i + shift) * waves, 8 * n).imag();
     // Points without a wave get a system that can be solved.
     const bool wave = ends == nn || (i < n && (i > 0 || ends != dd));
     values[i] = common + (wave ? factor * sine * sine : 4 + std::abs(solver.scale() * solver.q));
@@ -138,7 +138,9 @@ int32_t commit(Solver& solver) {
     solver.weights = allocate<double>(n + 1);
     if (!solver.weights) return DOD_PDEPL_NO_MEMORY;
     for (int64_t k = 0; k <= n; ++k) {
-      solver.weights[k] = std::sin(solver.from[1] + double(k) * solver.step[1]);
+      // In long double the C library computes it with the same instructions everywhere.
+      solver.weights[k] =
+          double(std::sin((long double)(solver.from[1] + double(k) * solver.step[1])));
     }
     if (solver.kind == sph_p) solver.weights[0] = solver.weights[n] = 0;
   } else if (solver.kind == helmholtz_nonuniform_3d) {

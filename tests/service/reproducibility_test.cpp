@@ -2,10 +2,10 @@
 // the same bits where another processor would take other kernels.
 #include <dod/blas.h>
 #include <dod/core/serv.h>
+#include <dod/dft.h>
 #include <dod/lapack.h>
 #include <gtest/gtest.h>
 
-#include <cmath>
 #include <cstring>
 #include <vector>
 
@@ -50,13 +50,18 @@ FRESH_CASE(print_results) {
   const int64_t n = 150, one = 1, size = n * n;
   const double alpha = 1 / 3., beta = 0;
   std::vector<double> a(size), c(size, 0), x(size, 1);
-  for (int64_t i = 0; i < size; ++i) a[i] = std::sin(i);
+  for (int64_t i = 0; i < size; ++i) a[i] = 1. / (1 + i * 7919 % 1013);
   dod_blas_dsyrk("L", "N", &n, &n, &alpha, a.data(), &n, &beta, c.data(), &n);
   dod_blas_daxpy(&size, &alpha, a.data(), &one, x.data(), &one);
   for (int64_t i = 0; i < n; ++i) c[i * (n + 1)] += n;
   std::vector<int64_t> pivots(n);
   int64_t info = 0;
   dod_lapack_dgetrf(&n, &n, c.data(), &n, pivots.data(), &info);
+  dod_dft_descriptor* transform;
+  dod_dft_dfticreatedescriptor_d_1d(&transform, DOD_DFT_COMPLEX, 151);
+  dod_dft_dfticommitdescriptor(transform);
+  dod_dft_dfticomputeforward(transform, x.data());
+  dod_dft_dftifreedescriptor(&transform);
   uint64_t hash = dod_serv_cbwr_get(-1);
   for (const auto& values : {c, x}) {
     for (double value : values) {
@@ -69,12 +74,16 @@ FRESH_CASE(print_results) {
 }
 
 TEST(Reproducibility, OneBranchGivesTheSameBitsOnOtherProcessors) {
-  const auto results = [](const char* branch, const char* processor) {
+  // The C library is told not to use what an older processor lacks, either.
+  const auto results = [](const char* branch, const char* processor, const char* lacks = "") {
     return test::run_fresh("print_results",
-                           {{"DOD_CBWR", branch}, {"OPENBLAS_CORETYPE", processor}})
+                           {{"DOD_CBWR", branch},
+                            {"OPENBLAS_CORETYPE", processor},
+                            {"GLIBC_TUNABLES", std::string("glibc.cpu.hwcaps=") + lacks}})
         .output;
   };
-  const std::string results_here = results("SSE2", "Nehalem");
+  const std::string results_here =
+      results("SSE2", "Nehalem", "-FMA,-FMA4,-AVX2,-AVX2_Usable,-FMA_Usable");
   EXPECT_TRUE(results_here.starts_with("4 ")) << results_here;
   EXPECT_EQ(results("SSE2", "Haswell"), results_here);
 
