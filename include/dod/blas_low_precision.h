@@ -4,9 +4,8 @@
 
 #include <dod/types.h>
 
-/* The upper half of a float, and the 16-bit number of IEEE 754. */
+/* The upper half of a float. */
 typedef uint16_t dod_bfloat16;
-typedef uint16_t dod_half;
 
 DOD_BEGIN_ROUTINES
 

@@ -108,7 +108,9 @@ DOD_BEGIN_C
      [7]  phases 13, 23 and 33 correct the solution until its residual stops to shrink, so many
           times at most; negative: with residuals in twice the working precision. With 0 the library
           corrects what is wrong by more than rounding. Either way it reports -3 rather than a wrong
-          solution; of positive definite matrices it looks at those that are nearly singular
+          solution; of positive definite matrices it looks at those that are nearly singular. In
+          single precision it can overlook that a tall frame lacks a support, which types -2 and -4
+          notice
      [8]  the power of ten of a residual that is small enough for [7], or 0
      [11] solves with 1 the conjugated and transposed, 2 the transposed matrix
      [12] whether the analysis brings large entries to the diagonal, for which it needs the values:
@@ -124,8 +126,8 @@ DOD_BEGIN_C
      [30] only the rows that perm marks with 1 count: 2 of b, 3 of the solution, 1 of both
      [34] 1: rows and columns count from 0
      [35] 1: the factorization stores the Schur complement of the marked rows in x, by rows, and
-          leaves it to the caller to solve with it between 331 and 333; 2: it factorizes that, too.
-          The other rows must be regular by themselves. The analysis needs to know of it
+          leaves it to the caller to solve with it between 331 and 333; 2: it stores and factorizes
+          that, too. The other rows must be regular by themselves. The analysis needs to know of it
      [36] negative: rows that follow each other and share so many per cent of their pattern, -80 for
           example, are ordered and eliminated as one, which makes the analysis faster where a mesh
           has several unknowns in each node. More than 1 is an error

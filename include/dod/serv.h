@@ -22,11 +22,11 @@ enum {
      DOD_DOMAIN_NUM_THREADS="DOD_DOMAIN_BLAS=2, DOD_DOMAIN_FFT=4"
      DOD_DYNAMIC=false
 
-   Usually the library is dynamic. Then a call takes no more threads than there are cores or than
-   its work deserves, and one inside a parallel region. In a program that MPI has started it takes
-   one, or with ZV_MPI_THREAD_LEVEL=1 or more its process's share of the cores, unless a count is
-   set here or by OMP_NUM_THREADS. If the library isn't dynamic, all but tiny calls take as many
-   threads as they may.
+   Usually the library is dynamic. Then a call takes no more threads than there are cores, than
+   other programs leave free or than its work deserves, and one inside a parallel region. In a
+   program that MPI has started it takes one, or with ZV_MPI_THREAD_LEVEL=1 or more its process's
+   share of the cores, unless a count is set here or by OMP_NUM_THREADS. If the library isn't
+   dynamic, all but tiny calls take as many threads as they may.
 
    Each function has two names. */
 #define DOD_DECLARE_THREAD_SERVICES(prefix)                                                     \
@@ -38,8 +38,8 @@ enum {
   /* For one domain, until it gets 0. Returns 0 if the count is negative or the domain unknown, \
      else 1. */                                                                                 \
   DOD_EXPORT int32_t prefix##domain_set_num_threads(int32_t count, int32_t domain);             \
-  /* For the calling thread alone, where it wins over all other counts until it gets 0. Returns \
-     the count that it had before, or 0. */                                                     \
+  /* For the calling thread alone, where it wins over all other counts, and over what cores,    \
+     regions and MPI allow, until it gets 0. Returns the count that it had before, or 0. */     \
   DOD_EXPORT int32_t prefix##set_num_threads_local(int32_t count);                              \
   /* Whether the library is dynamic: 1 or 0. */                                                 \
   DOD_EXPORT int32_t prefix##get_dynamic(void);                                                 \
@@ -89,9 +89,10 @@ DOD_EXPORT void dod_serv_print_verbose_info(int32_t interface_code, const char* 
 DOD_EXPORT void* dod_serv_malloc(uint64_t bytes, int32_t alignment);
 DOD_EXPORT void dod_serv_free(void* block);
 
-/* Factorizations report their progress to the callback, if there is one, and stop when it returns
-   nonzero. stage is the routine's name or that of a phase, and step the columns that are done or,
-   from the direct sparse solver, the per cent. Any thread of a call may report, one at a time. */
+/* potrf, pptrf, geqrf, gbtrf and the direct sparse solver report their progress to the callback, if
+   there is one, and stop when it returns nonzero. stage is the routine's name or that of a phase,
+   and step the columns that are done or, from the solver, the per cent. Any thread of a call may
+   report, one at a time. */
 typedef int32_t (*dod_progress_callback)(const int64_t* thread, const int64_t* step,
                                          const char* stage, int32_t stage_length);
 DOD_EXPORT void dod_serv_set_progress(dod_progress_callback callback);

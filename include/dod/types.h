@@ -20,6 +20,9 @@ typedef double _Complex dod_complex_double;
 #define DOD_END_C
 #endif
 
+/* The 16-bit number of IEEE 754. */
+typedef uint16_t dod_half;
+
 /* What stands between these is a routine of BLAS or LAPACK, of whose calls DOD_VERBOSE prints a
    line. The library itself gives it a C++ name: the C name is that of a door before it, which
    src/service/routines.cpp makes for every such routine. */

@@ -5,12 +5,9 @@
 
 #include <dod/types.h>
 
-/* Half precision goes through unread. */
-typedef uint16_t dod_half;
-
 /* Each list calls M with a threader's name, the kernel's parameters after the element count, and
    what they are for a share that begins at element start. First vectors of adjacent elements, then
-   vectors with increments. */
+   vectors with increments. Numbers of half precision go through unread. */
 #define DOD_VECTOR_MATH_SHAPES(M, p, T)                                                    \
   M(p##_1i_1o, (const T* a, T* y), (a + start, y + start))                                 \
   M(p##_2i_1o, (const T* a, const T* b, T* y), (a + start, b + start, y + start))          \
