@@ -24,8 +24,10 @@ struct TallShape {
     constexpr int64_t kTall = 8, kCache = 1 << 20;
     const int64_t n = std::max<int64_t>(1, columns);
     if (rows < kTall * n) return {rows, columns, 2 * (rows + columns) + 1, 1};
-    const int threads =
-        threads_for({.multiplications = double(rows) * double(columns) * double(columns)});
+    // A call must find the room that a query told, whatever else runs then.
+    const int threads = choose_for_long([=] {
+      return threads_for({.multiplications = double(rows) * double(columns) * double(columns)});
+    });
     return {rows, columns, std::max(kTall * n, std::min(kHighest, kCache / (element_size * n))),
             std::min<int64_t>(threads, 2 * rows / (kTall * n))};
   }
