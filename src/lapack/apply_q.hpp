@@ -60,6 +60,14 @@ class ReflectorProduct {
   // The elements of memory that run() needs.
   int64_t room() const { return width_ * (h_.count() + threads_ * run_length()); }
 
+  // The same with matrices that lie elsewhere, on the threads that there is room for.
+  ReflectorProduct moved(const T* stored, T* c) const {
+    ReflectorProduct result = *this;
+    result.h_.stored.data = stored;
+    result.c_.data = c;
+    return result;
+  }
+
   void run(T* memory) const {
     if (side_ == Side::kLeft && c_.columns <= kFewColumns && h_.by_columns()) {
       return run_team(int(std::min<int64_t>(threads_, c_.columns)),

@@ -194,13 +194,14 @@ class TallProduct {
         operation_(operation),
         c_(c),
         width_(block_width(width, k, vectors())),
-        threads_(threads_for({.multiplications = 2. * double(a.rows) * double(k) *
-                                                 double(count_vectors(side, c))})) {}
+        threads_(threads_for(
+            {.multiplications = 2. * double(a.rows) * double(k) * double(count_vectors(side, c))})),
+        stacked_(
+            {Direction::kForward, Storage::kByColumns, stacked_v(nullptr), t + TallShape::kHead},
+            side, operation, stacked_c(nullptr), width_) {}
 
   int64_t room() const {
-    return stacked_rows() * (k() + vectors()) +
-           std::max(stacked_product(stacked_v(nullptr), stacked_c(nullptr)).room(),
-                    threads_ * thread_room());
+    return stacked_rows() * (k() + vectors()) + std::max(stacked_.room(), threads_ * thread_room());
   }
 
   void run(T* memory) const {
@@ -258,13 +259,6 @@ class TallProduct {
     const int64_t rows = side_ == Side::kLeft ? stacked_rows() : c_.rows;
     return {place, rows, side_ == Side::kLeft ? c_.columns : stacked_rows(), rows};
   }
-  ReflectorProduct<T> stacked_product(const Matrix<const T>& v, const Matrix<T>& c) const {
-    return {{Direction::kForward, Storage::kByColumns, v, t_ + TallShape::kHead},
-            side_,
-            operation_,
-            c,
-            width_};
-  }
 
   void apply_stacked(T* memory, T* work) const {
     const Matrix<T> v = stacked_v(memory), c = stacked_c(memory + v.rows * v.columns);
@@ -278,7 +272,7 @@ class TallProduct {
       copy_triangle<T>(a_.rows_of(shape_.triangle(j)), v.rows_of(shape_.stacked(j)));
       copy<T>(Part::kAll, in_c, in_stack);
     });
-    stacked_product(v, c).run(work);
+    stacked_.moved(v.data, c.data).run(work);
     each_block([&](int64_t, const Matrix<T>& in_c, const Matrix<T>& in_stack) {
       copy<T>(Part::kAll, in_stack, in_c);
     });
@@ -292,6 +286,7 @@ class TallProduct {
   Matrix<T> c_;
   int64_t width_;
   int threads_;
+  ReflectorProduct<T> stacked_;  // its matrices get their places when it runs
 };
 
 template <class T>

@@ -194,6 +194,9 @@ void split(int64_t n, int threads, const Work& work) {
 }
 
 // ---- How many threads
+//
+// The answer can change within a call, since other programs come and go, and any thread may change
+// the settings. Who makes room for threads asks once.
 
 // What a call asks of the processor: multiplications, each with an addition, at the speed at which
 // matrix products do them in double precision, and bytes that are read or written once.

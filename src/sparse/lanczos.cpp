@@ -340,7 +340,9 @@ class Lanczos {
               [](const Found& a, const Found& b) { return a.known < b.known; });
     result.vectors.resize(n_ * search_.count);
     for (int64_t i = 0; i < search_.count; ++i) {
-      const Found pair = examine(found_[i].column, &result.vectors[i * n_]);
+      const Found& pair = found_[i];
+      // For the vector alone: another team may round the value otherwise, and out of order.
+      examine(pair.column, &result.vectors[i * n_]);
       result.values.push_back(pair.known);
       result.residuals.push_back(pair.residual / sizes_(pair.height));
       if (outcome == Outcome::kConverged && result.residuals.back() > search_.tolerance) {

@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <dod/core/serv.h>
+#include <dod/serv.h>
 
 #include <algorithm>
 #include <atomic>
@@ -10,7 +11,7 @@
 namespace {
 
 std::atomic<int> left{0};
-std::atomic<bool> later{false}, refused{false};
+std::atomic<bool> later{false}, refused{false}, changes{false};
 
 bool refuse() {
   if (left <= 0 && !later) return false;
@@ -20,17 +21,22 @@ bool refuse() {
   return now;
 }
 
+void change_threads() {
+  if (changes) dod_serv_set_num_threads(dod_serv_get_max_threads() == 1 ? 8 : 1);
+}
+
 }  // namespace
 
 // New blocks begin with NaN, so that a result shows when it comes from memory that nobody set.
-#define FAILING(name)                                                                    \
+#define ALLOCATION(name)                                                                 \
   extern "C" DOD_EXPORT void* name(uint64_t bytes, int32_t alignment) {                  \
     static const auto real = reinterpret_cast<decltype(&name)>(dlsym(RTLD_NEXT, #name)); \
+    change_threads();                                                                    \
     void* const block = refuse() ? nullptr : real(bytes, alignment);                     \
     return block ? std::memset(block, 0xff, std::min<uint64_t>(bytes, 4096)) : nullptr;  \
   }
-FAILING(dod_serv_malloc)
-FAILING(dod_serv_allocate)
+ALLOCATION(dod_serv_malloc)
+ALLOCATION(dod_serv_allocate)
 
 namespace test {
 
@@ -46,5 +52,12 @@ FailingAllocation::~FailingAllocation() {
 }
 
 bool FailingAllocation::failed() const { return refused; }
+
+ChangingThreads::ChangingThreads() {
+  dod_serv_set_num_threads(1);
+  changes = true;
+}
+
+ChangingThreads::~ChangingThreads() { changes = false; }
 
 }  // namespace test

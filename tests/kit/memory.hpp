@@ -1,4 +1,4 @@
-// Makes the library's allocations fail on demand.
+// What a test lets happen at the library's allocations: they fail, or the settings change.
 #pragma once
 
 namespace test {
@@ -10,6 +10,14 @@ class FailingAllocation {
   explicit FailingAllocation(int n, bool and_later = false);
   ~FailingAllocation();
   bool failed() const;  // whether one was refused
+};
+
+// While one of these lives, each allocation changes the number of threads, as any other thread may
+// during a call: from 1 to 8, and back.
+class ChangingThreads {
+ public:
+  ChangingThreads();
+  ~ChangingThreads();
 };
 
 }  // namespace test

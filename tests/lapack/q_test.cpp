@@ -301,6 +301,24 @@ TYPED_TEST(QTest, SharesTheWork) {
   EXPECT_TRUE(is_shared(Routines<TypeParam>::gemm, [&] { tall.error('L', 'N'); }));
 }
 
+// The settings may change between the room for threads and their work.
+TYPED_TEST(QTest, KeepsTheThreadsThatItHasMadeRoomFor) {
+  const Product<TypeParam> product(0, {300, 300, 300}, 'L', 'N');
+  const Generated<TypeParam> q(0, {300, 300, 300});
+  Tall<TypeParam> tall(4000, 50);
+  tall.factor();
+  const std::function<double()> calls[] = {
+      [&] { return product.error(); }, [&] { return q.error(); },
+      [&] { return tall.error('L', 'N'); }, [&] { return tall.error('R', 'N'); }};
+  for (const auto& error : calls) {
+    SCOPED_TRACE(&error - calls);
+    reset_kernel_calls();
+    const ChangingThreads changing;
+    EXPECT_LT(error(), 1);
+    EXPECT_EQ(kernel_calls(Routines<TypeParam>::gemm).threads, 1);
+  }
+}
+
 TYPED_TEST(QTest, WorksInsideAParallelRegionAndWithoutMemory) {
   for (int shape = 0; shape < 4; ++shape) {
     // All threads use the same reflectors.

@@ -568,4 +568,17 @@ TEST(SparseEigenThreadsTest, SharesTheBasis) {
   }));
 }
 
+// All wanted ones are 4, up to rounding errors that are others for each team.
+TEST(SparseEigenThreadsTest, KeepsTheOrderWhenTheSettingsChange) {
+  const Problem problem = rings(600, 8);
+  const Stored<double, int32_t> a(problem.a, 'r', 0);
+  Result<double, int32_t> result(problem.a.rows, 20);
+  const ChangingThreads changing;
+  ASSERT_EQ(
+      dod_sparse_d_ev_i4("L", result.params, a, kAsGeneral, 20, &result.found, result.values.data(),
+                         result.vectors.data(), result.residuals.data()),
+      0);
+  EXPECT_TRUE(std::is_sorted(result.values.begin(), result.values.end()));
+}
+
 }  // namespace
