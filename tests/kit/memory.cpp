@@ -22,7 +22,7 @@ bool refuse() {
 }
 
 void change_threads() {
-  if (changes) dod_serv_set_num_threads(dod_serv_get_max_threads() == 1 ? 8 : 1);
+  if (changes) dod_serv_set_num_threads(dod_serv_get_max_threads() == 2 ? 8 : 2);
 }
 
 }  // namespace
@@ -54,7 +54,7 @@ FailingAllocation::~FailingAllocation() {
 bool FailingAllocation::failed() const { return refused; }
 
 ChangingThreads::ChangingThreads() {
-  dod_serv_set_num_threads(1);
+  dod_serv_set_num_threads(2);
   changes = true;
 }
 

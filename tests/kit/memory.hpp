@@ -13,7 +13,7 @@ class FailingAllocation {
 };
 
 // While one of these lives, each allocation changes the number of threads, as any other thread may
-// during a call: from 1 to 8, and back.
+// during a call: from 2 to 8, and back.
 class ChangingThreads {
  public:
   ChangingThreads();

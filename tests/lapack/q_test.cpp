@@ -315,7 +315,7 @@ TYPED_TEST(QTest, KeepsTheThreadsThatItHasMadeRoomFor) {
     reset_kernel_calls();
     const ChangingThreads changing;
     EXPECT_LT(error(), 1);
-    EXPECT_EQ(kernel_calls(Routines<TypeParam>::gemm).threads, 1);
+    EXPECT_EQ(kernel_calls(Routines<TypeParam>::gemm).threads, 2);
   }
 }
 

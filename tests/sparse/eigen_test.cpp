@@ -570,7 +570,8 @@ TEST(SparseEigenThreadsTest, SharesTheBasis) {
 
 // All wanted ones are 4, up to rounding errors that are others for each team.
 TEST(SparseEigenThreadsTest, KeepsTheOrderWhenTheSettingsChange) {
-  const Problem problem = rings(600, 8);
+  Problem problem = rings(600, 8);
+  std::sort(problem.spectrum.begin(), problem.spectrum.end());
   const Stored<double, int32_t> a(problem.a, 'r', 0);
   Result<double, int32_t> result(problem.a.rows, 20);
   const ChangingThreads changing;
@@ -578,6 +579,7 @@ TEST(SparseEigenThreadsTest, KeepsTheOrderWhenTheSettingsChange) {
       dod_sparse_d_ev_i4("L", result.params, a, kAsGeneral, 20, &result.found, result.values.data(),
                          result.vectors.data(), result.residuals.data()),
       0);
+  expect_eigenpairs(problem, true, 20, result);
   EXPECT_TRUE(std::is_sorted(result.values.begin(), result.values.end()));
 }
 
