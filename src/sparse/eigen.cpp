@@ -84,17 +84,18 @@ Status solve(const Request<T, I>& request, int64_t rows, const Make& make) {
     return kDone;
   }
   // With the second method a restart is a small part of what it was first meant to limit.
-  constexpr int64_t kRestartsOfOne = 16;
+  constexpr int64_t kRestartsOfOne = 16, kMostRestarts = INT64_MAX / kRestartsOfOne;
   const int64_t basis = params[kBasis] > 0 ? params[kBasis] : default_basis(count);
   const bool is_relative = params[kAbsolute] == 0;
   const double unit = is_relative ? 1 : request.unit;
-  const Search search{count,
-                      request.largest(),
-                      basis,
-                      params[kRestarts] * (counts ? kRestartsOfOne : 1),
-                      std::pow(10., 1. - double(params[kExactness])) / unit,
-                      is_relative,
-                      counts};
+  const Search search{
+      count,
+      request.largest(),
+      basis,
+      std::min<int64_t>(params[kRestarts], kMostRestarts) * (counts ? kRestartsOfOne : 1),
+      std::pow(10., 1. - double(params[kExactness])) / unit,
+      is_relative,
+      counts};
   Eigenpairs<T> found;
   if (const Status status = find_eigenpairs<T>(*a, search, found)) return status;
 
@@ -164,8 +165,8 @@ Status check_pair(const Matrix<T, I>& a, const sparse_descr& descr_a, const Matr
 // What counts is the upper triangle, unless the lower one is named.
 template <class T, class I>
 Matrix<T, I> symmetric_rows(const Matrix<T, I>& a, const sparse_descr& descr) {
-  const bool lower = descr.type != DOD_SPARSE_GENERAL && descr.fill == DOD_SPARSE_LOWER;
-  return symmetric_rows(a, lower ? Part::kLower : Part::kUpper,
+  if (descr.type == DOD_SPARSE_GENERAL) return symmetric_rows(a, Part::kUpper);
+  return symmetric_rows(a, descr.fill == DOD_SPARSE_LOWER ? Part::kLower : Part::kUpper,
                         descr.diag == DOD_SPARSE_UNIT ? Diagonal::kUnit : Diagonal::kStored);
 }
 
@@ -208,10 +209,12 @@ Status solve_singular(Request<T, I> request, bool left, const Matrix<T, I>& a,
   if (request.wanted < 1) return kInvalid;
   const int64_t rows = a.rows * a.block_size;
   if (!request.has_known_end() && request.counts(rows)) return kFailed;
-  Matrix<T, I> operand =
-      rows_of_operand(a, left ? Operation::kTransposed : Operation::kPlain, meaning_of(descr));
-  Matrix<T, I> transposed =
-      rows_of_operand(a, left ? Operation::kPlain : Operation::kTransposed, meaning_of(descr));
+  const Meaning meaning = meaning_of(descr);
+  const bool is_mirrored = mirrors(use_of<T>(a.format, Operation::kPlain, meaning).variant);
+  if (is_mirrored && a.rows != a.columns) return kInvalid;
+  Matrix<T, I> operand = rows_of_operand(a, Operation::kPlain, meaning);
+  Matrix<T, I> transposed = need(transpose(operand));
+  if (left) std::swap(operand, transposed);
   const T factor = balancing_factor(operand);
   for (const Matrix<T, I>* made : {&operand, &transposed}) {
     Threaded<T>::scal(made->entries(), factor, made->values, 1);

@@ -24,7 +24,7 @@ struct Routines {
 };
 
 constexpr sparse_descr kAsGeneral{kGeneral, 0, 0}, kAsUpper{kSymmetric, kUpper, kStored},
-    kAsLower{kSymmetric, kLower, kStored};
+    kAsLower{kSymmetric, kLower, kStored}, kGeneralWithOnes{kGeneral, 0, kUnit};
 
 template <class K>
 class SparseEigenTest : public TeamTest<2> {};
@@ -268,6 +268,7 @@ TYPED_TEST(SparseEigenTest, FindsEveryEigenvalueAsOftenAsItOccurs) {
           find(whole, kAsGeneral);
           if (count > 1) continue;
           find(upper, kAsGeneral);
+          find(upper, kGeneralWithOnes);  // which say nothing of a general matrix
           find(upper, kAsUpper);
           find(lower, kAsLower);
         }
@@ -358,6 +359,34 @@ TYPED_TEST(SparseEigenTest, FindsSingularValuesOfEitherSide) {
   }
 }
 
+// Of a rectangular matrix, too, the diagonal may count alone; but it can't be symmetric.
+TYPED_TEST(SparseEigenTest, TakesRectangularMatricesAsDescribed) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const Triplets<T> wide{3, 5, {{0, 0, T(3)}, {0, 3, T(8)}, {1, 1, T(2)}, {2, 0, T(7)}}},
+      tall{5, 3, {{0, 0, T(3)}, {3, 0, T(8)}, {1, 1, T(2)}, {0, 2, T(7)}}};
+  for (const Triplets<T>* const a : {&wide, &tall}) {
+    const Stored<T, I> handle(*a, 'r', 0);
+    for (const bool left : {false, true}) {
+      const int64_t n = left ? a->rows : a->columns;
+      Result<T, I> result(n, 2);
+      const auto find = [&](uint32_t type) {
+        T* const x = result.vectors.data();
+        return Routines<T, I>::svd("L", left ? "L" : "R", result.params, handle,
+                                   {type, kUpper, kStored}, 2, &result.found, result.values.data(),
+                                   left ? x : nullptr, left ? nullptr : x, result.residuals.data());
+      };
+      EXPECT_EQ(find(DOD_SPARSE_SYMMETRIC), 3);
+      EXPECT_EQ(find(DOD_SPARSE_HERMITIAN), 3);
+      ASSERT_EQ(find(DOD_SPARSE_DIAGONAL), 0);
+      for (int i = 0; i < 2; ++i) {
+        EXPECT_NEAR(double(result.values[i]), 2 + i, 1e-4);
+        EXPECT_NEAR(std::abs(double(result.vectors[i * n + 1 - i])), 1, 1e-4);
+      }
+    }
+  }
+}
+
 // The search meets the squares of singular values. What is left of these has to be right, or to be
 // reported.
 TYPED_TEST(SparseEigenTest, KnowsWhenSquaresDrown) {
@@ -397,6 +426,7 @@ TYPED_TEST(SparseEigenTest, TellsHowItEnded) {
   using I = typename TypeParam::I;
   const Problem& problem = problems().front();
   const Stored<T, I> a(narrowed<T>(problem.a), 'r', 0);
+  constexpr I kMost = std::numeric_limits<I>::max();
   const struct {
     const char* name;
     I params[10];
@@ -410,7 +440,8 @@ TYPED_TEST(SparseEigenTest, TellsHowItEnded) {
                {"beyond rounding", {0, 30, 0, 0, 0, 0, 1, 0, 0}, -4, 10000, true},
                {"beyond rounding, checked", {0, 30, 0, 0, 0, 0, 0, 1, 1}, -4, 10000, false},
                {"beyond rounding, unchecked", {0, 30, 0, 0, 0, 0, 0, 0, 0}, 0, 10000, false},
-               {"second method", {0, 4, 2, 0, 0, 0, 0, 0, 0, -77}, -77, 60, true}};
+               {"second method", {0, 4, 2, 0, 0, 0, 0, 0, 0, -77}, -77, 60, true},
+               {"as long as it takes", {0, 4, 2, 0, kMost, 0, 0, 0, 0, -77}, -77, kMost, true}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     Result<T, I> result(problem.a.rows, 10);
