@@ -36,13 +36,21 @@ struct Factor {
     return alpha == T(1) ? x : scaled(alpha, x);
   }
 
+  void exchange(T& x, T& y) const {
+    const T first = (*this)(x);
+    x = (*this)(y);
+    y = first;
+  }
+
   template <class Register>
   DOD_INLINED void apply(Register& x) const {
     if constexpr (kParts<T> == 2) {
       if (conjugated) {
         for (int i = 1; i < Register::kCount; i += 2) x.lanes[i] = -x.lanes[i];
       }
-      x.lanes = alpha.real() * x.lanes + alpha.imag() * x.turned().lanes;
+      const auto times_i = x.turned().lanes;
+      x.lanes *= alpha.real();
+      if (alpha.imag() != 0) x.lanes += alpha.imag() * times_i;
     } else {
       x.lanes *= alpha;
     }
@@ -107,18 +115,26 @@ void transpose_strips(int64_t rows, int64_t columns, Factor<T> factor, const T* 
   });
 }
 
+// How many elements of each column stand before the first cache line that begins with one; -1 where
+// columns differ in that.
+template <class T>
+int64_t elements_before_line(const T* a, int64_t ld) {
+  constexpr int64_t kLineBytes = 64;
+  const int64_t before_line = -reinterpret_cast<intptr_t>(a) & (kLineBytes - 1);
+  return ld * sizeof(T) % kLineBytes || before_line % sizeof(T) ? -1 : before_line / sizeof(T);
+}
+
 // A large result goes past the caches: its lines need not be read before they are overwritten. That
 // takes whole lines, so that all columns of b must begin at the same place within one.
 template <class T>
 void transpose_columns(int64_t rows, int64_t columns, Factor<T> factor, const T* a, int64_t lda,
                        T* b, int64_t ldb) {
-  constexpr int64_t kLineBytes = 64, kLargeBytes = 4 << 20;
-  const int64_t before_line = -reinterpret_cast<intptr_t>(b) & (kLineBytes - 1);
-  if (rows * columns * int64_t(sizeof(T)) < kLargeBytes || ldb * sizeof(T) % kLineBytes ||
-      before_line % sizeof(T)) {
+  constexpr int64_t kLargeBytes = 4 << 20;
+  const int64_t before_line = elements_before_line(b, ldb);
+  if (rows * columns * int64_t(sizeof(T)) < kLargeBytes || before_line < 0) {
     return transpose_strips<false>(rows, columns, factor, a, lda, b, ldb);
   }
-  const int64_t head = std::min<int64_t>(before_line / sizeof(T), columns);
+  const int64_t head = std::min(before_line, columns);
   transpose_strips<false>(rows, head, factor, a, lda, b, ldb);
   transpose_strips<true>(rows, columns - head, factor, a + head * lda, lda, b + head, ldb);
   __builtin_ia32_sfence();
@@ -206,17 +222,69 @@ void move_columns(int64_t rows, int64_t columns, Factor<T> factor, T* a, int64_t
   }
 }
 
+// Squares of elements turn round in registers, each with its mirror image. Returns how many rows
+// and columns they fill.
 template <class T>
-void transpose_square(int64_t n, Factor<T> factor, T* a, int64_t ld) {
-  each_tile(n, n, [=](int64_t i0, int64_t i_end, int64_t j0, int64_t j_end) {
-    for (int64_t j = j0; j < j_end; ++j) {
-      for (int64_t i = std::max(i0, j); i < i_end; ++i) {
-        const T below = factor(a[i + j * ld]);
-        a[i + j * ld] = factor(a[j + i * ld]);
-        a[j + i * ld] = below;
+int64_t transpose_squares(int64_t n, Factor<T> factor, T* a, int64_t ld) {
+  return run_on_processor([=](auto bytes) DOD_INLINED {
+    using R = Real<T>;
+    constexpr int kSide = bytes / sizeof(T), kLanes = kSide * kParts<T>;
+    using Square = Lanes<R, bytes>[kSide];
+    const bool keeps = factor.keeps();
+    const auto load = [=](int64_t i, int64_t j, Square& square) DOD_INLINED {
+#pragma unroll
+      for (int k = 0; k < kSide; ++k) {
+        square[k].template load<kLanes>(reinterpret_cast<const R*>(a + i + (j + k) * ld));
+        if (!keeps) factor.apply(square[k]);
+      }
+      transpose<kParts<T>>(square);
+    };
+    const auto store = [=](int64_t i, int64_t j, const Square& square) DOD_INLINED {
+#pragma unroll
+      for (int k = 0; k < kSide; ++k) {
+        square[k].template store<kLanes>(reinterpret_cast<R*>(a + i + (j + k) * ld));
+      }
+    };
+    // The way leads down strips of few columns, on a slant: processors hold back a load whose
+    // address ends like that of a store before it. Where columns lie about a power of two apart,
+    // neighbours in a row, in a column or on one of the diagonals are alike in that.
+    constexpr int64_t kStrip = 64, kAlike = 4096 / bytes;
+    const int64_t slope = ld % kAlike < kAlike / 2 ? 1 : -1, whole = n / kSide * kSide;
+    for (int64_t j0 = 0; j0 < whole; j0 += kStrip) {
+      const int64_t j_end = std::min(j0 + kStrip, whole);
+      for (int64_t front = j0; front < whole + j_end - j0; front += kSide) {
+        for (int64_t j = j0; j < j_end; j += kSide) {
+          const int64_t i = front + slope * (j - j0);
+          if (i < j || i >= whole) continue;
+          Square below, above;
+          load(i, j, below);
+          load(j, i, above);
+          store(i, j, above);
+          store(j, i, below);
+        }
       }
     }
+    return whole;
   });
+}
+
+template <class T>
+void transpose_square(int64_t n, Factor<T> factor, T* a, int64_t ld) {
+  // Squares that fill whole cache lines, between single elements at the top and at the bottom. Up
+  // to a certain size these take less time.
+  constexpr int64_t kLeast = 192 / sizeof(T);
+  int64_t first = 0, end = 0;
+  if (n >= kLeast) {
+    first = std::max<int64_t>(elements_before_line(a, ld), 0);
+    end = first + transpose_squares(n - first, factor, a + first * (ld + 1), ld);
+  }
+  for (int64_t i = 0; first > 0 && i < n; ++i) {
+    for (int64_t j = 0; j < std::min(first, i + 1); ++j)
+      factor.exchange(a[i + j * ld], a[j + i * ld]);
+  }
+  for (int64_t j = first; j < n; ++j) {
+    for (int64_t i = std::max(end, j); i < n; ++i) factor.exchange(a[i + j * ld], a[j + i * ld]);
+  }
 }
 
 // Without other memory. Each place of the result gets its element, whose own place then waits for

@@ -186,6 +186,33 @@ TYPED_TEST(MatrixCopy, TurnsInPlace) {
   }
 }
 
+// Squares that are turned in registers, wherever cache lines begin. A real factor leaves the parts
+// of a complex number apart, also of an infinite one.
+TYPED_TEST(MatrixCopy, TurnsSquaresInRegisters) {
+  using T = TypeParam;
+  struct Case {
+    int64_t n, ld, first;
+  };
+  for (const auto [n, ld, first] :
+       {Case{128, 128, 0}, {131, 192, 3}, {150, 255, 1}, {97, 257, 5}}) {
+    for (const test::Real<T> factor : {1, 2}) {
+      for (const int32_t code_path : {dod::kSse4, dod::kAvx2, dod::kAvx512}) {
+        this->pretend(code_path);
+        test::Vector<T> a = test::random_vector<T>(first + ld * n);
+        a[first + 20 + 30 * ld] = std::numeric_limits<test::Real<T>>::infinity();
+        test::Vector<T> expected = a;
+        for (int64_t i = 0; i < n; ++i) {
+          for (int64_t j = 0; j < n; ++j) {
+            expected[first + j + i * ld] = test::conj_if(true, a[first + i + j * ld]) * factor;
+          }
+        }
+        Routines<T>::imatcopy('C', 'C', n, n, factor, a.data() + first, ld, ld);
+        EXPECT_EQ(a, expected) << n << " ld " << ld << " factor " << factor << ' ' << code_path;
+      }
+    }
+  }
+}
+
 // A caller's kernel: the columns of each thread, with a stride of the team.
 template <class T>
 void transpose_share(uint64_t n, T* a, uint64_t lda, int32_t thread, int32_t threads) {
