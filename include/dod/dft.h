@@ -32,7 +32,8 @@ enum { DOD_DFT_SINGLE = 35, DOD_DFT_DOUBLE = 36 };
 enum { DOD_DFT_IN_PLACE = 43, DOD_DFT_OUT_OF_PLACE = 44 };
 
 /* How a line of n real numbers holds its transform; "r" and "i" stand for real and imaginary parts,
-   and r(n/2) is there only for even n. A rank 2 transform is packed along both dimensions. */
+   and r(n/2) is there only for even n. With rank 2, element k = (kx, ky) stands in row ky, in the
+   columns that a line has for kx; where kx is 0 or n/2, column r is itself packed like a line. */
 enum {
   DOD_DFT_PADDED = 54,  /* r0 0 r1 i1 r2 i2 ... r(n/2) 0: n + 2 numbers, or n + 1 */
   DOD_DFT_PACKED = 55,  /* r0 r1 i1 r2 i2 ... r(n/2) */

@@ -138,10 +138,9 @@ class Transform {
 };
 
 template <class R>
-int32_t compute(const dod_dft_descriptor* descriptor, Direction way, const std::complex<R>* input,
+int32_t compute(const dod_dft_node& node, Direction way, const std::complex<R>* input,
                 std::complex<R>* output) {
   if (!input || !output) return DOD_DFT_NULL_DATA;
-  const dod_dft_node& node = *descriptor->node;
   if (!fits<R>(node, DOD_DFT_COMPLEX)) return DOD_DFT_BAD_SETTINGS;
   return Transform<R>(node, way).run(input, output);
 }
@@ -152,11 +151,13 @@ int32_t compute(const dod_dft_descriptor* descriptor, Direction way, const std::
 #define DRIVER(direction, way, p, T)                                                             \
   int32_t dod_dft_compute_##direction##_##p##_par(const dod_dft_descriptor* descriptor, T* data, \
                                                   void*) {                                       \
-    return dod::compute(descriptor, way, data, data);                                            \
+    return dod::in_place(*descriptor->node, way, data, [=](const dod_dft_node& node) {           \
+      return dod::compute(node, way, data, data);                                                \
+    });                                                                                          \
   }                                                                                              \
   int32_t dod_dft_compute_##direction##_##p##_out_par(const dod_dft_descriptor* descriptor,      \
                                                       const T* input, T* output, void*) {        \
-    return dod::compute(descriptor, way, input, output);                                         \
+    return dod::compute(*descriptor->node, way, input, output);                                  \
   }
 #define DRIVERS(p, T) DRIVER(forward, dod::kForward, p, T) DRIVER(backward, dod::kBackward, p, T)
 DOD_FOR_EACH_COMPLEX(DRIVERS)

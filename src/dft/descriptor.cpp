@@ -31,6 +31,15 @@ int threads_of(const dod_dft_node& node) {
   return node.thread_limit > 0 ? std::min(threads, node.thread_limit) : threads;
 }
 
+bool lies_alike(const dod_dft_node& node, Direction way) {
+  const auto is_alike = [](const Axis& axis) {
+    return axis.length == 1 || axis.input_stride == axis.output_stride;
+  };
+  bool alike = is_alike(batch_axis(node, way));
+  for (int32_t d = 0; d < node.rank; ++d) alike &= is_alike(axis(node, way, d));
+  return alike;
+}
+
 namespace {
 
 template <class P>

@@ -3,6 +3,8 @@
 
 #include <dod/dft.h>
 
+#include <array>
+
 #include "core/dft/plan.hpp"
 #include "src/dft/work_memory.hpp"
 #include "src/service/team.hpp"
@@ -49,5 +51,28 @@ bool fits(const dod_dft_node& node, int32_t domain, bool packed = false) {
 
 // The threads for all transforms of a node.
 int threads_of(const dod_dft_node& node);
+
+// Whether what a call writes lies like what it reads.
+bool lies_alike(const dod_dft_node& node, Direction way);
+
+// Calls compute(node) for a transform of data in place. Its results lie like its input, wherever
+// those of other calls go.
+template <class Compute>
+int32_t in_place(const dod_dft_node& node, Direction way, const void* data,
+                 const Compute& compute) {
+  if (!data) return DOD_DFT_NULL_DATA;
+  if (node.placement == DOD_DFT_IN_PLACE || lies_alike(node, way)) return compute(node);
+  // These need more room than the numbers that they are made of.
+  if (node.storage_code == DOD_DFT_PADDED && way == kForward) return DOD_DFT_BAD_SETTINGS;
+  dod_dft_node alike = node;
+  std::array<dod_dft_dimension, 64> dimensions;  // more than lengths that can be multiplied
+  alike.dims = dimensions.data();
+  alike.output_distance[way] = node.input_distance[way];
+  for (int32_t d = 0; d < node.rank; ++d) {
+    dimensions[d] = node.dims[d];
+    dimensions[d].output_stride[way] = node.dims[d].input_stride[way];
+  }
+  return compute(alike);
+}
 
 }  // namespace dod

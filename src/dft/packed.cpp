@@ -220,13 +220,13 @@ class PackedTransform {
 };
 
 template <class R>
-int32_t compute(const dod_dft_descriptor* descriptor, Direction way, const R* input, R* output) {
+int32_t compute(const dod_dft_node& node, Direction way, const R* input, R* output,
+                WorkMemory& memory) {
   if (!input || !output) return DOD_DFT_NULL_DATA;
-  const dod_dft_node& node = *descriptor->node;
   if (!fits<R>(node, DOD_DFT_REAL, true)) return DOD_DFT_BAD_SETTINGS;
   const PackedTransform<R> transform(node, way, input == output);
   if (node.fourstep_plan && node.number_of_transforms == 1) {
-    return transform.run_long_line(input, output, descriptor->work);
+    return transform.run_long_line(input, output, memory);
   }
   return transform.run(input, output);
 }
@@ -237,11 +237,13 @@ int32_t compute(const dod_dft_descriptor* descriptor, Direction way, const R* in
 #define DRIVER(direction, way, p, R)                                                             \
   int32_t dod_dft_compute_##direction##_##p##_par(const dod_dft_descriptor* descriptor, R* data, \
                                                   void*) {                                       \
-    return dod::compute(descriptor, way, data, data);                                            \
+    return dod::in_place(*descriptor->node, way, data, [=](const dod_dft_node& node) {           \
+      return dod::compute(node, way, data, data, descriptor->work);                              \
+    });                                                                                          \
   }                                                                                              \
   int32_t dod_dft_compute_##direction##_##p##_out_par(const dod_dft_descriptor* descriptor,      \
                                                       const R* input, R* output, void*) {        \
-    return dod::compute(descriptor, way, input, output);                                         \
+    return dod::compute(*descriptor->node, way, input, output, descriptor->work);                \
   }
 #define DRIVERS(p, R) DRIVER(forward, dod::kForward, p, R) DRIVER(backward, dod::kBackward, p, R)
 DOD_FOR_EACH_REAL(DRIVERS)

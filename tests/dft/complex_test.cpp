@@ -121,6 +121,16 @@ class DftComplex : public test::ThreadedTest {
             sign < 0 ? dod_dft_dfticomputeforward_out : dod_dft_dfticomputebackward_out;
         EXPECT_EQ(compute(d, input.data(), output.data()), 0);
         EXPECT_EQ(input, untouched);
+        // The driver for a transform in place leaves the output's layout aside.
+        const auto drive = test::by_type<T>(
+            nullptr, nullptr,
+            sign < 0 ? dod_dft_compute_forward_c_par : dod_dft_compute_backward_c_par,
+            sign < 0 ? dod_dft_compute_forward_z_par : dod_dft_compute_backward_z_par);
+        EXPECT_EQ(drive(d, input.data(), nullptr), 0);
+        in.each(lengths, transforms, [&](int64_t place, int64_t i) {
+          untouched[place] = sums[i] * test::Real<T>(kScale);
+        });
+        EXPECT_LT(test::max_difference(input, untouched), test::tolerance<T>(size));
       }
       EXPECT_LT(test::max_difference(output, expected), test::tolerance<T>(size));
     }

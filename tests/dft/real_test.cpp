@@ -267,6 +267,35 @@ TYPED_TEST(DftReal, AgreesWithSumsInPackedNumbers) {
   }
 }
 
+// Two transforms of length 2, on a descriptor whose output would be interleaved.
+TYPED_TEST(DftReal, DrivesPackedNumbersInPlaceWhereTheyLie) {
+  using R = TypeParam;
+  const int64_t one = 1, two = 2;
+  for (const int32_t code : {DOD_DFT_PADDED, DOD_DFT_PACKED, DOD_DFT_PERMUTED}) {
+    const Descriptor<R> d({2}, {.transforms = 2,
+                                .placement = DOD_DFT_OUT_OF_PLACE,
+                                .storage_code = code,
+                                .backward_scale = 0.5,
+                                .input_strides = &one,
+                                .output_strides = &two,
+                                .input_distance = 2,
+                                .output_distance = 1});
+    const std::vector<R> input = {1, 2, 10, 20}, output = {3, -1, 30, -10};
+    std::vector<R> x = input;
+    const int32_t status =
+        DOD_REAL_ROUTINE(R, dod_dft_compute_forward_, _par)(d, x.data(), nullptr);
+    if (code == DOD_DFT_PADDED) {
+      EXPECT_EQ(status, DOD_DFT_BAD_SETTINGS) << "no room";
+      EXPECT_EQ(x, input);
+      continue;
+    }
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(x, output);
+    EXPECT_EQ(DOD_REAL_ROUTINE(R, dod_dft_compute_backward_, _par)(d, x.data(), nullptr), 0);
+    EXPECT_EQ(x, input);
+  }
+}
+
 // A wave of which one element is left, and back. Some lengths are cut by their factors, others
 // become convolutions, also on one thread.
 TYPED_TEST(DftReal, SharesLongLines) {
