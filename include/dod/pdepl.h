@@ -7,7 +7,9 @@
      dod_pdepl_d_helmholtz_2d(solver, f, NULL);     f becomes u
      dod_pdepl_d_helmholtz_2d_free(&solver);
 
-   Threads may share a committed solver. The results are those of dod/pdepl_drivers.h. */
+   The derivatives are central differences of second order, so that errors fall with the square of
+   the intervals. Threads may share a committed solver. The results are those of
+   dod/pdepl_drivers.h. */
 #ifndef DOD_PDEPL_H
 #define DOD_PDEPL_H
 
@@ -19,7 +21,8 @@ typedef struct {
   double from[3], to[3]; /* the box */
   int64_t intervals[3];  /* a grid has one point more along each axis, x fastest */
   /* For each axis the letters of its two ends: d for a given value, n for a given derivative,
-     outwards; pp for a periodic axis, whose last point repeats the first. */
+     outwards; pp for a periodic axis, whose last point repeats the first and isn't read. Beyond an
+     n end stands the value on its other side plus 2 h g, for an interval h and the derivative g. */
   const char* ends;
   double q;
   const double* x; /* helmholtz_nonuniform_3d: the points of the first axis */
@@ -38,7 +41,10 @@ typedef struct dod_pdepl_solver dod_pdepl_solver;
 
    Where nothing fixes a constant in u, u is 0 on average on the last side of the last axis (for the
    non-uniform grid the first axis; on the sphere at the last pole), or on the points before it if
-   that axis is periodic, and of f the constant is left out that no u can have. */
+   that axis is periodic, and of f the constant is left out that no u can have.
+
+   With a negative q waves may solve the equation without f. The status is then DOD_PDEPL_SINGULAR,
+   and nothing tells how much of them u has. */
 /* clang-format off */
 #define DOD_PDEPL_FOR_EACH_SOLVER(M)                   \
   M(s, float, helmholtz_2d) M(d, double, helmholtz_2d) \

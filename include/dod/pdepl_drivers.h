@@ -43,7 +43,7 @@ typedef struct {
   int64_t singular_line0; /* 1: constants may solve the system of the first line */
   int64_t status;         /* negative after a failure; then a pass does nothing */
   int64_t ext_s;          /* 1: a grid in single precision and three dimensions leaves out the ends
-                             with fixed values and the repeated point */
+                             with fixed values and the repeated point; s_lu_3d_pp doesn't read it */
 } dod_pdepl_block;
 
 #define DOD_PDEPL_FOR_EACH_ENDS(M, p, R, pass) \

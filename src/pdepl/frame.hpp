@@ -5,6 +5,7 @@
 #include <dod/pdepl_drivers.h>
 
 #include <atomic>
+#include <limits>
 #include <type_traits>
 
 #include "core/dft/plan.hpp"
@@ -96,7 +97,15 @@ void transform(dod_pdepl_block& block, const Transform& how, Ends ends, const Pl
 
 enum Sweep { lu_2d, lu_3d, lu_nonuniform_3d, lu_sph_2d };
 
+// A pass gets diagonals as its header tells. Those of a solver leave out the neighbours' part,
+// beside which a small q would be lost; and where a negative one could make pivots vanish, its
+// sweeps do without.
+enum class Caller { kPass, kSolver };
+
 template <class R>
-void sweep(dod_pdepl_block& block, Sweep kind, Ends ends);
+void sweep(dod_pdepl_block& block, Sweep kind, Ends ends, Caller caller);
+
+// What rounding can leave of a sum that should be 0, compared with what it adds up.
+constexpr double kRounding = 16 * std::numeric_limits<double>::epsilon();
 
 }  // namespace dod

@@ -1,5 +1,5 @@
 // Solvers for -laplace(u) + q u = f: transforms along all axes but one, a sweep along that one, and
-// the transforms back.
+// the transforms back. With a negative q even boxes are transformed along that one, too.
 #include <dod/pdepl.h>
 
 #include <cmath>
@@ -32,6 +32,12 @@ struct dod_pdepl_solver {
   dod::Buffer<double> weights;  // the sines on the sphere, or the parameters of a non-uniform axis
 
   bool on_sphere() const { return kind == dod::sph_p || kind == dod::sph_np; }
+  // Whether waves along all axes leave only divisions by their eigenvalues. These need no pivots,
+  // which could vanish, and show what has no solution.
+  bool divides() const { return q < 0 && (kind == dod::helmholtz_2d || kind == dod::helmholtz_3d); }
+  bool has_waves(int axis) const { return axis != swept || divides(); }
+  // The last point of such an axis repeats the first.
+  bool is_ring(int axis) const { return ends[axis] == dod::pp && !(on_sphere() && axis == 1); }
   // What the sweep wants the equation to be multiplied by, apart from the sphere's weights.
   double scale() const {
     return kind == dod::helmholtz_nonuniform_3d ? 1 : step[swept] * step[swept];
@@ -104,7 +110,7 @@ int32_t init(Solver** solver, const dod_pdepl_problem* problem, Kind kind, bool 
   return status;
 }
 
-// What the waves along an axis add to the diagonal. The first axis also brings what all have.
+// The eigenvalues of the waves along an axis. The first axis also brings what all have.
 Buffer<double> diagonal(const Solver& solver, int axis, double common) {
   const Ends ends = solver.ends[axis];
   const int64_t n = solver.intervals[axis];
@@ -123,11 +129,10 @@ Buffer<double> diagonal(const Solver& solver, int axis, double common) {
 
 template <class R>
 int32_t commit(Solver& solver) {
-  double common = solver.on_sphere() || solver.kind == helmholtz_nonuniform_3d
-                      ? 0
-                      : 2 + solver.scale() * solver.q;
+  double common =
+      solver.on_sphere() || solver.kind == helmholtz_nonuniform_3d ? 0 : solver.scale() * solver.q;
   for (int axis = 0; axis < solver.dimensions; ++axis) {
-    if (axis == solver.swept) continue;
+    if (!solver.has_waves(axis)) continue;
     solver.plans[axis] = plan_transform<R>(solver.ends[axis], solver.intervals[axis]);
     solver.diagonals[axis] = diagonal(solver, axis, common);
     if (!solver.plans[axis] || !solver.diagonals[axis]) return DOD_PDEPL_NO_MEMORY;
@@ -185,6 +190,26 @@ double pull(const Solver& solver, int axis, int side, int64_t line) {
   return 2 * near * far / (near + far) * near;
 }
 
+// Calls visit(row, its first value) for all lines along the first axis, on all threads.
+template <class R, class Visit>
+void for_rows(const Solver& solver, R* f, const Visit& visit) {
+  const int64_t width = solver.intervals[0] + 1, rows = solver.lines(0).lines;
+  const Cost cost = {.bytes = 2.0 * double(width) * double(rows) * sizeof(R)};
+  split(rows, threads_for(cost), [&](Slice mine) {
+    for (int64_t row = mine.start; row < Range(mine).end(); ++row) visit(row, f + row * width);
+  });
+}
+
+// Callers may leave anything in repeated points.
+template <class R>
+void repeat_first_points(const Solver& solver, R* f) {
+  for (int axis = 0; axis < solver.dimensions; ++axis) {
+    if (!solver.is_ring(axis)) continue;
+    const int64_t n = solver.intervals[axis], far = n * solver.lines(axis).stride;
+    for_side(solver, f, axis, n, [=](R& x, int64_t) { x = *(&x - far); });
+  }
+}
+
 // Makes the sweep's right-hand side of f and what is given on the boundary.
 template <class R>
 void prepare(const Solver& solver, R* f, const R* const* boundary) {
@@ -192,13 +217,10 @@ void prepare(const Solver& solver, R* f, const R* const* boundary) {
   if (solver.kind == sph_p) {
     for (R* pole : {f, f + (rows - 1) * width}) std::fill_n(pole, width, *pole);
   }
-  const Cost cost = {.bytes = 2.0 * double(width) * double(rows) * sizeof(R)};
-  split(rows, threads_for(cost), [&](Slice mine) {
-    for (int64_t row = mine.start; row < Range(mine).end(); ++row) {
-      const bool pole = solver.kind == sph_p && (row == 0 || row == rows - 1);
-      const R factor = R(solver.scale() * (solver.on_sphere() && !pole ? solver.weights[row] : 1));
-      for (int64_t i = 0; i < width; ++i) f[row * width + i] *= factor;
-    }
+  for_rows(solver, f, [&](int64_t row, R* values) {
+    const bool pole = solver.kind == sph_p && (row == 0 || row == rows - 1);
+    const R factor = R(solver.scale() * (solver.on_sphere() && !pole ? solver.weights[row] : 1));
+    for (int64_t i = 0; i < width; ++i) values[i] *= factor;
   });
   for (int side = 0; boundary && side < 2 * solver.dimensions; ++side) {
     const int axis = side / 2;
@@ -222,6 +244,7 @@ void prepare(const Solver& solver, R* f, const R* const* boundary) {
     for_side(solver, f, side / 2, side % 2 ? solver.intervals[side / 2] : 0,
              [](R& x, int64_t) { x /= 2; });
   }
+  repeat_first_points(solver, f);
 }
 
 template <class R>
@@ -236,6 +259,28 @@ void put_given_values(const Solver& solver, R* f, const R* const* boundary) {
 }
 
 // ---- The solution
+
+// Divides waves by their eigenvalues. Where that is 0, a wave has no solution, and is left out.
+template <class R>
+int32_t divide(const Solver& solver, R* f) {
+  const int64_t width = solver.intervals[0] + 1, height = solver.intervals[1] + 1;
+  const double *x = solver.diagonals[0].get(), *y = solver.diagonals[1].get(),
+               *z = solver.diagonals[2].get();
+  const double least = kRounding * std::abs(solver.scale() * solver.q);
+  std::atomic<int32_t> status = DOD_PDEPL_OK;
+  for_rows(solver, f, [&](int64_t row, R* waves) {
+    const double others = y[row % height] + (z ? z[row / height] : 0);
+    bool solved = true;
+    for (int64_t i = 0; i < width; ++i) {
+      const double eigenvalue = x[i] + others;
+      const bool none = std::abs(eigenvalue) <= least;
+      solved &= !none;
+      waves[i] = none ? R(0) : R(waves[i] / eigenvalue);
+    }
+    if (!solved) status = DOD_PDEPL_SINGULAR;
+  });
+  return status;
+}
 
 template <class R>
 int32_t solve(const Solver* committed, Kind kind, R* f, const R* const* boundary) {
@@ -264,18 +309,23 @@ int32_t solve(const Solver* committed, Kind kind, R* f, const R* const* boundary
   block.diag_b_d = solver.diagonals[1].get();
 
   const auto along = [&](int axis, Direction direction) {
-    if (axis == solver.swept) return;
+    if (!solver.has_waves(axis)) return;
     transform<R>(block, {axis, solver.dimensions, direction}, solver.ends[axis],
                  *solver.plans[axis]);
   };
   for (int axis = 0; axis < solver.dimensions; ++axis) along(axis, kForward);
-  const Sweep how = solver.on_sphere()                ? lu_sph_2d
-                    : kind == helmholtz_nonuniform_3d ? lu_nonuniform_3d
-                    : kind == helmholtz_3d            ? lu_3d
-                                                      : lu_2d;
-  sweep<R>(block, how, solver.ends[solver.swept]);
+  if (!solver.divides()) {
+    const Sweep how = solver.on_sphere()                ? lu_sph_2d
+                      : kind == helmholtz_nonuniform_3d ? lu_nonuniform_3d
+                      : kind == helmholtz_3d            ? lu_3d
+                                                        : lu_2d;
+    sweep<R>(block, how, solver.ends[solver.swept], Caller::kSolver);
+  } else if (block.status >= 0) {
+    block.status = divide(solver, f);
+  }
   for (int axis = solver.dimensions - 1; axis >= 0; --axis) along(axis, kBackward);
   put_given_values(solver, f, boundary);
+  repeat_first_points(solver, f);
   return int32_t(block.status);
 }
 

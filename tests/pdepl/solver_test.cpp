@@ -42,19 +42,20 @@ struct Routines {
 };
 #define ROUTINES(p, R, name)                                                                       \
   Routines<R> {                                                                                    \
-#name, dod_pdepl_##p##_##name##_init, dod_pdepl_##p##_##name##_commit, dod_pdepl_##p##_##name, \
+    #name, dod_pdepl_##p##_##name##_init, dod_pdepl_##p##_##name##_commit, dod_pdepl_##p##_##name, \
         dod_pdepl_##p##_##name##_free                                                              \
   }
 
 // Solves with random data, and returns by how much the result misses the equations, relative to the
-// largest terms in them.
+// largest terms in them. With a negative q all intervals are 1: round numbers make pivots vanish.
 template <class R>
 double miss(const Routines<R>& routines, int dimensions, const std::string& ends, double q,
             bool uneven, std::array<int64_t, 3> n = {5, 6, 4}) {
   if (dimensions == 2) n[2] = 0;
-  const double length[3] = {1.5, 1, 2};
+  double length[3] = {1.5, 1, 2};
   std::vector<double> x[3];
   for (int axis = 0; axis < dimensions; ++axis) {
+    if (q < 0) length[axis] = double(n[axis]);
     for (int64_t i = 0; i <= n[axis]; ++i) {
       const double place = double(i) / double(n[axis]);
       x[axis].push_back(length[axis] * (uneven && axis == 0 ? place * (place + 1) / 2 : place));
@@ -73,32 +74,39 @@ double miss(const Routines<R>& routines, int dimensions, const std::string& ends
     return values;
   };
   const std::vector<R> f = data(1);
-  std::vector<R> sides[6];
-  const R* boundary[6] = {};
+  // What repeats is not read, nor f where u is given.
+  constexpr R kNothing = std::numeric_limits<R>::quiet_NaN();
+  const auto is_at = [&](int64_t i, char start, char end) {
+    bool found = false;
+    for (int axis = 0; axis < dimensions; ++axis) {
+      const int64_t at = position(i, axis);
+      found |= (at == 0 && ends[2 * axis] == start) || (at == n[axis] && ends[2 * axis + 1] == end);
+    }
+    return found;
+  };
+  std::vector<R> sides[6], sides_read[6];
+  const R *boundary[6] = {}, *boundary_read[6] = {};
   // Without q slopes would have to fit f.
   for (int side = 0; q != 0 && side < 2 * dimensions; ++side) {
     const std::vector<R> values = data(2 + side);
     for (int64_t i = 0; i < points; ++i) {
-      if (position(i, side / 2) == 0) sides[side].push_back(values[i]);
+      if (position(i, side / 2) != 0) continue;
+      sides[side].push_back(values[i]);
+      sides_read[side].push_back(is_at(i, ' ', 'p') ? kNothing : values[i]);
     }
     boundary[side] = sides[side].data();
+    boundary_read[side] = sides_read[side].data();
   }
-  // Where u is given, f has no meaning.
   std::vector<R> u = f;
   for (int64_t i = 0; i < points; ++i) {
-    for (int axis = 0; axis < dimensions; ++axis) {
-      const int64_t at = position(i, axis);
-      const bool given =
-          (at == 0 && ends[2 * axis] == 'd') || (at == n[axis] && ends[2 * axis + 1] == 'd');
-      if (given) u[i] = std::numeric_limits<R>::quiet_NaN();
-    }
+    if (is_at(i, 'd', 'd') || is_at(i, ' ', 'p')) u[i] = kNothing;
   }
   const dod_pdepl_problem problem = {.to = {length[0], length[1], length[2]},
                                      .intervals = {n[0], n[1], n[2]},
                                      .ends = ends.c_str(),
                                      .q = q,
                                      .x = x[0].data()};
-  if (const int32_t status = routines.run(problem, u, boundary)) return 100 - status;
+  if (const int32_t status = routines.run(problem, u, boundary_read)) return 100 - status;
 
   double least = INFINITY, most = -INFINITY, largest = 1;
   for (int64_t i = 0; i < points; ++i) {
@@ -148,7 +156,8 @@ double miss(const Routines<R>& routines, int dimensions, const std::string& ends
   return (q == 0 ? most - least : std::max(most, -least)) / largest;
 }
 
-// All pairs of ends for each axis; without q where constants are free.
+// All pairs of ends for each axis; without q where constants are free, and with one that makes
+// pivots vanish.
 template <class R>
 void expect_equations(const Routines<R>& routines, int dimensions, bool uneven = false) {
   const std::string pairs[] = {"dd", "dn", "nd", "nn", "pp"};
@@ -157,6 +166,8 @@ void expect_equations(const Routines<R>& routines, int dimensions, bool uneven =
     std::string ends;
     for (int axis = 0, rest = choice; axis < dimensions; ++axis, rest /= 5) ends += pairs[rest % 5];
     EXPECT_LT(miss(routines, dimensions, ends, 0.7, uneven), tolerance) << routines.name << ends;
+    EXPECT_LT(miss(routines, dimensions, ends, -1, false, {5, 7, 4}), tolerance)
+        << routines.name << ends << " with negative q";
     if (ends.find('d') != std::string::npos) continue;
     EXPECT_LT(miss(routines, dimensions, ends, 0, uneven), tolerance)
         << routines.name << ends << " without q";
@@ -169,6 +180,76 @@ TEST(PdeplSolvers, SatisfyTheEquationsOnBoxes) {
   expect_equations(ROUTINES(d, double, helmholtz_3d), 3);
   expect_equations(ROUTINES(s, float, helmholtz_3d), 3);
   expect_equations(ROUTINES(s, float, helmholtz_nonuniform_3d), 3, true);
+}
+
+// With intervals of 1, six of them have a wave whose eigenvalue is 1.
+template <class R>
+void expect_singular(const Routines<R>& routines, int dimensions) {
+  const std::vector<double> x = {0, 1, 2, 3, 4, 5, 6};
+  for (const std::string wave : {"dd", "nn", "pp"}) {
+    for (int axis = 0; axis < dimensions; ++axis) {
+      for (const std::string other : {"nn", "pp"}) {
+        std::string ends;
+        for (int i = 0; i < dimensions; ++i) ends += i == axis ? wave : other;
+        for (const double q : {-1, 1}) {
+          const dod_pdepl_problem problem = {
+              .to = {6, 6, 6}, .intervals = {6, 6, 6}, .ends = ends.c_str(), .q = q, .x = x.data()};
+          std::vector<R> f = test::random_vector<R>(7 * 7 * 7);
+          EXPECT_EQ(routines.run(problem, f), q < 0 ? DOD_PDEPL_SINGULAR : DOD_PDEPL_OK)
+              << routines.name << ends << " q " << q;
+        }
+      }
+    }
+  }
+}
+
+TEST(PdeplSolvers, TellWhereWavesHaveNoSolution) {
+  expect_singular(ROUTINES(d, double, helmholtz_2d), 2);
+  expect_singular(ROUTINES(s, float, helmholtz_3d), 3);
+  expect_singular(ROUTINES(s, float, helmholtz_nonuniform_3d), 3);
+}
+
+// Where nothing else holds a constant, a small q alone does.
+template <class R>
+void expect_constants(const Routines<R>& routines, const std::vector<std::string>& all_ends) {
+  const int64_t n = 40;
+  std::vector<double> x;
+  for (int64_t i = 0; i <= n; ++i) x.push_back(double(i * (i + n)));
+  for (const std::string& ends : all_ends) {
+    for (const double q : {1e-3, 1e-12, -1e-12}) {
+      const dod_pdepl_problem problem = {
+          .to = {1, 1, 1}, .intervals = {n, n, n}, .ends = ends.c_str(), .q = q, .x = x.data()};
+      std::vector<R> u((n + 1) * (n + 1) * (ends.size() == 6 ? n + 1 : 1), 1);
+      EXPECT_EQ(routines.run(problem, u), 0);
+      double worst = 0;
+      for (const R value : u) worst = std::max(worst, std::abs(q * value - 1));
+      EXPECT_LT(worst, 50 * std::numeric_limits<R>::epsilon()) << routines.name << ends << q;
+    }
+  }
+}
+
+TEST(PdeplSolvers, KeepTheDigitsOfASmallQ) {
+  expect_constants(ROUTINES(d, double, helmholtz_2d), {"nnnn", "nnpp", "ppnn", "pppp"});
+  expect_constants(ROUTINES(d, double, helmholtz_3d), {"nnppnn", "ppnnpp"});
+  expect_constants(ROUTINES(s, float, helmholtz_nonuniform_3d), {"nnnnnn", "pppppp"});
+  expect_constants(ROUTINES(d, double, sph_p), {""});
+}
+
+// A wave along the long axis of a thin box.
+TEST(PdeplSolvers, SolveInThinBoxes) {
+  const int64_t n = 40;
+  const double sine = std::sin(std::numbers::pi / double(2 * n)), eigenvalue = 4 * sine * sine;
+  for (const char* ends : {"nnnn", "nnpp"}) {
+    const dod_pdepl_problem problem = {.to = {double(n), 1e-6}, .intervals = {n, n}, .ends = ends};
+    std::vector<double> u, expected;
+    for (int64_t i = 0; i < (n + 1) * (n + 1); ++i) {
+      u.push_back(std::cos(std::numbers::pi * double(i % (n + 1)) / double(n)));
+      expected.push_back(u.back() / eigenvalue);
+    }
+    const auto routines = ROUTINES(d, double, helmholtz_2d);
+    EXPECT_EQ(routines.run(problem, u), 0);
+    EXPECT_LT(test::max_difference(u, expected), 1e-14 / eigenvalue) << ends;
+  }
 }
 
 class PdeplThreads : public test::ThreadedTest {};
@@ -216,7 +297,7 @@ void expect_harmonics(const Routines<R>& routines, bool whole, int64_t nx = 96, 
   const double from[2] = {whole ? 0 : 0.3, whole ? 0 : 0.5},
                to[2] = {whole ? 2 * pi : 2, whole ? pi : end};
   for (const int order : {0, 2}) {
-    for (const double q : {0.0, 2.5}) {
+    for (const double q : {0.0, 2.5, -2.5}) {
       std::vector<R> f, expected, sides[4];
       for (int64_t k = 0; k <= ny; ++k) {
         for (int64_t i = 0; i <= nx; ++i) {
