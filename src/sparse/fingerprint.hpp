@@ -10,11 +10,14 @@
 
 namespace dod::sparse {
 
-// What a value adds to the number, by its place. When one value has changed, the sum differs for
-// certain, and when several have, but for one case in 2^64.
-DOD_INLINED inline uint64_t mixed(uint64_t value, uint64_t place) {
-  value = (value ^ (place * 0x9e3779b97f4a7c15)) * 0xbf58476d1ce4e5b9;
-  return (value ^ (value >> 32)) * 0x94d049bb133111eb;
+// What a value adds to the number, with a key for its place. When one value has changed, the sum
+// differs for certain, and when several have, but for one case in 2^64. Products only move bits up:
+// signs and exponents, which are at the top, have to come down before each.
+DOD_INLINED inline uint64_t mixed(uint64_t value, uint64_t key) {
+  value ^= key;
+  value = (value ^ (value >> 30)) * 0xbf58476d1ce4e5b9;
+  value = (value ^ (value >> 27)) * 0x94d049bb133111eb;
+  return value ^ (value >> 31);
 }
 
 template <class T, class I>
@@ -28,9 +31,10 @@ uint64_t fingerprint(const Matrix<T, I>& a) {
     uint64_t sum = 0;
     const auto add = [&](int64_t first, int64_t count) {
       sum += run_on_processor([=](auto) DOD_INLINED {
-        uint64_t some = 0;
-        for (int64_t i = first * in_entry; i < (first + count) * in_entry; ++i) {
-          some += mixed(std::bit_cast<Word>(reals[i]), uint64_t(i));
+        constexpr uint64_t kNextKey = 0x9e3779b97f4a7c15;
+        uint64_t some = 0, key = uint64_t(first * in_entry) * kNextKey;
+        for (int64_t i = first * in_entry; i < (first + count) * in_entry; ++i, key += kNextKey) {
+          some += mixed(std::bit_cast<Word>(reals[i]), key);
         }
         return some;
       });

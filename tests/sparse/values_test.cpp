@@ -425,6 +425,24 @@ TYPED_TEST(ChangedValuesTest, CountInEveryCall) {
 
 // Before the next optimize a call may take the values of the last one or those of now, but not some
 // of each.
+template <class T>
+void expect_one_age(const Call<T>& call, char format, const Reference<T>& before,
+                    const Reference<T>& now) {
+  Changing<T> a(before.a, format);
+  ASSERT_EQ(call.announce(a), 0);
+  ASSERT_EQ(dod_sparse_optimize_i4(a), 0);
+  a.change(now.a);
+  const auto difference = [&](const Reference<T>& wanted) {
+    test::Vector<T> y(wanted.a.rows, T(NAN));
+    EXPECT_EQ(call.run(a, wanted, y), 0);
+    return difference_from(call, wanted, y);
+  };
+  EXPECT_LT(std::min(difference(before), difference(now)), 100 * tolerance<T>(10));
+  if (call.keeps_values) return;
+  ASSERT_EQ(dod_sparse_optimize_i4(a), 0);
+  EXPECT_LT(difference(now), 100 * tolerance<T>(10));
+}
+
 TYPED_TEST(ChangedValuesTest, AreOfOneAge) {
   using T = TypeParam;
   for (const Call<T>& call : all_calls<T>()) {
@@ -436,16 +454,25 @@ TYPED_TEST(ChangedValuesTest, AreOfOneAge) {
     const Reference<T> before{matrix(8)}, now{matrix(20)};
     for (const char* format = call.formats; *format; ++format) {
       SCOPED_TRACE(testing::Message() << call.name << ' ' << *format);
-      Changing<T> a(before.a, *format);
-      ASSERT_EQ(call.announce(a), 0);
-      ASSERT_EQ(dod_sparse_optimize_i4(a), 0);
-      a.change(now.a);
-      const auto difference = [&](const Reference<T>& wanted) {
-        test::Vector<T> y(wanted.a.rows, T(NAN));
-        EXPECT_EQ(call.run(a, wanted, y), 0);
-        return difference_from(call, wanted, y);
-      };
-      EXPECT_LT(std::min(difference(before), difference(now)), 100 * tolerance<T>(10));
+      expect_one_age(call, *format, before, now);
+    }
+  }
+}
+
+// Signs are the top bits of numbers, where two changes could make up for each other: that of the
+// first diagonal element, and of another entry.
+TYPED_TEST(ChangedValuesTest, CountWhereOnlySignsChange) {
+  using T = TypeParam;
+  constexpr int64_t kStep = 200;
+  const Reference<T> before{with_neighbours<T>(3 * kStep, kStep, 2 * kStep, 8, -1)};
+  for (const size_t other : {4, 6}) {
+    Reference<T> now = before;
+    for (const size_t entry : {size_t{0}, other}) now.a.entries[entry].value *= -1;
+    for (const Call<T>& call : all_calls<T>()) {
+      for (const char* format = call.formats; *format; ++format) {
+        SCOPED_TRACE(testing::Message() << call.name << ' ' << *format << ' ' << other);
+        expect_one_age(call, *format, before, now);
+      }
     }
   }
 }
