@@ -31,10 +31,16 @@ Status create(sparse_handle** handle, Matrix<T, I>&& made) {
   const bool is_coo = made.format == Format::kCoo;
   const int64_t lines = is_coo ? made.coo_entries : made.lines();
   if (lines > 0 && (!made.starts || !made.ends)) return kMissing;
-  static I nowhere = 0;  // for pointers that are compared, but never followed
+  // For pointers that are compared, but never followed.
+  static I nowhere = 0;
+  static T nothing = {};
   if (lines == 0) made.starts = made.ends = &nowhere;
-  const bool has_entries = lines > 0 && (is_coo || made.ends[lines - 1] > made.base);
-  if (has_entries && !made.indices) return kMissing;
+  // Without entries a matrix has values, too, whatever its arrays are.
+  if ((!made.indices || !made.values) && made.entries() == 0) {
+    made.indices = &nowhere;
+    made.values = &nothing;
+  }
+  if (!made.indices) return kMissing;
   if (is_coo && !lies_inside(made)) return kInvalid;
   return hand_over(std::move(made), handle);
 }

@@ -57,7 +57,7 @@ struct Matrix {
     return count;
   }
   // Else only the places of its entries are known.
-  bool has_values() const { return values || !indices; }
+  bool has_values() const { return values; }
   // Elements that each entry has in values.
   int64_t elements() const { return values ? block_size * block_size : 0; }
 

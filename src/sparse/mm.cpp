@@ -32,7 +32,7 @@ Status mm(Operation operation, T alpha, const Matrix<T, I>& a, const Meaning& me
 // Rows gather faster than they scatter, so that what scatters is written out.
 template <class T, class I>
 Status prepare_product(Matrix<T, I>& a, const Hint& hint, bool keeps_copies) {
-  if (a.indices && !a.values) return kInvalid;
+  if (!a.has_values()) return kInvalid;
   if (a.format == Format::kCoo) {
     Matrix<T, I>* const copy = get_csr_copy(a);
     return copy ? prepare_product(*copy, hint, keeps_copies) : kNoMemory;

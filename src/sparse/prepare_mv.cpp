@@ -50,7 +50,7 @@ std::optional<Slicing> named_slicing(int64_t count) {
 
 template <class T, class I>
 Status prepare_mv(Matrix<T, I>& a, const Hint& hint, bool keeps_copies) {
-  if (a.indices && !a.values) return kInvalid;
+  if (!a.has_values()) return kInvalid;
   if (a.format == Format::kBsr) return kDone;
   if (a.format == Format::kCoo) {
     Matrix<T, I>* const copy = get_csr_copy(a);

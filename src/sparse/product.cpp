@@ -41,7 +41,7 @@ void multiply_stored(const Matrix<T, I>& a, const Variant& variant, T alpha,
 template <class T, class I>
 Status multiply(const Matrix<T, I>& a, const Use& use, T alpha, const Dense<const T>& b, T beta,
                 const Dense<T>& c) {
-  if (a.indices && !a.values) return kInvalid;
+  if (!a.has_values()) return kInvalid;
   const Variant& variant = use.variant;
   // The mirrored entries of a triangle would lie outside the matrix.
   if (mirrors(variant) && a.rows != a.columns) return kInvalid;

@@ -29,7 +29,7 @@ template <class T, class I>
 void product(char transa, int64_t m, int64_t n, int64_t k, int64_t size, T alpha,
              const char* matdescra, const T* val, const I* indx, const I* pntrb, const I* pntre,
              const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
-  if (m <= 0 || k <= 0 || size <= 0) return;
+  if (m <= 0 || n <= 0 || k <= 0 || size <= 0) return;
   const Description given = describe_blocks(transa, matdescra);
   const auto [variant, negative] = resolve<T>(given);
   const int64_t base = given.zero_based ? 0 : 1;

@@ -69,7 +69,7 @@ template <class T, class I>
 void solve_described(char transa, int64_t m, int64_t n, int64_t size, T alpha,
                      const char* matdescra, const T* val, const I* indx, const I* pntrb,
                      const I* pntre, const T* b, int64_t ldb, T* c, int64_t ldc) {
-  if (m <= 0 || size <= 0) return;
+  if (m <= 0 || n <= 0 || size <= 0) return;
   Description given = *describe(transa, matdescra, kBlockSolve);
   if (given.operation == Operation::kConjugated) given.operation = Operation::kTransposed;
   const Variant variant = resolve<T>(given).variant;

@@ -21,7 +21,7 @@ void product(Storage storage, Operands operands, char transa, int64_t m, int64_t
              T alpha, const char* matdescra, const T* val, const I* indx, const I* pntrb,
              const I* pntre, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
   const auto given = describe(transa, matdescra, kProduct);
-  if (!given) return;
+  if (!given || n <= 0) return;
   const auto [variant, negative] = resolve<T>(*given, storage);
   const int64_t base = given->zero_based ? 0 : 1;
   Csr<T, I> a{m, k, val, indx, pntrb, pntre, base, base};

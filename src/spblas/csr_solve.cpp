@@ -30,7 +30,7 @@ template <class T, class I>
 void solve_described(const Description& given, Storage storage, int64_t m, int64_t n, T alpha,
                      const T* val, const I* indx, const I* pntrb, const I* pntre, const T* b,
                      int64_t ldb, T* c, int64_t ldc) {
-  if (m <= 0) return;
+  if (m <= 0 || n <= 0) return;
   const int64_t base = given.zero_based ? 0 : 1;
   const Variant variant = resolve<T>(given, storage).variant;
   const bool by_rows = given.zero_based && (ldb != 1 || ldc != 1);

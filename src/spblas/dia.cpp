@@ -352,6 +352,7 @@ class Substitution {
 template <class T, class I>
 void solve_dia(const Description& given, const Dia<T, I>& a, int64_t n, T alpha, const T* b,
                int64_t ldb, T* c, int64_t ldc) {
+  if (a.rows <= 0 || n <= 0) return;
   if (alpha == T{}) return clear(Dense<T>{c, ldc, false, a.rows, n});
   const Substitution<T, I> substitution(a, given);
   solve_columns(std::max<int64_t>(a.diagonals, 0) * a.rows, alpha,

@@ -315,6 +315,28 @@ TYPED_TEST(SparseConvertTest, ConvertsMatricesWithoutEntries) {
       Exported<T, I>(blocks.get(), operation).expect({}, 1);
     }
   }
+  // An empty std::vector gives null.
+  I starts[] = {1, 1, 1, 1, 1}, column = 1;
+  for (const char format : {'r', 'c', 'b'}) {
+    for (I* const indices : {&column, static_cast<I*>(nullptr)}) {
+      SCOPED_TRACE(testing::Message() << format << (indices != nullptr));
+      const auto create = [&](auto routine, auto... more) {
+        return routine(&handle, 1, more..., starts, starts + 1, indices, nullptr);
+      };
+      ASSERT_EQ(format == 'b'   ? create(Create<T, I>::bsr, kByRows, 4, 4, 2)
+                : format == 'c' ? create(Create<T, I>::csc, 4, 4)
+                                : create(Create<T, I>::csr, 4, 4),
+                0);
+      const OwnedHandle<I> empty(handle);
+      for (const int32_t operation : {kPlain, kConjugated}) {
+        Exported<T, I>(handle, operation).expect({}, 1);
+        Exported<T, I>(made<I, int32_t>(To::csr, handle, operation).get(), operation).expect({}, 1);
+      }
+      EXPECT_EQ(To::transpose(handle, kTransposed), 0);
+      EXPECT_EQ(To::order(handle), 0);
+      EXPECT_EQ(To::copy(handle), 0);
+    }
+  }
   ASSERT_EQ((Create<T, I>::coo(&handle, 1, 4, 5, 0, nullptr, nullptr, nullptr)), 0);
   const OwnedHandle<I> coo(handle);
   const Exported<T, I> exported(coo.get(), kTransposed);

@@ -290,6 +290,37 @@ TYPED_TEST(SparseProductsTest, MultipliesInStages) {
   EXPECT_EQ(none.starts[0], 1);
 }
 
+TYPED_TEST(SparseProductsTest, TakesMatricesWithoutEntriesOrArrays) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using Call = Routines<T, I>;
+  const auto stored = random_triplets<T>(90, 90);
+  std::vector<I> starts(91);
+  I* const from = starts.data();
+  for (const char format : {'r', 'b'}) {
+    const Formatted<T, I> a(stored, format, 0);
+    sparse_handle *handle = nullptr, *made = nullptr;
+    if (format == 'b') {
+      Create<T, I>::bsr(&handle, 0, kByRows, 30, 30, 3, from, from + 1, nullptr, nullptr);
+    } else {
+      Create<T, I>::csr(&handle, 0, 90, 90, from, from + 1, nullptr, nullptr);
+    }
+    const OwnedHandle<I> empty(handle);
+    for (const int32_t operation : {kPlain, kConjugated}) {
+      SCOPED_TRACE(testing::Message() << format << ' ' << operation);
+      const auto expect = [&](int32_t status, const Places<T>& places) {
+        const OwnedHandle<I> owned(std::exchange(made, nullptr));
+        ASSERT_EQ(status, 0);
+        Exported<T, I>(owned.get(), kPlain).expect(places, 0);
+      };
+      expect(Call::add(operation, a, T(1), handle, &made), places_of(stored, operation));
+      expect(Call::add(operation, handle, T(1), a, &made), places_of(stored, kPlain));
+      expect(Call::multiply(operation, a, handle, &made), {});
+      expect(Call::multiply(operation, handle, a, &made), {});
+    }
+  }
+}
+
 TYPED_TEST(SparseProductsTest, RefusesWhatItCannotServe) {
   using T = typename TypeParam::T;
   using I = typename TypeParam::I;

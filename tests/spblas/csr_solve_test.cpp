@@ -205,6 +205,28 @@ TEST(SparseSolve, GivesZeroForZero) {
   }
 }
 
+// Nor does it without right-hand sides, like the products.
+TEST(SparseSolve, ReadsNothingForNoColumns) {
+  using T = dod_complex_double;
+  const int64_t m = 3, size = 2, none = 0;
+  const T one = 1;
+  const T* const absent = nullptr;
+  const int64_t* const nowhere = nullptr;
+  T* const y = nullptr;
+  for (const char* matdescra : {"TLNF", "DUNF"}) {
+    dod_spblas_dod_zcsrmm("N", &m, &none, &m, &one, matdescra, absent, nowhere, nowhere, nowhere,
+                          absent, &m, &one, y, &m);
+    dod_spblas_dod_zbsrmm("N", &m, &none, &m, &size, &one, matdescra, absent, nowhere, nowhere,
+                          nowhere, absent, &m, &one, y, &m);
+    dod_spblas_dod_zcsrsm("N", &m, &none, &one, matdescra, absent, nowhere, nowhere, nowhere,
+                          absent, &m, y, &m);
+    dod_spblas_dod_zbsrsm("N", &m, &none, &size, &one, matdescra, absent, nowhere, nowhere, nowhere,
+                          absent, &m, y, &m);
+    dod_spblas_dod_zdiasm("N", &m, &none, &one, matdescra, absent, &m, nowhere, &size, absent, &m,
+                          y, &m);
+  }
+}
+
 // [d 0; 1 d] and [d 1; 0 d] times whole numbers, in every format.
 TEST(SparseSolve, KeepsExactQuotients) {
   const int64_t m = 2, blocks = 1, one_based[] = {1, 2}, rows[] = {1, 2, 2}, columns[] = {1, 1, 2},
