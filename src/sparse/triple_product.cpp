@@ -33,15 +33,16 @@ struct Product {
   Arrays<T, I> own;
 };
 
-// Such a product of A and B, of which kernel(rows, pass, c, table) makes rows. Nothing without
-// memory.
+// Such a product of A and B, of which kernel(rows, pass, c, table) makes rows. Where A has no
+// values, neither has the product. Nothing without memory.
 template <class T, class I, class Kernel>
 std::optional<Product<T, I>> product_of(const Bsr<T, I>& a, const Bsr<T, I>& b,
-                                        const Kernel& kernel) {
+                                        const Kernel& kernel, int64_t unstored = 0) {
   Arrays<T, I> own;
   CsrResult<T, I> c{nullptr, nullptr, nullptr, false, 0};
   const int64_t rows = a.blocks.rows, columns = b.blocks.columns;
-  if (!complete_product(Wanted::kValues, a, b, columns, c, own, kernel)) return std::nullopt;
+  const Wanted wanted = a.blocks.val ? Wanted::kValues : Wanted::kPattern;
+  if (!complete_product(wanted, a, b, columns, c, own, kernel, unstored)) return std::nullopt;
   const Csr<T, I> blocks{rows, columns, c.val, c.indx, c.pntr, c.pntr + 1, 0, 0};
   return Product<T, I>{{blocks, a.size, a.by_rows || b.by_rows, false}, std::move(own)};
 }
@@ -68,10 +69,12 @@ bool multiply(Wanted wanted, const Bsr<T, I>& a, const Bsr<T, I>& b, const Bsr<T
 template <class T, class I>
 bool multiply_half(const Bsr<T, I>& a, const Bsr<T, I>& b, const Variant& variant,
                    const Bsr<T, I>& turned, CsrResult<T, I>& c, Arrays<T, I>& own) {
-  const auto left =
-      product_of(a, b, [&](Range rows, Pass pass, const auto& c, const ColumnTable<I>& table) {
+  const auto left = product_of(
+      a, b,
+      [&](Range rows, Pass pass, const auto& c, const ColumnTable<I>& table) {
         core::csr_multiply_half(a.blocks, b.blocks, variant, rows, pass, c, table);
-      });
+      },
+      variant.diagonal == OnDiagonal::kOnes);
   if (!left) return false;
   const auto product = product_of(
       left->lines, turned, [&](Range rows, Pass pass, const auto& c, const ColumnTable<I>& table) {

@@ -10,11 +10,12 @@
 
 namespace dod {
 
-// The most entries that row i of A B has.
+// The most entries that row i of A B has, where each row of B may have so many besides those that
+// are stored.
 template <class T, class I>
-auto product_bound(const Csr<T, I>& a, const Csr<T, I>& b) {
+auto product_bound(const Csr<T, I>& a, const Csr<T, I>& b, int64_t unstored = 0) {
   return [=](int64_t row) {
-    int64_t entries = 0;
+    int64_t entries = unstored * a.length(row);
     for (int64_t entry = a.begin(row); entry < a.end(row); ++entry) {
       entries += b.length(a.column(entry));
     }
@@ -244,13 +245,14 @@ bool complete_rows(Wanted wanted, const Csr<T, I>& a, int64_t columns, int64_t e
   return true;
 }
 
-// The same for a product of A and B with so many columns.
+// The same for a product of A and B with so many columns; unstored is what product_bound takes.
 template <class T, class I, class Kernel>
 bool complete_product(Wanted wanted, const Bsr<T, I>& a, const Bsr<T, I>& b, int64_t columns,
-                      CsrResult<T, I>& c, Arrays<T, I>& own, const Kernel& kernel) {
+                      CsrResult<T, I>& c, Arrays<T, I>& own, const Kernel& kernel,
+                      int64_t unstored = 0) {
   const double products = sampled_work(a.blocks, b.blocks) * double(a.size * a.size * a.size);
   return complete_rows(wanted, a.blocks, columns, a.size * a.size, threads_for_entries(products), c,
-                       own, product_bound(a.blocks, b.blocks), kernel);
+                       own, product_bound(a.blocks, b.blocks, unstored), kernel);
 }
 
 }  // namespace dod

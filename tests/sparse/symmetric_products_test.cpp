@@ -114,6 +114,27 @@ TYPED_TEST(SymmetricProductsTest, MultipliesHandles) {
   }
 }
 
+// There may be more of them than of stored entries.
+TYPED_TEST(SymmetricProductsTest, CountsOnesThatAreNotStored) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  constexpr int64_t kRows = 20, kOrder = 5 * kRows;
+  // Each row of A takes three points of B.
+  Triplets<T> stored{kRows, kOrder, {}}, beside{kOrder, kOrder, {}};
+  for (int64_t i = 0; i < 3 * kRows; ++i) stored.entries.push_back({i / 3, i / 3 * 5 + i % 3, 1});
+  for (int64_t i = 1; i < kOrder; ++i) beside.entries.push_back({i - 1, i, T(0.5)});
+  const Stored<T, I> a(stored, 'r', 0), b(beside, 'r', 0);
+  for (const int threads : {1, 4}) {
+    dod_serv_set_num_threads(threads);
+    sparse_handle* handle = nullptr;
+    ASSERT_EQ((Routines<T, I>::sypr(kPlain, a, b, {kSymmetric, kUpper, kUnit}, &handle)), 0);
+    const OwnedHandle<I> made(handle);
+    Places<T> expected;
+    for (int64_t i = 0; i < kRows; ++i) expected[{i, i}] = 5;
+    Exported<T, I>(handle, kPlain).expect(expected, 0);
+  }
+}
+
 // A dense matrix whose lower triangle nobody may read or change.
 template <class T>
 struct UpperTriangle {
@@ -213,14 +234,16 @@ struct Staged {
         inner(I(stored.columns)),
         is_triple(is_triple) {}
 
-  // To count rows it gives no place for anything else.
+  // To count rows it gives no place for anything else, and values only where some are made.
   int32_t make(int32_t stage) {
     const sparse_descr descr{kHermitian, kUpper, kStored};
     const bool counts = stage == DOD_SPARSE_COUNTS;
+    const bool has_values = !counts && !(is_triple && stage == DOD_SPARSE_PATTERN);
     const auto with = [&](auto routine, auto... middle) {
-      return routine(stage, kPlain, rows, inner, 1, a.val.data(), a.indx.data(), a.pntrb.data(),
-                     a.ends(), 1, turned.val.data(), turned.indx.data(), turned.pntrb.data(),
-                     turned.ends(), middle..., 1, counts ? nullptr : &values,
+      return routine(stage, kPlain, rows, inner, 1, has_values ? a.val.data() : nullptr,
+                     a.indx.data(), a.pntrb.data(), a.ends(), 1,
+                     has_values ? turned.val.data() : nullptr, turned.indx.data(),
+                     turned.pntrb.data(), turned.ends(), middle..., 1, counts ? nullptr : &values,
                      counts ? nullptr : &columns, &starts);
     };
     return is_triple ? with(Routines<T, I>::sypr_arrays, &descr, b.handle.get())
