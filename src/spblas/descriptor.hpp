@@ -41,9 +41,10 @@ constexpr Defaults kSolve = {"T", "D", Triangle::kUpper, Diagonal::kUnit, Operat
 constexpr Defaults kBlockSolve = {"D", "T", Triangle::kUpper, Diagonal::kUnit,
                                   Operation::kTransposed};  // skyline solves too
 
-// Reads the operation and the first four letters of matdescra; nothing when there is no matrix.
+// Reads the operation and so many letters of matdescra; nothing when there is no matrix. Formats
+// that have no use for the fourth one don't ask for it.
 constexpr std::optional<Description> describe(char transa, const char* matdescra,
-                                              const Defaults& defaults) {
+                                              const Defaults& defaults, int count = 4) {
   const auto choose = [](char given, auto first, auto second, auto otherwise) {
     return is_letter(given, char(first))    ? first
            : is_letter(given, char(second)) ? second
@@ -60,7 +61,7 @@ constexpr std::optional<Description> describe(char transa, const char* matdescra
                      is_letter(transa, 'N') ? Operation::kPlain
                                             : choose(transa, Operation::kTransposed,
                                                      Operation::kConjugated, defaults.operation),
-                     is_letter(matdescra[3], 'C')};
+                     count > 3 && is_letter(matdescra[3], 'C')};
 }
 
 // ---- Second step: the kernel

@@ -371,7 +371,7 @@ void solve_dia(const Description& given, const Dia<T, I>& a, int64_t n, T alpha,
                                       const T* alpha, const char* matdescra, const T* val,         \
                                       const I* lval, const I* idiag, const I* ndiag, const T* b,   \
                                       const I* ldb, const T* beta, T* c, const I* ldc) {           \
-    dod::multiply_dia<T, I>(dod::describe(*transa, matdescra, dod::kProduct),                      \
+    dod::multiply_dia<T, I>(dod::describe(*transa, matdescra, dod::kProduct, 3),                   \
                             dod::is_letter(*transa, 'N'), {*m, *k, val, *lval, idiag, *ndiag}, *n, \
                             *alpha, b, *ldb, *beta, c, *ldc);                                      \
   }                                                                                                \
@@ -401,7 +401,7 @@ void solve_dia(const Description& given, const Dia<T, I>& a, int64_t n, T alpha,
                                       const char* matdescra, const T* val, const I* lval,          \
                                       const I* idiag, const I* ndiag, const T* b, const I* ldb,    \
                                       T* c, const I* ldc) {                                        \
-    dod::solve_dia<T, I>(*dod::describe(*transa, matdescra, dod::kSolve),                          \
+    dod::solve_dia<T, I>(*dod::describe(*transa, matdescra, dod::kSolve, 3),                       \
                          {*m, *m, val, *lval, idiag, *ndiag}, *n, *alpha, b, *ldb, c, *ldc);       \
   }                                                                                                \
   void dod_spblas_##w##dod_##p##diasv(const char* transa, const I* m, const T* alpha,              \

@@ -330,30 +330,30 @@ void solve_skyline(const Description& letters, int64_t m, const T* val, const I*
 }  // namespace
 }  // namespace dod
 
-#define EXPORT(w, I, p, T)                                                                        \
-  void dod_spblas_##w##dod_##p##skymm(const char* transa, const I* m, const I* n, const I* k,     \
-                                      const T* alpha, const char* matdescra, const T* val,        \
-                                      const I* pntr, const T* b, const I* ldb, const T* beta,     \
-                                      T* c, const I* ldc) {                                       \
-    dod::multiply_skyline(*dod::describe(*transa, matdescra, dod::kSkylineProduct), *m, *k, val,  \
-                          pntr, *n, *alpha, b, *ldb, *beta, c, *ldc);                             \
-  }                                                                                               \
-  void dod_spblas_##w##dod_##p##skymv(const char* transa, const I* m, const I* k, const T* alpha, \
-                                      const char* matdescra, const T* val, const I* pntr,         \
-                                      const T* x, const T* beta, T* y) {                          \
-    dod::multiply_skyline(*dod::describe(*transa, matdescra, dod::kSkylineProduct), *m, *k, val,  \
-                          pntr, 1, *alpha, x, 1, *beta, y, 1);                                    \
-  }                                                                                               \
-  void dod_spblas_##w##dod_##p##skysm(const char* transa, const I* m, const I* n, const T* alpha, \
-                                      const char* matdescra, const T* val, const I* pntr,         \
-                                      const T* b, const I* ldb, T* c, const I* ldc) {             \
-    dod::solve_skyline(*dod::describe(*transa, matdescra, dod::kBlockSolve), *m, val, pntr, *n,   \
-                       *alpha, b, *ldb, c, *ldc);                                                 \
-  }                                                                                               \
-  void dod_spblas_##w##dod_##p##skysv(const char* transa, const I* m, const T* alpha,             \
-                                      const char* matdescra, const T* val, const I* pntr,         \
-                                      const T* x, T* y) {                                         \
-    dod::solve_skyline(*dod::describe(*transa, matdescra, dod::kBlockSolve), *m, val, pntr, 1,    \
-                       *alpha, x, 1, y, 1);                                                       \
+#define EXPORT(w, I, p, T)                                                                         \
+  void dod_spblas_##w##dod_##p##skymm(const char* transa, const I* m, const I* n, const I* k,      \
+                                      const T* alpha, const char* matdescra, const T* val,         \
+                                      const I* pntr, const T* b, const I* ldb, const T* beta,      \
+                                      T* c, const I* ldc) {                                        \
+    dod::multiply_skyline(*dod::describe(*transa, matdescra, dod::kSkylineProduct, 3), *m, *k,     \
+                          val, pntr, *n, *alpha, b, *ldb, *beta, c, *ldc);                         \
+  }                                                                                                \
+  void dod_spblas_##w##dod_##p##skymv(const char* transa, const I* m, const I* k, const T* alpha,  \
+                                      const char* matdescra, const T* val, const I* pntr,          \
+                                      const T* x, const T* beta, T* y) {                           \
+    dod::multiply_skyline(*dod::describe(*transa, matdescra, dod::kSkylineProduct, 3), *m, *k,     \
+                          val, pntr, 1, *alpha, x, 1, *beta, y, 1);                                \
+  }                                                                                                \
+  void dod_spblas_##w##dod_##p##skysm(const char* transa, const I* m, const I* n, const T* alpha,  \
+                                      const char* matdescra, const T* val, const I* pntr,          \
+                                      const T* b, const I* ldb, T* c, const I* ldc) {              \
+    dod::solve_skyline(*dod::describe(*transa, matdescra, dod::kBlockSolve, 3), *m, val, pntr, *n, \
+                       *alpha, b, *ldb, c, *ldc);                                                  \
+  }                                                                                                \
+  void dod_spblas_##w##dod_##p##skysv(const char* transa, const I* m, const T* alpha,              \
+                                      const char* matdescra, const T* val, const I* pntr,          \
+                                      const T* x, T* y) {                                          \
+    dod::solve_skyline(*dod::describe(*transa, matdescra, dod::kBlockSolve, 3), *m, val, pntr, 1,  \
+                       *alpha, x, 1, y, 1);                                                        \
   }
 DOD_FOR_EACH_TYPE_AND_WIDTH(EXPORT)

@@ -70,7 +70,7 @@ TYPED_TEST(DiaTest, MultipliesForAllLetters) {
       const auto expected = plain_product(op, n, alpha, b, beta, c);
       const I ldb = op.columns + 2, ldc = op.rows + 3;
       auto result = laid_out(c, op.rows, n, false, ldc, untouched);
-      Routines<T, I>::diamm(&letters.transa, &a.m, &n, &a.k, &alpha, letters.matdescra.data(),
+      Routines<T, I>::diamm(&letters.transa, &a.m, &n, &a.k, &alpha, letters.first_three().data(),
                             a.val.data(), &a.lval, a.idiag.data(), &a.ndiag,
                             laid_out(b, op.columns, n, false, ldb, untouched).data(), &ldb, &beta,
                             result.data(), &ldc);
@@ -79,7 +79,7 @@ TYPED_TEST(DiaTest, MultipliesForAllLetters) {
           << letters.transa << letters.matdescra << " n " << n;
       if (n > 1) continue;
       auto y = c;
-      Routines<T, I>::diamv(&letters.transa, &a.m, &a.k, &alpha, letters.matdescra.data(),
+      Routines<T, I>::diamv(&letters.transa, &a.m, &a.k, &alpha, letters.first_three().data(),
                             a.val.data(), &a.lval, a.idiag.data(), &a.ndiag, b.data(), &beta,
                             y.data());
       ASSERT_LE(max_difference(y, expected), tolerance<T>(150))
@@ -102,7 +102,7 @@ TYPED_TEST(DiaTest, SolvesForAllLetters) {
       for (T& element : expected) element *= alpha;
       const I ld = a.m + 2;
       auto c = laid_out(b, a.m, n, false, ld, untouched);
-      Routines<T, I>::diasm(&letters.transa, &a.m, &n, &alpha, letters.matdescra.data(),
+      Routines<T, I>::diasm(&letters.transa, &a.m, &n, &alpha, letters.first_three().data(),
                             a.val.data(), &a.lval, a.idiag.data(), &a.ndiag, c.data(), &ld,
                             c.data(), &ld);
       ASSERT_LE(max_difference(c, laid_out(expected, a.m, n, false, ld, untouched)),
@@ -110,8 +110,8 @@ TYPED_TEST(DiaTest, SolvesForAllLetters) {
           << letters.transa << letters.matdescra << " n " << n;
       if (n > 1) continue;
       Vector<T> y(a.m, T(NAN));
-      Routines<T, I>::diasv(&letters.transa, &a.m, &alpha, letters.matdescra.data(), a.val.data(),
-                            &a.lval, a.idiag.data(), &a.ndiag, b.data(), y.data());
+      Routines<T, I>::diasv(&letters.transa, &a.m, &alpha, letters.first_three().data(),
+                            a.val.data(), &a.lval, a.idiag.data(), &a.ndiag, b.data(), y.data());
       ASSERT_LE(max_difference(y, expected), 4 * tolerance<T>(a.m))
           << letters.transa << letters.matdescra;
     }
@@ -187,7 +187,7 @@ TEST(Dia, SolvesWithoutMemory) {
     const auto b = plain_product(operand(a.triplets, letters), 1, one, x, 0.0, x);
     std::vector<double> y(a.m);
     const FailingAllocation failing(1, true);
-    dod_spblas_dod_ddiasv(&letters.transa, &a.m, &one, letters.matdescra.data(), a.val.data(),
+    dod_spblas_dod_ddiasv(&letters.transa, &a.m, &one, letters.first_three().data(), a.val.data(),
                           &a.lval, a.idiag.data(), &a.ndiag, b.data(), y.data());
     EXPECT_TRUE(failing.failed());
     EXPECT_LE(max_difference(y, x), 1e-13) << letters.transa << letters.matdescra;

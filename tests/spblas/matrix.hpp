@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "tests/kit/data.hpp"
+#include "tests/kit/guarded.hpp"
 #include "tests/kit/types.hpp"
 
 // DOD_SPBLAS_ROUTINE(T, I, csrmv) is dod_spblas_dod_scsrmv, dod_spblas_lp64_dod_scsrmv and so on.
@@ -160,6 +161,8 @@ struct Letters {
     return lower;
   }
   int64_t base() const { return matdescra[3] == 'F'; }
+  // For formats that don't ask where indices count from.
+  Guarded<char> first_three() const { return {matdescra.begin(), matdescra.begin() + 3}; }
 };
 
 inline std::vector<Letters> all_letters() {

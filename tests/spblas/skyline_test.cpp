@@ -71,7 +71,7 @@ TYPED_TEST(SkylineTest, MultipliesForAllLetters) {
         for (int threads : {1, 4}) {
           dod_serv_set_num_threads(threads);
           auto result = laid_out(c, op.rows, n, false, ldc, untouched);
-          Routines<T, I>::skymm(&letters.transa, &m, &n, &k, &alpha, letters.matdescra.data(),
+          Routines<T, I>::skymm(&letters.transa, &m, &n, &k, &alpha, letters.first_three().data(),
                                 a.val.data(), a.pntr.data(),
                                 laid_out(b, op.columns, n, false, ldb, untouched).data(), &ldb,
                                 &beta, result.data(), &ldc);
@@ -82,7 +82,7 @@ TYPED_TEST(SkylineTest, MultipliesForAllLetters) {
         }
         if (n > 1) continue;
         auto y = c;
-        Routines<T, I>::skymv(&letters.transa, &m, &k, &alpha, letters.matdescra.data(),
+        Routines<T, I>::skymv(&letters.transa, &m, &k, &alpha, letters.first_three().data(),
                               a.val.data(), a.pntr.data(), b.data(), &beta, y.data());
         ASSERT_LE(max_difference(y, expected), tolerance<T>(110))
             << letters.transa << letters.matdescra << " m " << m;
@@ -107,14 +107,14 @@ TYPED_TEST(SkylineTest, SolvesForAllLetters) {
       for (T& element : expected) element *= alpha;
       const I ld = m + 2;
       auto c = laid_out(b, m, n, false, ld, untouched);
-      Routines<T, I>::skysm(&letters.transa, &m, &n, &alpha, letters.matdescra.data(), a.val.data(),
-                            a.pntr.data(), c.data(), &ld, c.data(), &ld);
+      Routines<T, I>::skysm(&letters.transa, &m, &n, &alpha, letters.first_three().data(),
+                            a.val.data(), a.pntr.data(), c.data(), &ld, c.data(), &ld);
       ASSERT_LE(max_difference(c, laid_out(expected, m, n, false, ld, untouched)),
                 4 * tolerance<T>(m))
           << letters.transa << letters.matdescra << " n " << n;
       if (n > 1) continue;
       Vector<T> y(m, T(NAN));
-      Routines<T, I>::skysv(&letters.transa, &m, &alpha, letters.matdescra.data(), a.val.data(),
+      Routines<T, I>::skysv(&letters.transa, &m, &alpha, letters.first_three().data(), a.val.data(),
                             a.pntr.data(), b.data(), y.data());
       ASSERT_LE(max_difference(y, expected), 4 * tolerance<T>(m))
           << letters.transa << letters.matdescra;
