@@ -3,6 +3,7 @@
 
 #include <dod/sparse_convert.h>
 
+#include "core/service/simd.hpp"
 #include "core/spblas/make_rows.hpp"
 #include "src/sparse/transpose.hpp"
 #include "src/sparse/use.hpp"
@@ -119,21 +120,13 @@ Arrays<T, I> rows_of(const Coo<T, I>& a, int threads) {
   });
 }
 
+// Sorts the rows of a new matrix, and adds up the entries for one place. False without memory.
 template <class T, class I>
-std::optional<Matrix<T, I>> csr_of_coo(Coo<T, I> a, bool turned) {
-  if (turned) {
-    std::swap(a.rows, a.columns);
-    std::swap(a.rowind, a.colind);
-  }
-  const int threads = threads_for_entries(double(a.entries));
-  Arrays<T, I> arrays = rows_of(a, threads);
-  const auto ends = allocate<I>(a.rows);
-  if (!arrays || !ends) return std::nullopt;
-  Matrix<T, I> made = owning(Format::kCsr, a.rows, a.columns, a.base, std::move(arrays));
-  made.sorted = true;
-
+bool combine_rows(Matrix<T, I>& made) {
+  const auto ends = allocate<I>(made.rows);
+  if (!ends) return false;
   std::atomic<bool> combined = false;
-  for_rows(made.csr(), threads, [&] {
+  for_rows(made.csr(), threads_for_entries(double(made.entries())), [&] {
     return [&](Range some) {
       for (int64_t row = some.start; row < some.end(); ++row) {
         const int64_t begin = made.starts[row] - made.base;
@@ -147,9 +140,23 @@ std::optional<Matrix<T, I>> csr_of_coo(Coo<T, I> a, bool turned) {
   if (combined) {
     made.ends = ends.get();
     auto closed = closed_up(made);
-    if (!closed) return std::nullopt;
+    if (!closed) return false;
     adopt(made, std::move(*closed));
   }
+  made.sorted = true;
+  return true;
+}
+
+template <class T, class I>
+std::optional<Matrix<T, I>> csr_of_coo(Coo<T, I> a, bool turned) {
+  if (turned) {
+    std::swap(a.rows, a.columns);
+    std::swap(a.rowind, a.colind);
+  }
+  Arrays<T, I> arrays = rows_of(a, threads_for_entries(double(a.entries)));
+  if (!arrays) return std::nullopt;
+  Matrix<T, I> made = owning(Format::kCsr, a.rows, a.columns, a.base, std::move(arrays));
+  if (!combine_rows(made)) return std::nullopt;
   return made;
 }
 
@@ -282,6 +289,46 @@ std::optional<Matrix<T, I>> copy_of_lines(const Matrix<T, I>& a) {
   template std::optional<Arrays<T, I>> closed_up(const Matrix<T, I>& a);
 DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
 
+namespace {
+
+// Whether lines that follow each other have one entry for each place, and these in order. It counts
+// all indices that fall and takes off those where a line begins: so the processor needn't guess
+// where lines end.
+template <class T, class I>
+bool is_strictly_sorted(const Csr<T, I>& lines) {
+  if (!lines.contiguous()) return false;
+  const int64_t first = lines.begin(0), entries = lines.entries();
+  constexpr double kIndex = 0.25;  // beside its value, to read
+  std::atomic<int64_t> falls = 0;
+  run_team(threads_for_entries(kIndex * double(entries)), [&](Member me) {
+    const Range mine = me.share(std::max<int64_t>(entries - 1, 0)), own = me.share(lines.rows);
+    falls += run_on_processor([=](auto) DOD_INLINED {
+      const I* const indices = lines.indx;
+      I count = 0;
+      for (int64_t i = first + mine.start; i < first + mine.end(); ++i) {
+        count += indices[i + 1] <= indices[i];
+      }
+      for (int64_t line = std::max<int64_t>(own.start, 1); line < own.end(); ++line) {
+        const int64_t begin = lines.begin(line);
+        const bool has_both = begin > first && lines.end(line) > begin;
+        count -= has_both && indices[begin] <= indices[begin - 1];
+      }
+      return count;
+    });
+  });
+  return falls == 0;
+}
+
+template <class T, class I>
+Status convert_csr(const Matrix<T, I>& a, Operation operation, sparse_handle** handle) {
+  if (!a.has_values()) return kUnsupported;
+  auto made = to_csr(a, operation);
+  const bool changes = a.format == Format::kCsc || a.format == Format::kBsr;
+  if (made && changes && !is_strictly_sorted(a.csr()) && !combine_rows(*made)) return kNoMemory;
+  return hand_over(std::move(made), handle);
+}
+
+}  // namespace
 }  // namespace dod::sparse
 
 #define EXPORT(w, I)                                                            \
@@ -291,8 +338,7 @@ DOD_FOR_EACH_TYPE_AND_INDEX(INSTANTIATE)
     if (!made) return kMissing;                                                 \
     return with_handle<I>(a, [&](auto& handle) {                                \
       if (!is_operation(operation)) return kInvalid;                            \
-      if (!handle.matrix.has_values()) return kUnsupported;                     \
-      return hand_over(to_csr(handle.matrix, operation_of(operation)), made);   \
+      return convert_csr(handle.matrix, operation_of(operation), made);         \
     });                                                                         \
   }
 DOD_FOR_EACH_INDEX(EXPORT)

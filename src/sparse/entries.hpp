@@ -75,7 +75,12 @@ std::optional<Matrix<T, I>> written_out(const Matrix<T, I>& from, const Variant&
 template <class T, class I>
 Rows<T, I> find_rows(const Matrix<T, I>& a, const Variant& v) {
   if (is_plain(v)) return {&a, v.conjugated};
-  return {a.derived.template find<Matrix<T, I>>(unconjugated(v)), v.conjugated};
+  Use use = unconjugated(v);
+  const Matrix<T, I>* const rows = a.derived.template find<Matrix<T, I>>(use);
+  if (rows || kParts<T> == 1) return {rows, v.conjugated};
+  // transposeMatrix makes the conjugate, too.
+  use.variant.conjugated = true;
+  return {a.derived.template find<Matrix<T, I>>(use), !v.conjugated};
 }
 
 // The same for those who prepare calls: where rows are missing, they are written out. Null without

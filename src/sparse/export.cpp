@@ -25,6 +25,7 @@ const Matrix<T, I>* lent(Handle<T, I>& handle, Operation operation) {
     std::copy_n(made->starts, made->lines() + 1, kept.starts);
     std::copy_n(made->indices, entries, kept.indices);
     if (made->values) std::copy_n(made->values, entries, kept.values);
+    kept.sorted = made->sorted;
   }
   return &kept;
 }

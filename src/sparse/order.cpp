@@ -23,12 +23,26 @@ Status order(Matrix<T, I>& a) {
   return kDone;
 }
 
+// Before lines go where others start: values that the caller has besides the handle's lie as his
+// arrays did. False without memory.
+template <class T, class I>
+bool remember_lines(Matrix<T, I>& a, const Buffer<I>& starts) {
+  const int64_t lines = a.lines();
+  if (a.given_lines || std::equal(a.starts, a.starts + lines, starts.get())) return true;
+  a.given_lines = allocate<I>(lines);
+  if (a.given_lines) std::copy_n(a.starts, lines, a.given_lines.get());
+  return bool(a.given_lines);
+}
+
 template <class T, class I>
 Status copy(Matrix<T, I>& a) {
   if (a.format == Format::kCoo) return kUnsupported;
+  // What is the handle's own may have been lent out for as long as it lives.
+  if (a.own.indices) return kDone;
   follow_values(a);
   auto arrays = closed_up(a);
-  if (!arrays) return kNoMemory;
+  if (!arrays || !remember_lines(a, arrays->starts)) return kNoMemory;
+  if (a.own.starts) arrays->starts = std::move(a.own.starts);  // which say the same
   adopt(a, std::move(*arrays));
   return kDone;
 }
@@ -46,11 +60,13 @@ Status close_up(Matrix<T, I>& a) {
   }
   if (has_gaps) return copy(a);
   // Only the positions have to lie in one array. The caller's values stay in use, and may change.
-  a.own.starts = allocate<I>(lines + 1);
-  if (!a.own.starts) return kNoMemory;
+  Buffer<I> starts = allocate<I>(lines + 1);
+  if (!starts) return kNoMemory;
   const int64_t before = a.starts[0] - a.base;  // entries that belong to no line
-  a.own.starts[0] = I(a.base);
-  for (int64_t i = 0; i < lines; ++i) a.own.starts[i + 1] = I(a.ends[i] - before);
+  starts[0] = I(a.base);
+  for (int64_t i = 0; i < lines; ++i) starts[i + 1] = I(a.ends[i] - before);
+  if (!remember_lines(a, starts)) return kNoMemory;
+  a.own.starts = std::move(starts);
   a.indices += before;
   a.values += before * a.elements();
   a.starts = a.own.starts.get();

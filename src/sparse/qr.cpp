@@ -213,7 +213,15 @@ Status factorize(const Handle<T, I>& handle, const T* values) {
   if (!handle.qr) return kMissing;
   Csr<T, I> a = handle.matrix.csr();
   if (values) a.val = values;
-  if (!a.val && a.indx) return kMissing;
+  // These lie as the caller's arrays did, even if the handle's have no gaps any more.
+  const Buffer<I>& given = handle.matrix.given_lines;
+  if (!values || !given) return handle.qr->factorize(a);
+  const Buffer<T> moved = allocate<T>(a.entries());
+  if (!moved) return kNoMemory;
+  for (int64_t row = 0; row < a.rows; ++row) {
+    std::copy_n(values + given[row] - a.base, a.length(row), &moved[a.begin(row)]);
+  }
+  a.val = moved.get();
   return handle.qr->factorize(a);
 }
 

@@ -119,6 +119,11 @@ TYPED_TEST(SparseConvertTest, ExportsAndConvertsEveryFormat) {
         EXPECT_EQ(exported.columns, operation == kPlain ? 101 : 70);
         EXPECT_EQ(exported.borrowed, format != 'o');
       }
+      if (format == 'o') continue;
+      ASSERT_EQ(To::order(a), 0);
+      const Exported<T, I> ordered(a, operation);
+      ordered.expect(expected, base);
+      EXPECT_EQ(ordered.sorted, 1);
     }
   }
 }
@@ -169,6 +174,45 @@ TYPED_TEST(SparseConvertTest, OrdersBlocksAndDropsWhatWasKept) {
             (Vector<T>{10, 12, 30, 32, 11, 13, 31, 33}));
 }
 
+// Entries for one place add up, except in rows that were there before.
+TYPED_TEST(SparseConvertTest, AddsUpWhatLiesInOnePlace) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using To = Convert<T, I>;
+  std::vector<I> starts = {0, 3, 4}, indices = {1, 0, 1, 0};
+  for (const char format : {'r', 'c', 'b'}) {
+    const int64_t size = format == 'b' ? 2 : 1, elements = size * size;
+    Vector<T> values(4 * elements);
+    Triplets<T> stored{2 * size, 2 * size, {}};
+    for (int64_t i = 0; i < 4 * elements; ++i) {
+      values[i] = T(1 << i % 5);
+      const int64_t entry = i / elements, line = entry / 3 * size + i / size % size,
+                    place = indices[entry] * size + i % size;
+      stored.entries.push_back(
+          {format == 'c' ? place : line, format == 'c' ? line : place, values[i]});
+    }
+    sparse_handle* handle = nullptr;
+    const auto create = [&](auto routine, auto... more) {
+      return routine(&handle, 0, more..., starts.data(), starts.data() + 1, indices.data(),
+                     values.data());
+    };
+    ASSERT_EQ(format == 'b'   ? create(Create<T, I>::bsr, kByRows, 2, 2, 2)
+              : format == 'c' ? create(Create<T, I>::csc, 2, 2)
+                              : create(Create<T, I>::csr, 2, 2),
+              0);
+    const OwnedHandle<I> a(handle);
+    for (const int32_t operation : {kPlain, kTransposed, kConjugated}) {
+      SCOPED_TRACE(testing::Message() << format << ' ' << operation);
+      const auto places = places_of(stored, operation);
+      const auto rows = made<I, int32_t>(To::csr, handle, operation);
+      const Exported<T, I> exported(rows.get(), kPlain);
+      exported.expect(places, 0);
+      EXPECT_EQ(exported.starts[exported.rows],
+                I(format == 'r' ? stored.entries.size() : places.size()));
+    }
+  }
+}
+
 // Their rows have each column twice, which is no order.
 TYPED_TEST(SparseConvertTest, OrdersRowsOfTwoBlocksInOnePlace) {
   using T = typename TypeParam::T;
@@ -182,13 +226,42 @@ TYPED_TEST(SparseConvertTest, OrdersRowsOfTwoBlocksInOnePlace) {
             0);
   const OwnedHandle<I> blocks(handle);
   ASSERT_EQ(To::order(blocks.get()), 0);
-  const auto rows = made<I, int32_t>(To::csr, blocks.get(), kPlain);
-  EXPECT_EQ((Exported<T, I>(rows.get(), kPlain).sorted), 0);
+  const Exported<T, I> arrays(blocks.get(), kPlain);
+  EXPECT_EQ(arrays.sorted, 0);
+  ASSERT_EQ((Create<T, I>::csr(&handle, 0, 2, 2, arrays.starts, arrays.starts + 1, arrays.indices,
+                               arrays.values)),
+            0);
+  const OwnedHandle<I> rows(handle);
   ASSERT_EQ(To::order(rows.get()), 0);
   const Exported<T, I> exported(rows.get(), kPlain);
   EXPECT_EQ(exported.sorted, 1);
   EXPECT_EQ(std::vector<I>(exported.indices, exported.indices + 8),
             (std::vector<I>{0, 0, 1, 1, 0, 0, 1, 1}));
+}
+
+// Whoever has exported the handle's own arrays may read them for as long as it lives.
+TYPED_TEST(SparseConvertTest, KeepsArraysThatItHasLent) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using To = Convert<T, I>;
+  const auto stored = random_triplets<T>(90, 90);
+  const Stored<T, I> with_gaps(stored, 'r', 1, 2), plain(stored, 'r', 1);
+  // Its row ends lie apart, so that only the positions become its own.
+  std::vector<I> ends(plain.arrays.ends(), plain.arrays.ends() + 90);
+  sparse_handle* handle = nullptr;
+  ASSERT_EQ((Create<T, I>::csr(&handle, 1, 90, 90, const_cast<I*>(plain.arrays.pntrb.data()),
+                               ends.data(), const_cast<I*>(plain.arrays.indx.data()),
+                               const_cast<T*>(plain.arrays.val.data()))),
+            0);
+  const OwnedHandle<I> with_ends(handle);
+  const auto converted = made<I, int32_t>(To::csr, plain, kPlain);
+  for (sparse_handle* const a :
+       {plain.handle.get(), with_gaps.handle.get(), handle, converted.get()}) {
+    const Exported<T, I> lent(a, kPlain), turned(a, kConjugated);
+    ASSERT_EQ(To::copy(a), 0);
+    lent.expect(places_of(stored, kPlain), 1);
+    turned.expect(places_of(stored, kConjugated), 1);
+  }
 }
 
 // The caller may change its arrays once the handle has its own, and what was kept follows them.
@@ -218,6 +291,27 @@ TYPED_TEST(SparseConvertTest, KeepsUpWithTheArrays) {
     ASSERT_EQ(To::order(a), 0);
     ASSERT_EQ((To::mv(kConjugated, T(0.5), a, {kGeneral, 0, 0}, x.data(), T(0), y.data())), 0);
     EXPECT_LT(max_difference(y, product), tolerance<T>(90));
+  }
+}
+
+// Products take the transpose that was made for them, conjugated or not, with its values.
+TYPED_TEST(SparseConvertTest, MakesTheTransposeForLaterProducts) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using To = Convert<T, I>;
+  const auto stored = random_triplets<T>(90, 90);
+  const auto x = random_vector<T>(90);
+  for (const int32_t wanted : {kTransposed, kConjugated}) {
+    const auto product =
+        plain_product(operand(stored, wanted, {kGeneral, 0, 0}), 1, T(1), x, T(0), x);
+    for (const int32_t made : {kTransposed, kConjugated}) {
+      Stored<T, I> a(stored, 'r', 1);
+      ASSERT_EQ(To::transpose(a, made), 0);
+      std::fill(a.arrays.val.begin(), a.arrays.val.end(), T(NAN));
+      Vector<T> y(90);
+      ASSERT_EQ((To::mv(wanted, T(1), a, {kGeneral, 0, 0}, x.data(), T(0), y.data())), 0);
+      EXPECT_LT(max_difference(y, product), tolerance<T>(90)) << wanted << ' ' << made;
+    }
   }
 }
 

@@ -24,6 +24,8 @@ struct Routines {
   static constexpr auto rsolve = DOD_REAL_SPARSE_ROUTINE(T, I, qr_rsolve);
   static constexpr auto reorder = DOD_HANDLE_ROUTINE(I, qr_reorder);
   static constexpr auto set_hint = DOD_HANDLE_ROUTINE(I, set_qr_hint);
+  static constexpr auto copy = DOD_HANDLE_ROUTINE(I, copy_sparse_matrix);
+  static constexpr auto close_up = DOD_REAL_SPARSE_ROUTINE(T, I, convert_4arrays_format);
 };
 
 constexpr sparse_descr kAsGeneral{kGeneral, 0, 0};
@@ -385,6 +387,36 @@ TYPED_TEST(SparseQrTest, FactorizesNewValuesInTheSamePlaces) {
       const auto& a = changed ? second : first;
       EXPECT_LT(distance_from_best(a, solve<T, I>(handle, a, b), b), kRounding<T>);
       EXPECT_EQ(Qr::factorize(handle, broken.data()), 5);
+    }
+  }
+}
+
+// They lie as the caller's arrays do, also when the handle has closed the gaps in its own.
+TYPED_TEST(SparseQrTest, FindsNewValuesWhereTheFirstOnesWere) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using Qr = Routines<T, I>;
+  // 2 and 4 on the diagonal, and a 9 that belongs to no row.
+  struct Arrays {
+    I starts[2], ends[2], columns[3];
+    T values[3];
+  };
+  for (const Arrays& given :
+       {Arrays{{0, 1}, {1, 2}, {0, 1, 0}, {2, 4, 9}}, Arrays{{1, 2}, {2, 3}, {0, 0, 1}, {9, 2, 4}},
+        Arrays{{0, 2}, {1, 3}, {0, 0, 1}, {2, 9, 4}}}) {
+    for (const auto close : {Qr::close_up, Qr::copy}) {
+      Arrays own = given;
+      sparse_handle* made = nullptr;
+      ASSERT_EQ((Create<T, I>::csr(&made, 0, 2, 2, own.starts, own.ends, own.columns, own.values)),
+                0);
+      const OwnedHandle<I> handle(made);
+      ASSERT_EQ(Qr::reorder(made, &kAsGeneral), 0);
+      ASSERT_EQ(close(made), 0);
+      T others[3], b[] = {60, 120}, x[2] = {};
+      for (int i = 0; i < 3; ++i) others[i] = 10 * given.values[i];
+      ASSERT_EQ(Qr::factorize(made, others), 0);
+      ASSERT_EQ(Qr::solve(kPlain, made, nullptr, kByColumns, 1, x, 2, b, 2), 0);
+      for (const T element : x) EXPECT_NEAR(double(element), 3, tolerance<T>(4));
     }
   }
 }
