@@ -32,8 +32,8 @@ enum {
    general, with the diagonal stored, and both formats the same, but not COO. Blocks must lie by
    rows where positions count from 0, and by columns where they count from 1.
 
-   The others take the arrays of handles as create describes them, and give C the base c_base.
-   by_columns: 0 when the elements of the blocks lie by rows.
+   The others take the arrays of handles as create describes them, and give C the base c_base. rows
+   and columns are those of C. by_columns: 0 when the elements of the blocks lie by rows.
 
    spmm: C = A B. Arrays that *c_starts, *c_columns and *c_values lead to are used; null ones are
    made, for dod_serv_free (dod/serv.h) to release. In any stage, row pointers that are there count
@@ -71,14 +71,15 @@ DOD_FOR_EACH_TYPE_AND_INDEX(DOD_DECLARE)
 #undef DOD_DECLARE
 
 /* Symmetric products give the upper triangle of C with the diagonal; of blocks on the diagonal all
-   elements. DOD_SPARSE_TRANSPOSED and DOD_SPARSE_CONJUGATED mean the same, and A^T is the conjugate
-   transpose of a complex A, except for a symmetric B.
+   elements. The columns of its rows are in no order, as from spmm. DOD_SPARSE_TRANSPOSED and
+   DOD_SPARSE_CONJUGATED mean the same, and A^T is the conjugate transpose of a complex A, except
+   for a symmetric B.
 
    syrk: C = A A^T or A^T A as a new handle, for CSR and BSR.
 
    sypr: C = A B A^T or A^T B A as a new handle, for two CSR matrices or two BSR matrices with
-   blocks of one size. b_descr names the triangle that B is read from; all types but
-   DOD_SPARSE_SYMMETRIC stand for a Hermitian B. */
+   blocks of one size. b_descr names the triangle that B is read from, and sypr fails for
+   DOD_SPARSE_ALL; all types but DOD_SPARSE_SYMMETRIC stand for a Hermitian B. */
 #define DOD_DECLARE(w, I)                                                              \
   DOD_EXPORT int32_t dod_sparse_syrk_##w(int32_t operation, const sparse_handle* a,    \
                                          sparse_handle** c);                           \

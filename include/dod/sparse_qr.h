@@ -20,8 +20,9 @@ DOD_BEGIN_C
    A phase without the one before it returns DOD_SPARSE_NULL_DATA. The handle has a real CSR matrix;
    its arrays have to stay until the last factorization. It is described as general.
 
-   qr does all of that in one call. qmult and rsolve are the halves of a solve: qmult makes Q^T b,
-   of which each element stands in the place of a row of A, and rsolve takes such a vector to x.
+   qr does all of that in one call. qr_solve doesn't read its values. qmult and rsolve are the
+   halves of a solve: qmult makes the part of Q^T b that A x can reach, of which each element stands
+   in the place of a row of A, and 0 for the rest; rsolve takes such a vector to x.
 
    operation is DOD_SPARSE_PLAIN. b is one vector, x another: columns is 1. By rows ldx can't be
    above 1, and by columns there can't be more of them; nothing else depends on them. x and b have

@@ -38,8 +38,9 @@ DOD_FOR_EACH_TYPE_AND_WIDTH(DOD_DECLARE)
 #undef DOD_DECLARE
 
 /* Square matrices of m block rows; ia holds m + 1 pointers. The cspblas_ names count from 0, the
-   others from 1. bsrgemv: y = op(A) x; bsrsymv: y = A x for the symmetric matrix whose lower
-   triangle, or with uplo U the upper one, is stored; bsrtrsv: y = op(A)^-1 x for a triangle. */
+   others from 1. bsrgemv: y = op(A) x, where C means T; bsrsymv: y = A x for the symmetric matrix
+   whose lower triangle, or with uplo U the upper one, is stored; bsrtrsv: y = op(A)^-1 x for a
+   triangle. */
 #define DOD_DECLARE_SQUARE(w, I, p, T, name)                                                       \
   DOD_EXPORT void dod_spblas_##w##dod_##name##p##bsrgemv(const char* transa, const I* m,           \
                                                          const I* lb, const T* a, const I* ia,     \
