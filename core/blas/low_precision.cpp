@@ -317,7 +317,7 @@ void multiply(const NarrowProduct<E>& p, const Matrix<typename E::Sum>& sums) {
 template <class Format, class E>
 NarrowKernel<E> kernel_of() {
   return {word_kernel<Format>().tile, kElements<Format>,  pack<Format, true>, pack<Format, false>,
-          multiply<Format, E>,        multiply_vector<E>, multiply_plainly<E>};
+          multiply<Format, E>,        multiply_column<E>, multiply_row<E>,    multiply_plainly<E>};
 }
 
 // The format in which this processor multiplies fastest.

@@ -170,8 +170,10 @@ struct NarrowKernel {
   // The product on the calling thread. If sums has an address, only (A + ao) (B + bo) is formed,
   // and stored there.
   void (*multiply)(const NarrowProduct<E>&, const Matrix<typename E::Sum>& sums);
-  // The same for a C of one row or column, where no operand is packed.
-  void (*multiply_vector)(const NarrowProduct<E>&, const Matrix<typename E::Sum>& sums);
+  // The same for a C of one column or one row, where no operand is packed. They add up in different
+  // orders, so that a whole product takes one of them, also for blocks of one element.
+  void (*multiply_column)(const NarrowProduct<E>&, const Matrix<typename E::Sum>& sums);
+  void (*multiply_row)(const NarrowProduct<E>&, const Matrix<typename E::Sum>& sums);
   // The same, slowly, for operands that the kernels of any mode have packed.
   void (*multiply_any)(const NarrowProduct<E>&, const Matrix<typename E::Sum>& sums);
 };

@@ -122,20 +122,20 @@ void multiply(const NarrowProduct<E>& p, const Matrix<typename E::Sum>& out, con
 }  // namespace
 
 template <class E>
-void multiply_vector(const NarrowProduct<E>& p, const Matrix<typename E::Sum>& sums) {
-  const auto& a = p.a;
-  const auto& b = p.b;
-  if (p.c.columns == 1) {
-    multiply(p, sums, Rows<typename E::A>{a.stored.data, a.down(), a.right()}, p.offsets.a,
-             b.stored.data, b.down(), p.offsets.b);
-  } else {
-    multiply(p, sums, Rows<typename E::B>{b.stored.data, b.right(), b.down()}, p.offsets.b,
-             a.stored.data, a.right(), p.offsets.a);
-  }
+void multiply_column(const NarrowProduct<E>& p, const Matrix<typename E::Sum>& sums) {
+  multiply(p, sums, Rows<typename E::A>{p.a.stored.data, p.a.down(), p.a.right()}, p.offsets.a,
+           p.b.stored.data, p.b.down(), p.offsets.b);
 }
 
-#define INSTANCE(name, E) \
-  template void multiply_vector<E>(const NarrowProduct<E>&, const Matrix<typename E::Sum>&);
+template <class E>
+void multiply_row(const NarrowProduct<E>& p, const Matrix<typename E::Sum>& sums) {
+  multiply(p, sums, Rows<typename E::B>{p.b.stored.data, p.b.right(), p.b.down()}, p.offsets.b,
+           p.a.stored.data, p.a.right(), p.offsets.a);
+}
+
+#define INSTANCE(name, E)                                                                    \
+  template void multiply_column<E>(const NarrowProduct<E>&, const Matrix<typename E::Sum>&); \
+  template void multiply_row<E>(const NarrowProduct<E>&, const Matrix<typename E::Sum>&);
 DOD_FOR_EACH_LOW_PRECISION(INSTANCE)
 
 }  // namespace dod::core

@@ -8,6 +8,8 @@ namespace dod::core {
 
 // What NarrowKernel calls multiply, for operands that are not packed. Needs no memory.
 template <class E>
-void multiply_vector(const NarrowProduct<E>& p, const Matrix<typename E::Sum>& sums);
+void multiply_column(const NarrowProduct<E>& p, const Matrix<typename E::Sum>& sums);
+template <class E>
+void multiply_row(const NarrowProduct<E>& p, const Matrix<typename E::Sum>& sums);
 
 }  // namespace dod::core

@@ -84,7 +84,9 @@ template <class E>
 void multiply_narrow(NarrowProduct<E> p) {
   if (p.c.empty()) return;
   NarrowKernel<E> kernel = narrow_kernel<E>();
-  if (multiplies_vector(p)) kernel.multiply = kernel.multiply_vector;
+  if (multiplies_vector(p)) {
+    kernel.multiply = p.c.columns == 1 ? kernel.multiply_column : kernel.multiply_row;
+  }
   const bool fits =
       reads(kernel, p.packed_a, kernel.tile.rows) && reads(kernel, p.packed_b, kernel.tile.columns);
   if (!fits) {  // the wider panels are a multiple of the others

@@ -75,7 +75,7 @@ void pack(char identifier, const char* trans, int64_t m, int64_t n, int64_t k, f
   if (is_letter(identifier, 'A')) {
     pack<E>(true, kernel.pack_a, {kernel, true, k, buffer}, alpha,
             Operand<typename E::A>(operation, static_cast<const typename E::A*>(x), m, k, ld));
-  } else if (is_letter(identifier, 'B')) {
+  } else {
     pack<E>(false, kernel.pack_b, {kernel, false, k, buffer}, alpha,
             Operand<typename E::B>(operation, static_cast<const typename E::B*>(x), k, n, ld));
   }

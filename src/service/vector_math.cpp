@@ -7,7 +7,6 @@
 #include <atomic>
 #include <bit>
 #include <limits>
-#include <string>
 
 #include "core/service/spin.hpp"
 #include "src/service/system.hpp"
@@ -28,10 +27,14 @@ struct KernelHooks {
 };
 constexpr int kHooks = sizeof(KernelHooks) / sizeof(void*);
 
-// Their names in the same order, after dod_elw_kernel_ in the module and after _elw in messages.
-constexpr const char* kHookNames[kHooks] = {
-    "GetErrorCallBack", "SetErrorCallBack", "GetMode", "SetMode", "SetInterfInputVectorPointer",
-    "GetErrStatus",     "SetErrStatus"};
+// Their names in the same order.
+constexpr const char* kHookNames[kHooks] = {"dod_elw_kernel_GetErrorCallBack",
+                                            "dod_elw_kernel_SetErrorCallBack",
+                                            "dod_elw_kernel_GetMode",
+                                            "dod_elw_kernel_SetMode",
+                                            "dod_elw_kernel_SetInterfInputVectorPointer",
+                                            "dod_elw_kernel_GetErrStatus",
+                                            "dod_elw_kernel_SetErrStatus"};
 
 struct {
   void* functions[kHooks];
@@ -51,14 +54,13 @@ void load_functions(void* module, void** const (&functions)[kHooks], int32_t* lo
     LockGuard guard(elw_kernel_hooks.lock);
     std::atomic_ref(*loaded).store(0);
     for (int i = 0; i < kHooks; ++i) {
-      const std::string name = std::string("dod_elw_kernel_") + kHookNames[i];
-      void* const function = module_function(module, name.c_str());
+      void* const function = module_function(module, kHookNames[i]);
       std::atomic_ref(*functions[i]).store(function, std::memory_order_relaxed);
       if (!function && !missing) missing = kHookNames[i];
     }
   }
   if (missing) {
-    dod_serv_print(1, kNoFunction, 1, (std::string("_elw") + missing).c_str());
+    dod_serv_print(1, kNoFunction, 1, missing);
     dod_serv_exit(2);
   }
   std::atomic_ref(*loaded).store(1, std::memory_order_release);
@@ -110,6 +112,11 @@ void thread_kernel(int32_t n, float cost, void* module, const void* input, Work 
   int32_t threads = dod_serv_domain_get_max_threads(DOD_DOMAIN_ELW);
   if (threads > 1 && dod_serv_get_dynamic()) dod_elw_serv_GetMinN(&threads, n, cost);
   if (threads <= 1) return work(n, 0);
+  if (!module) {  // nor a state that threads could take over
+    return split(n, threads, [=](Slice s) {
+      if (s.length > 0) work(s.length, s.start);
+    });
+  }
 
   const KernelHooks hooks = kernel_hooks(module);
   void* const callback = hooks.get_error_callback();

@@ -136,6 +136,21 @@ TYPED_TEST(GemmRelativesTest, ThreadsLargeProductsOnly) {
   }
 }
 
+// Past the driver, too: any letter but N transposes, and without an inner dimension A has no rows
+// that a column would need room for.
+TEST_F(ThreadedTest, TakesTheSameArgumentsPastTheDriver) {
+  const int64_t one = 1;
+  const dod_complex_double alpha(2, 1);
+  for (const int64_t k : {0, 7}) {
+    GemmData<dod_complex_double> data(k > 0 ? 'T' : 'N', 'N', 5, 4, k, 2);
+    auto c = data.c;
+    dod_blas_zgemm3m_direct(k > 0 ? "X" : "N", "N", &data.m, &data.n, &k, &alpha, data.a.data(),
+                            k > 0 ? &data.lda : &one, data.b.data(), &data.ldb, &data.beta,
+                            c.data(), &data.ldc);
+    EXPECT_LE(data.error(alpha, c), 10) << k;
+  }
+}
+
 TEST_F(ThreadedTest, LeavesComplexProductsToGemmWithAvx512) {
   if (dod::processor_profile().code_path < dod::kAvx512) GTEST_SKIP();
   reset_kernel_calls();

@@ -163,10 +163,9 @@ TYPED_TEST(PackedProductTest, TakesNegativeDepthForNone) {
   expect_right(p, c);
 }
 
-TYPED_TEST(PackedProductTest, PacksNothingButAAndB) {
-  const Shape s{'N', 'N', 30, 20, 10};
-  const auto p = product<TypeParam>(s, 1, 1);
-  EXPECT_EQ(pack<TypeParam>('C', p), std::vector<char>(pack<TypeParam>('B', p).size()));
+TYPED_TEST(PackedProductTest, PacksBForAnyLetterButA) {
+  const auto p = product<TypeParam>({'N', 'N', 30, 20, 10}, 1, 1);
+  expect_right(p, compute<TypeParam>(p, {}, pack<TypeParam>('C', p)));
 }
 
 TEST(PackedHalfTest, AlphaOfZeroKeepsWhatWasPackedOutOfC) {

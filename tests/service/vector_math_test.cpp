@@ -125,15 +125,17 @@ void expect_threader(const char* name, Threader threader, void (*)(int32_t, Argu
   for (const Case& c :
        {Case{0, 8, 1}, {99, 8, 1}, {100, 1, 1}, {100, 8, 8}, {103, 4, 4}, {50000000, 8, 8}}) {
     dod_serv_set_num_threads(c.threads);
-    calls.clear();
-    int place = 0;
-    const std::tuple<Arguments...> given{make<Arguments>(place++)...};
-    std::apply(
-        [&](auto... arguments) {
-          threader(note<Arguments...>, c.n, arguments..., 1, c.shares > 1 ? own_module() : nullptr);
-          expect_shares({describe(arguments)...}, c.n, c.shares);
-        },
-        given);
+    for (void* const module : {own_module(), static_cast<void*>(nullptr)}) {
+      calls.clear();
+      int place = 0;
+      const std::tuple<Arguments...> given{make<Arguments>(place++)...};
+      std::apply(
+          [&](auto... arguments) {
+            threader(note<Arguments...>, c.n, arguments..., 1, module);
+            expect_shares({describe(arguments)...}, c.n, c.shares);
+          },
+          given);
+    }
   }
 }
 
@@ -215,9 +217,10 @@ FRESH_CASE(one_processor) {
   std::printf("%d", capped(100, 2000000000, 1000));
 }
 FRESH_CASE(no_module) {
-  dod_serv_set_dynamic(0);
-  dod_serv_set_num_threads(2);
-  dod_elw_serv_threader_s_1i_1o(note, 100, make<const float*>(0), make<float*>(1), 1, nullptr);
+  void* functions[7];
+  int32_t loaded = 0;
+  dod_elw_serv_LoadFunctions(nullptr, &functions[0], &functions[1], &functions[2], &functions[3],
+                             &functions[4], &functions[5], &functions[6], &loaded);
 }
 FRESH_CASE(strange_module) {
   dod_serv_set_dynamic(0);
@@ -237,7 +240,8 @@ TEST(VectorMath, EndsTheProcessWithoutTheModulesFunctions) {
   EXPECT_EQ(none.status, 2);
   EXPECT_NE(none.output, "");
   EXPECT_EQ(strange.status, 2);
-  EXPECT_NE(strange.output.find("_elwGetErrorCallBack"), std::string::npos) << strange.output;
+  EXPECT_NE(strange.output.find("dod_elw_kernel_GetErrorCallBack"), std::string::npos)
+      << strange.output;
 }
 
 }  // namespace
