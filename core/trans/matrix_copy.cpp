@@ -42,8 +42,10 @@ struct Factor {
     y = first;
   }
 
+  // As for single elements, to the last bit: which ones those are depends on the threads.
   template <class Register>
   DOD_INLINED void apply(Register& x) const {
+#pragma clang fp contract(off)
     if constexpr (kParts<T> == 2) {
       if (conjugated) {
         for (int i = 1; i < Register::kCount; i += 2) x.lanes[i] = -x.lanes[i];
@@ -181,6 +183,56 @@ void omatcopy2(int32_t ordering, int32_t trans, int64_t rows, int64_t columns, T
        is_transposed(trans) ? to.turned() : to);
 }
 
+// One of two matrices that are added.
+template <class T>
+struct Summand {
+  const T* a;
+  Steps steps;
+  Factor<T> factor;
+
+  bool lies_across() const { return steps.row != 1; }
+
+  // A square of elements from (i, j) on, by columns.
+  template <int kSide, class R, int kBytes>
+  DOD_INLINED void load(int64_t i, int64_t j, Lanes<R, kBytes> (&square)[kSide]) const {
+    const int64_t step = lies_across() ? steps.row : steps.column;
+    const T* first = a + i * steps.row + j * steps.column;
+#pragma unroll
+    for (int k = 0; k < kSide; ++k) {
+      square[k].template load<kSide * kParts<T>>(reinterpret_cast<const R*>(first + k * step));
+      if (!factor.keeps()) factor.apply(square[k]);
+    }
+    if (lies_across()) transpose<kParts<T>>(square);
+  }
+};
+
+// c = a + b in whole squares of elements. Returns how many rows and columns they fill.
+template <class T>
+Steps add_squares(int64_t rows, int64_t columns, const Summand<T>& a, const Summand<T>& b, T* c,
+                  int64_t ldc) {
+  return run_on_processor([=](auto bytes) DOD_INLINED {
+    using R = Real<T>;
+    constexpr int kSide = bytes / sizeof(T);
+    constexpr int64_t kStrip = 256;  // what was measured to be fastest
+    const Steps whole = {rows / kSide * kSide, columns / kSide * kSide};
+    for (int64_t i0 = 0; i0 < whole.row; i0 += kStrip) {
+      for (int64_t j = 0; j < whole.column; j += kSide) {
+        for (int64_t i = i0; i < std::min(i0 + kStrip, whole.row); i += kSide) {
+          Lanes<R, bytes> x[kSide], y[kSide];
+          a.load(i, j, x);
+          b.load(i, j, y);
+#pragma unroll
+          for (int k = 0; k < kSide; ++k) {
+            x[k].lanes += y[k].lanes;
+            x[k].template store<kSide * kParts<T>>(reinterpret_cast<R*>(c + i + (j + k) * ldc));
+          }
+        }
+      }
+    }
+    return whole;
+  });
+}
+
 template <class T>
 void omatadd(int32_t ordering, int32_t transa, int32_t transb, int64_t rows, int64_t columns,
              T alpha, const T* a, uint64_t lda, T beta, const T* b, uint64_t ldb, T* c,
@@ -196,13 +248,25 @@ void omatadd(int32_t ordering, int32_t transa, int32_t transb, int64_t rows, int
     to = to.turned(), from_a = from_a.turned(), from_b = from_b.turned();
   }
   const Factor<T> of_a = {alpha, is_conjugated(transa)}, of_b = {beta, is_conjugated(transb)};
-  each_tile(rows, columns, [=](int64_t i0, int64_t i_end, int64_t j0, int64_t j_end) {
+  const auto add = [=](int64_t i0, int64_t i_end, int64_t j0, int64_t j_end) DOD_INLINED {
     for (int64_t j = j0; j < j_end; ++j) {
       for (int64_t i = i0; i < i_end; ++i) {
         c[i + j * to.column] = of_a(a[i * from_a.row + j * from_a.column]) +
                                of_b(b[i * from_b.row + j * from_b.column]);
       }
     }
+  };
+  const Summand<T> x = {a, from_a, of_a}, y = {b, from_b, of_b};
+  // Up to a certain size, and along real columns, single elements take less time.
+  constexpr int64_t kLeast = 64 / sizeof(T);
+  const bool along = kParts<T> == 1 && !x.lies_across() && !y.lies_across();
+  if (std::min(rows, columns) < kLeast || along) {
+    return each_tile(rows, columns, add);
+  }
+  const Steps done = add_squares(rows, columns, x, y, c, to.column);
+  add(done.row, rows, 0, done.column);
+  each_tile(rows, columns - done.column, [=](int64_t i0, int64_t i_end, int64_t j0, int64_t j_end) {
+    add(i0, i_end, done.column + j0, done.column + j_end);
   });
 }
 

@@ -132,6 +132,42 @@ TYPED_TEST(MatrixCopy, CopiesAndAdds) {
   }
 }
 
+// All pairs of operations. Each element has the same bits, whichever thread and register it is in.
+TYPED_TEST(MatrixCopy, AddsInAllDirections) {
+  using T = TypeParam;
+  using Routines = Routines<T>;
+  const int64_t rows = 150, cols = 101, ld = 160;
+  const test::Vector<T> a = test::random_vector<T>(ld * ld, 1),
+                        b = test::random_vector<T>(ld * ld, 2);
+  const T alpha = this->alpha(), beta = T(3) * alpha;
+  for (const int32_t code_path : {dod::kSse4, dod::kAvx2, dod::kAvx512}) {
+    this->pretend(code_path);
+    for (const char ordering : {'R', 'C'}) {
+      for (const char transa : {'N', 'T', 'R', 'C'}) {
+        for (const char transb : {'N', 'T', 'R', 'C'}) {
+          const Layout at = {ordering == 'R', ld};
+          test::Vector<T> c(ld * ld, T(7)), on_threads = c, expected = c;
+          for (int64_t i = 0; i < rows; ++i) {
+            for (int64_t j = 0; j < cols; ++j) {
+              expected[at(i, j)] = element(transa, alpha, a.data(), at, i, j) +
+                                   element(transb, beta, b.data(), at, i, j);
+            }
+          }
+          const auto add = [&](auto routine, T* c) {
+            routine(ordering, transa, transb, rows, cols, alpha, a.data(), ld, beta, b.data(), ld,
+                    c, ld);
+          };
+          add(Routines::omatadd, c.data());
+          add(Routines::omatadd_par, on_threads.data());
+          SCOPED_TRACE(testing::Message() << code_path << ordering << transa << transb);
+          EXPECT_LT(test::max_difference(c, expected), test::tolerance<T>());
+          EXPECT_EQ(c, on_threads);
+        }
+      }
+    }
+  }
+}
+
 // Results that go past the caches, in whole lines wherever they begin.
 TYPED_TEST(MatrixCopy, TransposesLargeMatrices) {
   using T = TypeParam;
