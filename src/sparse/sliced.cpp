@@ -43,6 +43,16 @@ class Diagonals {
   }
   int64_t next() const { return next_; }
 
+  // Puts the slice's groups into the order of their places; false if they were.
+  bool sort(I* places) {
+    if (std::is_sorted(places + start_, places + next_)) return false;
+    std::sort(places + start_, places + next_);
+    for (int64_t group = start_; group < next_; ++group) {
+      groups_[places[group] + kRows - 1] = I(group + 1);
+    }
+    return true;
+  }
+
  private:
   I* const groups_;
   int64_t start_ = 0, next_ = 0;
@@ -84,18 +94,6 @@ Buffer<I> groups_of(const Csr<T, I>& a, int workers) {
   return starts;
 }
 
-// Puts the groups of a slice by diagonals into the order of their places, which is nearly theirs.
-template <class T, class I>
-void sort_groups(int64_t begin, int64_t end, I* places, Real<T>* values) {
-  constexpr int64_t kReals = kRows * kParts<T>;
-  for (int64_t group = begin + 1; group < end; ++group) {
-    for (int64_t i = group; i > begin && places[i] < places[i - 1]; --i) {
-      std::swap(places[i], places[i - 1]);
-      std::swap_ranges(values + i * kReals, values + (i + 1) * kReals, values + (i - 1) * kReals);
-    }
-  }
-}
-
 // One worker's share of the slices.
 template <bool kByDiagonals, class T, class I>
 void fill(const Csr<T, I>& a, const Range& slices, const I* starts, I* known, I* places,
@@ -113,12 +111,18 @@ void fill(const Csr<T, I>& a, const Range& slices, const I* starts, I* known, I*
     Diagonals<I> diagonals(known, a.columns);
     for (int64_t slice = slices.start; slice < slices.end(); ++slice) {
       diagonals.start(starts[slice]);
-      each_entry(a, slice, [&](int64_t i, int64_t entry) {
-        const int64_t column = a.column(entry);
-        add(diagonals.group(column, i, [&](int64_t group) { places[group] = I(column - i); }), i,
-            entry);
-      });
-      sort_groups<T>(starts[slice], starts[slice + 1], places, values);
+      const auto add_all = [&] {
+        each_entry(a, slice, [&](int64_t i, int64_t entry) {
+          const int64_t column = a.column(entry);
+          add(diagonals.group(column, i, [&](int64_t group) { places[group] = I(column - i); }), i,
+              entry);
+        });
+      };
+      add_all();
+      if (diagonals.sort(places)) {  // Most slices have a full first row, and are in order.
+        std::fill(values + starts[slice] * kReals, values + starts[slice + 1] * kReals, Real<T>{});
+        add_all();
+      }
     }
   } else {
     std::fill(places + begin * kRows, places + end * kRows, I{});
