@@ -27,17 +27,17 @@ struct Pass {
 
   // The definition word by word, for rows of one slice.
   [[gnu::noinline]] void take_singly(const Range& rows) const {
-    const auto& [b, x, solves, unit_diagonal, omega, backwards] = task;
+    const auto& [b, x, solves, unit_diagonal, omega, backwards, given] = task;
     for (int64_t i = 0; i < rows.length; ++i) {
       const int64_t row = kBackwards ? rows.end() - 1 - i : rows.start + i;
       const int64_t slice = row / kRows, lane = row % kRows;
-      T sum = b[row], diagonal = T(unit_diagonal);
+      T sum = b[row], diagonal = given ? given[row] : T(unit_diagonal);
       for (int64_t group = a.starts[slice]; group < a.starts[slice + 1]; ++group) {
         const T value = a.values[group * kRows + lane];
         const int64_t column = a.places[group] + lane;
         if (value == 0) continue;
         if (column == row) {
-          if (!unit_diagonal) diagonal = value;
+          if (!unit_diagonal && !given) diagonal = value;
         } else if (!kSolves || (column > row) == kBackwards) {
           sum -= value * x[column];
         }
@@ -90,6 +90,7 @@ struct Pass {
       }
       if (place != last && ahead() < 0) break;
       if (task.unit_diagonal) diagonal = Vector{} + 1;
+      if (task.diagonal) diagonal = eight(task.diagonal + first).lanes;
       if constexpr (!kSolves) {
         while (place != last) {
           others -= eight(value).lanes * eight(x + *place).lanes;

@@ -10,11 +10,12 @@ namespace dod {
 template <class T>
 struct Relaxation {
   const T* b;
-  T* x;                        // a solve may have b here
-  bool solves = false;         // only entries of rows that came before count
-  bool unit_diagonal = false;  // whatever is stored
-  T omega = 1;                 // with 1 the old x[row] takes no part
-  bool backwards = false;      // the last row comes first
+  T* x;                         // a solve may have b here
+  bool solves = false;          // only entries of rows that came before count
+  bool unit_diagonal = false;   // whatever is stored
+  T omega = 1;                  // with 1 the old x[row] takes no part
+  bool backwards = false;       // the last row comes first
+  const T* diagonal = nullptr;  // what counts instead of the stored one, if anything
 };
 
 // In some rows of a matrix by diagonals, whose groups ascend. singly tells of each slice whether

@@ -6,6 +6,7 @@
 
 #include "core/service/simd.hpp"
 #include "src/sparse/prepare.hpp"
+#include "src/sparse/relax.hpp"
 #include "src/spblas/threads.hpp"
 
 namespace dod::sparse {
@@ -165,6 +166,10 @@ Status prepare_lu_smoother(Matrix<T, I>& a, const Hint& hint, bool keeps_copies)
       hint.meaning.structure != Structure::kGeneral) {
     return kUnsupported;
   }
+  if (a.format == Format::kCsr && a.has_values() && keeps_copies && hint.count > kFewSolves) {
+    if (const Status status = prepare_relaxation(a)) return status;
+    if (relaxing_threads(a) > 0) return kDone;
+  }
   for (const Part triangle : {Part::kLower, Part::kUpper}) {
     const Status status = prepare_correction(a, triangle, hint.count, keeps_copies);
     if (status) return status;
@@ -192,6 +197,13 @@ Status lu_smoother(const Matrix<T, I>& a, const T* diagonal, const T* inverses, 
   if (by_elements) {
     if (!invert(a.rows, diagonal, t + 2 * size)) return kInvalid;
     inverses = t + 2 * size;
+    // Both corrections together are what a sweep of symmetric Gauss-Seidel changes.
+    if (relaxing_threads(a) > 0) {
+      for (const bool backwards : {false, true}) {
+        relax<T, I>(a, {.b = b, .x = x, .backwards = backwards, .diagonal = diagonal});
+      }
+      return kDone;
+    }
   }
   correct_with_lower(a, {diagonal, inverses}, b, x, t);
   correct_with_upper(a, inverses, x, t, t + size);
