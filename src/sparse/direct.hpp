@@ -3,6 +3,8 @@
 
 #include <dod/roz.h>
 
+#include <cmath>
+
 #include "src/roz/solver.hpp"
 #include "src/sparse/handle.hpp"
 
@@ -85,13 +87,14 @@ class DirectSolver {
     settings_[roz::kSingle] = sizeof(T) == 4;
   }
   DirectSolver(const DirectSolver&) = delete;
-  ~DirectSolver() { call(kRelease, nullptr, nullptr, nullptr, nullptr, nullptr); }
+  ~DirectSolver() { call(kRelease, nullptr, nullptr, nullptr, nullptr, nullptr, 1); }
 
-  // Returns an error of the solver. b is replaced by the solution; room is another vector.
+  // Returns an error of the solver. b is replaced by the solution; room is as large. Both can have
+  // several columns.
   template <class V>
   int64_t run(Phase phase, const UpperTriangle<V, I>& a, const T* values, T* b = nullptr,
-              T* room = nullptr) {
-    return call(phase, values, a.starts(), a.indices(), b, room);
+              T* room = nullptr, int64_t columns = 1) {
+    return call(phase, values, a.starts(), a.indices(), b, room, columns);
   }
 
   int64_t setting(roz::Setting which) const { return settings_[which]; }
@@ -102,7 +105,8 @@ class DirectSolver {
  private:
   const roz::Structure<I>& structure() { return roz::solver_in<I>(handle_)->structure; }
 
-  int64_t call(Phase phase, const T* values, const I* starts, const I* indices, T* b, T* x) {
+  int64_t call(Phase phase, const T* values, const I* starts, const I* indices, T* b, T* x,
+               int64_t columns) {
     constexpr auto solver = [] {
       if constexpr (sizeof(I) == 4) {
         return dod_roz_lp64_zazive;
@@ -110,10 +114,10 @@ class DirectSolver {
         return dod_roz_zazive;
       }
     }();
-    const I one = 1, quiet = 0, of_phase = I(phase);
+    const I one = 1, quiet = 0, of_phase = I(phase), right_hand_sides = I(columns);
     I error = 0;
-    solver(handle_, &one, &one, &type_, &of_phase, &order_, values, starts, indices, nullptr, &one,
-           settings_, &quiet, b, x, &error);
+    solver(handle_, &one, &one, &type_, &of_phase, &order_, values, starts, indices, nullptr,
+           &right_hand_sides, settings_, &quiet, b, x, &error);
     return error;
   }
 
@@ -138,15 +142,35 @@ class ShiftedMatrix {
         values_(triangle_.entries()) {}
 
   // From now on it is sign (A - shift B).
-  void shift(double shift, double sign = 1) {
+  void shift(double shift, double sign = 1) { combine(sign, -sign * shift); }
+  void combine(double of_a, double of_b) {
     for (size_t i = 0; i < values_.size(); ++i) {
       const Terms& terms = triangle_.values()[i];
-      values_[i] = sign * (terms.a - shift * terms.b);
+      values_[i] = of_a * terms.a + of_b * terms.b;
     }
   }
   int64_t run(DirectSolver<double, I>& solver, Phase phase, double* x = nullptr,
-              double* room = nullptr) const {
-    return solver.run(phase, triangle_, values_.data(), x, room);
+              double* room = nullptr, int64_t columns = 1) const {
+    return solver.run(phase, triangle_, values_.data(), x, room, columns);
+  }
+
+  // What the elements on the diagonal of A are of B's. The smallest eigenvalue is at most the
+  // least of them, and the largest one at least the greatest.
+  struct Ratios {
+    double least = INFINITY, greatest = -INFINITY;
+  };
+  Ratios diagonal_ratios() const {
+    Ratios ratios;
+    for (int64_t i = 0; i < triangle_.order(); ++i) {
+      const int64_t first = triangle_.starts()[i] - 1;
+      const bool is_stored =
+          first < triangle_.starts()[i + 1] - 1 && triangle_.indices()[first] == i + 1;
+      const Terms terms = is_stored ? triangle_.values()[first] : Terms{0, 0};
+      const double ratio = terms.a / terms.b;
+      ratios.least = std::min(ratios.least, ratio);
+      ratios.greatest = std::max(ratios.greatest, ratio);
+    }
+    return ratios;
   }
 
  private:

@@ -31,6 +31,7 @@ struct Request {
 
   // Any letter but L means the smallest ones, where it may be another than S.
   bool largest() const { return *which == 'L'; }
+  bool is_relative() const { return params[kAbsolute] == 0; }
   bool has_known_end() const { return *which == 'S' || *which == 'L'; }
 
   Status check() const {
@@ -54,6 +55,8 @@ int64_t default_basis(int64_t wanted) {
   if (wanted <= 8) return 28;
   return wanted < 200 ? 2 * wanted + 10 : wanted + wanted / 2 + wanted / 10;
 }
+// Without restarts, fewer solves are enough.
+int64_t default_closer_basis(int64_t wanted) { return wanted + wanted / 2 + 72; }
 
 constexpr int32_t code_of(Outcome outcome) {
   switch (outcome) {
@@ -85,13 +88,14 @@ Status solve(const Request<T, I>& request, int64_t rows, const Make& make) {
   }
   // With the second method a restart is a small part of what it was first meant to limit.
   constexpr int64_t kRestartsOfOne = 16, kMostRestarts = INT64_MAX / kRestartsOfOne;
-  const int64_t basis = params[kBasis] > 0 ? params[kBasis] : default_basis(count);
-  const bool is_relative = params[kAbsolute] == 0;
+  const int64_t own_basis = params[kBasis];
+  const bool is_relative = request.is_relative();
   const double unit = is_relative ? 1 : request.unit;
   const Search search{
       count,
       request.largest(),
-      basis,
+      own_basis > 0 ? own_basis : default_basis(count),
+      own_basis > 0 ? own_basis : default_closer_basis(count),
       std::min<int64_t>(params[kRestarts], kMostRestarts) * (counts ? kRestartsOfOne : 1),
       std::pow(10., 1. - double(params[kExactness])) / unit,
       is_relative,
@@ -187,7 +191,9 @@ Status solve_pair(const Request<T, I>& request, const Matrix<T, I>& a, const spa
   auto pair =
       std::make_unique<Pencil<T, I>>(symmetric_rows(a, descr_a), symmetric_rows(b, descr_b));
   if (a.rows > 0) {
-    if (const Status status = pair->factorize()) return status;
+    const Status status =
+        request.largest() ? pair->factorize() : pair->factorize_closely(request.is_relative());
+    if (status) return status;
   }
   return solve(request, a.rows * a.block_size, [&] { return std::move(pair); });
 }

@@ -1,5 +1,5 @@
 // Eigenvalues at one end of a spectrum by way of an inverse: where they lie so close together that
-// products would take long to tell them apart.
+// products would take long to tell them apart, or so close to 0 that rounding errors hide them.
 #pragma once
 
 #include <limits>
@@ -21,20 +21,25 @@ class Inverse final : public ProductOperator<T> {
         a_(a),
         b_(b),
         shifted_(a, b),
-        solver_(kPositiveDefinite, a.rows),
-        between_(a.rows),
-        x_(a.rows),
-        room_(a.rows) {}
+        solver_(kPositiveDefinite, a.rows) {}
 
   // False without memory.
   bool analyse() { return shifted_.run(solver_, kAnalyze) == 0; }
   double bytes() { return solver_.bytes(); }
   double multiplications() { return solver_.multiplications(); }
 
+  // Whether B is positive definite, or kNoMemory.
+  Status check_b() {
+    shifted_.combine(0, 1);
+    return status_of(shifted_.run(solver_, kFactorize), kUnsupported);
+  }
+
   bool begin(const End& end) {
     end_ = end;
+    blur_ = kRounding * end.largest;
     side_ = end.first < end.next ? -1 : 1;
     // What is known of the first eigenvalue may be wrong.
+    if (end.is_urgent && side_ < 0 && begin_below_zero()) return true;
     double distance = good_distance(std::abs(end.next - end.first));
     for (int step = 0; step < 5; ++step) {
       if (factorize(end.first + side_ * distance) == kDone) return true;
@@ -42,24 +47,54 @@ class Inverse final : public ProductOperator<T> {
     }
     return false;
   }
+  // The same for the smallest eigenvalues before anything is known of them. False if one is
+  // negative, too.
+  bool begin(bool is_relative) {
+    const double largest = shifted_.diagonal_ratios().greatest;
+    const Sizes sizes = is_relative ? Sizes{first_.negligible(largest), largest} : Sizes{};
+    end_ = {0, largest, largest, sizes, true};
+    return begin_below_zero();
+  }
 
   double cost() const override { return INFINITY; }
-  Status translate(T* x) override { return solve(kSolveBackward, x, x); }
+  Status multiply_all(int64_t columns, const T* x, T* y) override {
+    const int64_t n = this->order();
+    Threaded<T>::copy(n * columns, x, 1, y, 1);
+    Status status = solve(kSolveBackward, columns, y);
+    if (b_ && !status) {
+      if (int64_t(between_.size()) < n * columns) between_.resize(n * columns);
+      Threaded<T>::copy(n * columns, y, 1, between_.data(), 1);
+      status = multiply<T, I>(*b_, {}, T(1), {between_.data(), n, false, n, columns}, T(0),
+                              {y, n, false, n, columns});
+    }
+    return status ? status : solve(kSolveForward, columns, y);
+  }
+  Status translate(int64_t columns, T* x) override { return solve(kSolveBackward, columns, x); }
   Status examine(T* x, double& known, double& residual) override {
     const Status status = first_.examine(x, known, residual);
-    residual *= own(known) / end_.sizes(known);
+    residual *= own(known) / size_of(known, x);
     return status;
   }
   double own(double known) const override { return 1 / std::abs(shift_ - known); }
-  double rounding(double own) const override { return kRounding * end_.largest * own * own; }
+  double rounding(double own) const override { return blur_ * own * own; }
 
-  // The shift was chosen when less was known. One that is much nearer shortens the search.
+  // The shift was chosen when less was known. One that is much nearer shortens the search; one that
+  // is much too near leaves few digits of all eigenvalues but the first.
   bool come_closer(const End& end) override {
     const double first = 1 / end.first, next = 1 / end.next;  // from the shift
-    const double distance = good_distance(next - first);
-    if (is_settled_ || !(first > 4 * distance)) return false;
+    const double too_near = sizeof(T) == 4 ? 0.03 : end.is_urgent ? 1e-4 : 1e-8;
     const double before = shift_;
-    if (factorize(shift_ - side_ * (first - distance)) == kDone) return true;
+    double distance = good_distance(next - first);
+    if (is_settled_) return false;
+    if (first < too_near * distance && !std::exchange(has_left_, true)) {
+      if (factorize(before - side_ * (first - distance)) == kDone) return true;
+    }
+    // The first eigenvalue may be nearer than it seems.
+    for (int step = 0; step < 3 && first > 4 * distance; ++step) {
+      if (factorize(before - side_ * (first - distance)) == kDone) return true;
+      distance *= 10;
+    }
+    if (shift_ == before) return false;
     is_settled_ = true;
     factorize(before);
     return false;
@@ -70,34 +105,55 @@ class Inverse final : public ProductOperator<T> {
   }
 
  protected:
-  Status apply(const T* x, T* y) override {
-    Status status = solve(kSolveBackward, x, y);
-    if (b_ && !status) {
-      Threaded<T>::copy(this->order(), y, 1, between_.data(), 1);
-      status = times_vector<T, I>(*b_, 1, between_.data(), 0, y);
-    }
-    return status ? status : solve(kSolveForward, y, y);
-  }
+  Status apply(const T* x, T* y) override { return multiply_all(1, x, y); }
 
  private:
   static constexpr double kRounding = std::numeric_limits<T>::epsilon();
 
+  bool begin_below_zero() {
+    const double size = shifted_.diagonal_ratios().least;
+    if (!(size > 0 && std::isfinite(size))) return false;
+    blur_ = kRounding * size;
+    side_ = -1;
+    // Few are far above 0. If the matrix is singular, that shows, and the shift changes.
+    return factorize(-0.1 * std::sqrt(kRounding) * size) == kDone;
+  }
   // From the first eigenvalue, if the wanted ones take up so much room.
   double good_distance(double width) const {
-    constexpr double kLeast = std::max(1e-13, 10 * kRounding);
-    return std::max(width / 3, kLeast * end_.largest);
+    constexpr double kLeast = sizeof(T) == 4 ? 10 : 500;
+    return std::max(width / 3, kLeast * blur_);
   }
+  // What the residual of an eigenvalue is relative to. The factor tells small ones from 0 that
+  // products don't.
+  double size_of(double known, const T* x) {
+    if (std::abs(known) > end_.sizes.least || std::isinf(end_.sizes.least)) {
+      return end_.sizes(known);
+    }
+    const double blur = first_.blur(x);
+    if (std::isinf(blur)) return end_.sizes(known);
+    blur_ = blur;
+    const double zero = 100 * (blur + kRounding * std::abs(known - shift_));
+    return Sizes{zero, end_.sizes.of_zeros}(known);
+  }
+
   Status factorize(double shift) {
     shift_ = shift;
     shifted_.shift(shift, -side_);
     return factored_ = status_of(shifted_.run(solver_, kFactorize), kFailed);
   }
-  Status solve(Phase phase, const T* x, T* y) {
+  // Replaces X by the solutions.
+  Status solve(Phase phase, int64_t columns, T* x) {
     if (factored_) return factored_;
-    std::copy_n(x, this->order(), x_.data());
-    const Status status = status_of(shifted_.run(solver_, phase, x_.data(), room_.data()), kFailed);
-    std::copy_n(x_.data(), this->order(), y);
-    return status;
+    const int64_t size = columns * this->order();
+    if (int64_t(room_.size()) < size) room_.resize(size);
+    if constexpr (sizeof(T) == sizeof(double)) {
+      return status_of(shifted_.run(solver_, phase, x, room_.data(), columns), kFailed);
+    } else {
+      wide_.assign(x, x + size);
+      const int64_t error = shifted_.run(solver_, phase, wide_.data(), room_.data(), columns);
+      std::copy_n(wide_.data(), size, x);
+      return status_of(error, kFailed);
+    }
   }
 
   SymmetricOperator<T>& first_;
@@ -106,12 +162,14 @@ class Inverse final : public ProductOperator<T> {
   ShiftedMatrix<I> shifted_;
   DirectSolver<double, I> solver_;
   roz::Array<T> between_;
-  roz::Array<double> x_, room_;
+  roz::Array<double> wide_, room_;
   End end_{};
   double shift_ = 0;
-  int side_ = 1;  // of the eigenvalues where the shift is
+  double blur_ = 0;  // what rounding errors may add to the eigenvalues that the caller knows
+  int side_ = 1;     // of the eigenvalues where the shift is
   Status factored_ = kFailed;
-  bool is_settled_ = false;
+  // The shift goes away from the first eigenvalue once at most, and nearer until that fails.
+  bool has_left_ = false, is_settled_ = false;
   std::optional<Inertia<I>> inertia_;
 };
 
@@ -135,22 +193,25 @@ class Inversion {
   // it, or if there is none.
   bool prepare(SymmetricOperator<T>& first, const Matrix<T, I>& a, const Matrix<T, I>* b,
                const End& end) {
-    constexpr double kMostBytes = 4e9;
-    if (!is_due(a.rows, end)) return false;
-    if (!inverse_) {
-      inverse_.emplace(first, a, b);
-      if (!inverse_->analyse() || inverse_->bytes() > kMostBytes) return refuse();
-    }
+    if (!is_due(a.rows, end) || !analyse(first, a, b)) return false;
     const double price =
         kForEachRow * double(a.rows) + inverse_->multiplications() + kSolves * inverse_->bytes();
     if (most(end) < price) return false;
     return inverse_->begin(end) || refuse();
   }
-  SymmetricOperator<T>& inverse() { return *inverse_; }
+  Inverse<T, I>& inverse() { return *inverse_; }
+
+  // False if there is none, for lack of memory.
+  bool analyse(SymmetricOperator<T>& first, const Matrix<T, I>& a, const Matrix<T, I>* b) {
+    constexpr double kMostBytes = 4e9;
+    if (is_refused_ || inverse_) return !is_refused_;
+    inverse_.emplace(first, a, b);
+    return (inverse_->analyse() && inverse_->bytes() <= kMostBytes) || refuse();
+  }
 
  private:
-  // To analyse the matrix, and to orthogonalise. Most searches take some 300 half solves.
-  static constexpr double kForEachRow = 1e6, kSolves = 400;
+  // To analyse the matrix, and to orthogonalise. Most searches take some 20 half solves of blocks.
+  static constexpr double kForEachRow = 4e5, kSolves = 60;
 
   bool refuse() {
     is_refused_ = true;
@@ -158,7 +219,7 @@ class Inversion {
     return false;
   }
   double most(const End& end) const {
-    constexpr double kSmall = 1e9;
+    constexpr double kSmall = 1e10;
     return end.is_urgent ? 10 * work_ + kSmall : work_;
   }
 

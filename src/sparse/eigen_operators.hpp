@@ -59,6 +59,7 @@ class SymmetricMatrix final : public SymmetricOperator<T> {
     return inversion_.prepare(*this, rows_, nullptr, end);
   }
   SymmetricOperator<T>& closer() override { return inversion_.inverse(); }
+  double blur(const T* x) const override { return blur_of(rows_, x); }
   std::optional<int64_t> count(double own, bool above) override {
     if (!inertia_) inertia_.emplace(rows_);
     return inertia_->count(own, above);
@@ -202,6 +203,25 @@ class CholeskyFactor {
   roz::Array<T> roots_;  // of a diagonal B
 };
 
+// Whether each element on the diagonal is larger than all others of its row together. Then the
+// matrix is positive definite.
+template <class T, class I>
+bool has_dominant_diagonal(const Matrix<T, I>& matrix) {
+  const Csr<T, I> a = matrix.csr();
+  for (int64_t i = 0; i < a.rows; ++i) {
+    double diagonal = 0, others = 0;
+    for (int64_t k = a.begin(i); k < a.end(i); ++k) {
+      if (a.column(k) == i) {
+        diagonal += a.val[k];
+      } else {
+        others += std::abs(a.val[k]);
+      }
+    }
+    if (!(diagonal > (1 + 1e-6) * others && std::isfinite(diagonal))) return false;
+  }
+  return true;
+}
+
 // L^-1 A L^-T, which has the eigenvalues of the pair. Its eigenvectors are L^T x.
 template <class T, class I>
 class Pencil final : public ProductOperator<T> {
@@ -210,29 +230,48 @@ class Pencil final : public ProductOperator<T> {
       : ProductOperator<T>(a.rows),
         a_(std::move(a)),
         b_(std::move(b)),
-        factor_(b_),
         between_(a_.rows),
-        room_(a_.rows) {
-    prepare(a_);
-  }
+        room_(a_.rows) {}
+
+  // kUnsupported where B isn't positive definite.
   Status factorize() {
-    const Status status = factor_.factorize();
+    prepare(a_);
+    factor_.emplace(b_);
+    const Status status = factor_->factorize();
     if (status) return status;
-    const double elements = double(a_.entries()) + 2 * factor_.bytes() / sizeof(T);
+    const double elements = double(a_.entries()) + 2 * factor_->bytes() / sizeof(T);
     cost_ = 10 + elements / double(this->order());
-    if (b_.entries() > b_.rows) {
-      inversion_.add_work(b_.rows, factor_.multiplications(), factor_.bytes());
+    if (!has_few_entries()) {
+      inversion_.add_work(b_.rows, factor_->multiplications(), factor_->bytes());
     }
     return kDone;
   }
+  // The same for the smallest eigenvalues. Unless B is diagonal, an inverse takes no longer than
+  // B's own factorization, and finds them at once.
+  Status factorize_closely(bool is_relative) {
+    if (has_few_entries() || !inversion_.analyse(*this, a_, &b_)) return factorize();
+    Inverse<T, I>& inverse = inversion_.inverse();
+    const Status status = has_dominant_diagonal(b_) ? kDone : inverse.check_b();
+    if (status) return status;
+    begins_closer_ = inverse.begin(is_relative);
+    return begins_closer_ ? kDone : factorize();
+  }
 
   double cost() const override { return cost_; }
-  Status translate(T* x) override { return factor_.solve_transposed(x, room_.data()); }
+  Status translate(int64_t columns, T* x) override {
+    Status status = kDone;
+    for (int64_t i = 0; i < columns && !status; ++i) {
+      status = factor_->solve_transposed(x + i * this->order(), room_.data());
+    }
+    return status;
+  }
   Status examine(T* x, double& known, double& residual) override {
     return examine_pair<T, I>(a_, &b_, x, this->product_.data(), between_.data(), known, residual);
   }
+  bool begins_closer() const override { return begins_closer_; }
   bool come_closer(const End& end) override { return inversion_.prepare(*this, a_, &b_, end); }
   SymmetricOperator<T>& closer() override { return inversion_.inverse(); }
+  double blur(const T* x) const override { return blur_of(a_, x); }
   std::optional<int64_t> count(double own, bool above) override {
     if (!inertia_) inertia_.emplace(a_, &b_);
     return inertia_->count(own, above);
@@ -242,17 +281,20 @@ class Pencil final : public ProductOperator<T> {
   Status apply(const T* x, T* y) override {
     inversion_.add_work(cost_ * double(this->order()) * sizeof(T));
     Threaded<T>::copy(this->order(), x, 1, between_.data(), 1);
-    Status status = factor_.solve_transposed(between_.data(), room_.data());
+    Status status = factor_->solve_transposed(between_.data(), room_.data());
     if (!status) status = times_vector<T, I>(a_, 1, between_.data(), 0, y);
-    return status ? status : factor_.solve(y, room_.data());
+    return status ? status : factor_->solve(y, room_.data());
   }
 
  private:
+  bool has_few_entries() const { return b_.entries() <= b_.rows; }
+
   Matrix<T, I> a_, b_;
-  CholeskyFactor<T, I> factor_;
+  std::optional<CholeskyFactor<T, I>> factor_;
   roz::Array<T> between_, room_;
   double cost_ = 0;
   Inversion<T, I> inversion_;
+  bool begins_closer_ = false;
   std::optional<Inertia<I>> inertia_;
 };
 

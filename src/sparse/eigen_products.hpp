@@ -61,20 +61,59 @@ double largest_difference(int64_t n, const T* x, double value, const T* y) {
   return largest;
 }
 
+// x^T A x, and what it would be if nothing cancelled out, for a matrix with all its entries in
+// rows.
+struct Form {
+  double value = 0, size = 0;
+};
+template <class T, class I>
+Form form_of(const Matrix<T, I>& matrix, const T* x) {
+  const Csr<T, I> a = matrix.csr();
+  const int parts = threads_for_entries(double(a.entries()));
+  roz::Array<Form> sums(parts);
+  run_even_parts(parts, parts, [&](int part) {
+    Form sum;
+    const Range mine = rows_of(a, {part, parts});
+    for (int64_t i = mine.start; i < mine.end(); ++i) {
+      Form row;
+      for (int64_t k = a.begin(i); k < a.end(i); ++k) {
+        const double term = double(a.val[k]) * double(x[a.column(k)]);
+        row.value += term;
+        row.size += std::abs(term);
+      }
+      sum.value += double(x[i]) * row.value;
+      sum.size += std::abs(double(x[i])) * row.size;
+    }
+    sums[part] = sum;
+  });
+  Form whole;
+  for (const Form& sum : sums) whole = {whole.value + sum.value, whole.size + sum.size};
+  return whole;
+}
+
+// What rounding errors in the elements of A may add to the eigenvalue of x.
+template <class T, class I>
+double blur_of(const Matrix<T, I>& a, const T* x) {
+  return std::numeric_limits<double>::epsilon() * form_of(a, x).size;
+}
+
 // For an approximate eigenvector of A x = value B x: gives it x^T B x = 1, and finds its value and
 // the largest element of what is left over. Without B it is the identity. ax and bx are room.
 template <class T, class I>
 Status examine_pair(const Matrix<T, I>& a, const Matrix<T, I>* b, T* x, T* ax, T* bx, double& value,
                     double& residual) {
   const int64_t n = a.rows;
-  const auto times_b = [&] { return b ? times_vector<T, I>(*b, 1, x, 0, bx) : kDone; };
+  Status status = b ? times_vector<T, I>(*b, 1, x, 0, bx) : kDone;
   if (!b) bx = x;
-  Status status = times_b();
-  Threaded<T>::scal(n, T(1 / std::sqrt(double(dot(n, x, bx)))), x, 1);
-  if (!status) status = times_b();
+  const T factor = T(1 / std::sqrt(double(dot(n, x, bx))));
+  Threaded<T>::scal(n, factor, x, 1);
+  if (b) Threaded<T>::scal(n, factor, bx, 1);
   if (!status) status = times_vector<T, I>(a, 1, x, 0, ax);
-  value = double(dot(n, x, ax));
+  // A vector in single precision tells more digits of a small eigenvalue than its products have.
+  value = sizeof(T) == 4 ? form_of(a, x).value : double(dot(n, x, ax));
   residual = largest_difference(n, ax, value, bx);
+  // In other units x has another length. That must not decide what is exact.
+  if (b) residual *= double(EigenRoutines<T>::norm(n, x));
   return status;
 }
 

@@ -22,14 +22,11 @@ class Filter {
   // The height above which eigenvalues stand out.
   double cut() const { return polynomial_.high(); }
 
-  Status multiply(const T* x, T* y) {
-    Status status = a_.multiply(1, x, 0, y);
-    if (is_plain() || status) return status;
-    T* const before = before_.data();
-    Threaded<T>::copy(a_.order(), x, 1, before, 1);
-    for (int degree = 1; degree < polynomial_.degree && !status; degree += 2) {
-      status = a_.multiply(2, y, -1, before);
-      if (!status) status = a_.multiply(2, before, -1, y);
+  Status multiply(int64_t columns, const T* x, T* y) {
+    if (is_plain()) return a_.multiply_all(columns, x, y);
+    Status status = kDone;
+    for (int64_t i = 0; i < columns && !status; ++i) {
+      status = multiply(x + i * a_.order(), y + i * a_.order());
     }
     return status;
   }
@@ -45,6 +42,17 @@ class Filter {
   bool shows(double image) const { return is_plain() || image > 1.1; }
 
  private:
+  Status multiply(const T* x, T* y) {
+    Status status = a_.multiply(1, x, 0, y);
+    T* const before = before_.data();
+    Threaded<T>::copy(a_.order(), x, 1, before, 1);
+    for (int degree = 1; degree < polynomial_.degree && !status; degree += 2) {
+      status = a_.multiply(2, y, -1, before);
+      if (!status) status = a_.multiply(2, before, -1, y);
+    }
+    return status;
+  }
+
   SymmetricOperator<T>& a_;
   const double sign_;
   Polynomial polynomial_;

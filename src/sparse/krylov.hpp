@@ -43,16 +43,15 @@ class KrylovSpace {
     clear_projected();
   }
 
-  // Adds vectors, at least `more` of them if there is room; apply(x, y) makes y the product.
+  // Adds vectors, at least `more` of them if there is room; apply(columns, X, Y) makes Y the
+  // product.
   template <class Apply>
   void grow(int64_t more, const Apply& apply) {
     for (const int64_t wanted = size_ + more; size_ < wanted && !is_full();) {
       const int64_t first = size_, width = next_;
       size_ += width;
       steps_ += width;
-      for (int64_t i = 0; i < width; ++i) {
-        apply(krylov(first + i, 1).data, krylov(size_ + i, 1).data);
-      }
+      apply(width, krylov(first, width).data, krylov(size_, width).data);
       project(first, width);
       next_ = std::min(width, n_ - aside_ - size_);
       orthogonalize(width);

@@ -27,11 +27,20 @@ class Lanczos {
         search_(search),
         n_(a.order()),
         sign_(search.largest ? 1 : -1),
-        block_(search.basis < std::max(kLargeBasis, search.count + kSpare * kBlock) ? 1 : kBlock),
+        block_(width_of_blocks(search)),
         room_(std::min(std::max(search.basis, search.count + kSpare), n_ + 2 * block_)),
         filter_(a, sign_),
         space_(n_, room_, block_),
-        x_(n_) {}
+        x_(n_ * block_) {}
+
+  // The same search for an operator that has been prepared, after so many cycles.
+  static Search closer(Search search, int64_t cycles) {
+    search.cycles -= cycles;
+    search.largest = search.relative = true;
+    search.basis = search.closer_basis;
+    search.filters = false;
+    return search;
+  }
 
   Eigenpairs<T> run() {
     look_around();
@@ -67,8 +76,14 @@ class Lanczos {
   }
 
  private:
-  // Blocks read the basis less often, single vectors need fewer products.
+  // Blocks read the basis less often, single vectors need fewer products. A solve for a block takes
+  // little longer than for a vector.
   static constexpr int64_t kBlock = 8, kLargeBasis = 300;
+  static int64_t width_of_blocks(const Search& search) {
+    const int64_t spare = search.basis - search.count;
+    if (!search.filters) return std::clamp<int64_t>(spare / kBlock, 1, kBlock);
+    return search.basis < kLargeBasis || spare < kSpare * kBlock ? 1 : kBlock;
+  }
   // With less room beyond the wanted ones, restarts hardly get anywhere.
   static constexpr int64_t kSpare = 12;
   static constexpr double kRounding = std::numeric_limits<T>::epsilon(), kStrictness = 0.5;
@@ -79,8 +94,8 @@ class Lanczos {
   void look_around() {
     constexpr int64_t kFirstSteps = 50;
     check(filter_.use({}));
-    space_.begin(1);
-    grow(std::min(room_, kFirstSteps));
+    space_.begin(search_.filters ? 1 : block_);
+    grow(std::min(room_, search_.filters ? kFirstSteps : search_.count + 2 * block_));
     const int64_t last = space_.last();
     low_ = height(last) - error(last);
     top_ = height(0) + error(0);
@@ -90,7 +105,8 @@ class Lanczos {
 
   // The first round goes on from these vectors if nothing has changed.
   void begin(double cut) {
-    if (search_.filters) check(filter_.use(polynomial_above(cut)));
+    if (!search_.filters) return;
+    check(filter_.use(polynomial_above(cut)));
     if (!filter_.is_plain() || block_ > 1) space_.begin(block_);
   }
 
@@ -129,18 +145,15 @@ class Lanczos {
     return a_.come_closer({own(first), own(next), largest_, sizes_, is_urgent});
   }
   Eigenpairs<T> go_on_closer() {
-    Search search = search_;
-    search.cycles -= cycle_;
-    search.largest = search.relative = true;
-    search.filters = false;
     space_.release();
-    return Lanczos<T>(a_.closer(), search).run();
+    return Lanczos<T>(a_.closer(), closer(search_, cycle_)).run();
   }
 
   // ---- Ritz pairs, as heights and their errors
 
   void grow(int64_t more) {
-    space_.grow(more, [&](const T* x, T* y) { check(filter_.multiply(x, y)); });
+    space_.grow(more,
+                [&](int64_t columns, const T* x, T* y) { check(filter_.multiply(columns, x, y)); });
     check(space_.solve() ? kDone : kFailed);
   }
 
@@ -206,8 +219,11 @@ class Lanczos {
       // takes some room to find more.
       const int64_t enough = is_full ? std::min(visible, space_.size() - 2 * block_) : wanted;
       if (good > 0 && good >= enough) {
-        if (const std::optional<RoundEnd> end = settle(good)) return *end;
-        continue;
+        const bool are_copies_shown = shows_copies(good);
+        const std::optional<RoundEnd> end = settle(good);
+        if (!end) continue;
+        const bool is_over = are_copies_shown && int64_t(found_.size()) == search_.count;
+        return *end == RoundEnd::kSuccess && is_over ? RoundEnd::kNothingLeft : *end;
       }
       if (!is_full) continue;
       if (++cycle_ >= search_.cycles) return RoundEnd::kCyclesOver;
@@ -227,6 +243,19 @@ class Lanczos {
       if (height(i) <= other + margin(other)) break;
     }
     return i;
+  }
+
+  // Whether all that belongs to the first eigenvalues has come up. Each vector of the first block
+  // has another share of an eigenvalue's copies, and of others close to it: as long as these are
+  // fewer than the vectors, all of them show.
+  bool shows_copies(int64_t count) const {
+    if (search_.filters || search_.counts || space_.aside() > 0) return false;
+    constexpr double kClose = 0.01;
+    const int64_t most = block_ - 2;
+    for (int64_t i = most; i < count; ++i) {
+      if (most < 1 || height(i - most) <= (1 + kClose) * height(i)) return false;
+    }
+    return most > 0;
   }
 
   // Whether the largest eigenvalue that is left can't be much above the largest Ritz value. After
@@ -251,16 +280,16 @@ class Lanczos {
   struct Found {
     int64_t column;
     double known, height, residual;
+    bool is_zero;  // up to rounding errors; only asked where it may be
   };
 
-  // x becomes the vector that the caller knows.
+  // x becomes the vector that the caller knows, after it has been translated.
   Found examine(int64_t column, T* x) {
-    Found pair{column, 0, 0, 0};
-    space_.copy(column, x);
-    check(a_.translate(x));
+    Found pair{column, 0, 0, 0, false};
     check(a_.examine(x, pair.known, pair.residual));
     check(std::isfinite(pair.residual) ? kDone : kFailed);
     pair.height = sign_ * a_.own(pair.known);
+    if (counts_as_zero(pair)) pair.is_zero = std::abs(pair.known) <= 10 * a_.blur(x);
     return pair;
   }
 
@@ -276,19 +305,51 @@ class Lanczos {
     }
     if (excess > 1) {
       strictness_ *= 0.1 / excess;
-      for (int64_t i = 0; i < count; ++i) {
+      // An inverse gains some digits with each block, if there are any left.
+      const bool is_stuck = !search_.filters && excess > 0.5 * std::exchange(excess_, excess);
+      for (int64_t i = 0; i < count && !is_stuck; ++i) {
         if (!is_at_limit(i)) return std::nullopt;
       }
+      // A few blocks after a restart, an inverse knows little beyond the wanted ones.
+      const double next = search_.filters ? first_unwanted(count) : height(count - 1);
+      if (come_closer(next, true)) return RoundEnd::kCloser;
+    }
+    if (search_.filters && !is_blurred_ && are_blurred(pairs)) {
       if (come_closer(first_unwanted(count), true)) return RoundEnd::kCloser;
+      is_blurred_ = true;
     }
     set_aside(pairs);
     return RoundEnd::kSuccess;
   }
 
+  bool counts_as_zero(const Found& pair) const {
+    return search_.relative && std::abs(pair.height) <= sizes_.least;
+  }
+  // Whether small eigenvalues may have been taken for 0, or for one another: beside the largest one
+  // products don't tell them. It takes more than zeros with a gap behind them.
+  bool are_blurred(const Array<Found>& pairs) const {
+    bool has_zero = false;
+    for (const Found& pair : pairs) {
+      if (!counts_as_zero(pair)) continue;
+      if (!pair.is_zero) return true;
+      has_zero = true;
+    }
+    for (int64_t i = 0; has_zero && i <= std::min(int64_t(pairs.size()), space_.last()); ++i) {
+      const double size = std::abs(height(i)) / sizes_.least;
+      if (size > 0.05 && size < 10) return true;
+    }
+    return false;
+  }
+
   Array<Found> examine_first(int64_t count) {
     space_.keep(count);
     Array<Found> pairs;
-    for (int64_t i = 0; i < count; ++i) pairs.push_back(examine(space_.aside() + i, x_.data()));
+    for (int64_t first = 0; first < count; first += block_) {
+      const int64_t columns = std::min(block_, count - first), place = space_.aside() + first;
+      for (int64_t i = 0; i < columns; ++i) space_.copy(place + i, &x_[i * n_]);
+      check(a_.translate(columns, x_.data()));
+      for (int64_t i = 0; i < columns; ++i) pairs.push_back(examine(place + i, &x_[i * n_]));
+    }
     return pairs;
   }
 
@@ -336,9 +397,17 @@ class Lanczos {
   Eigenpairs<T> deliver(Outcome outcome) {
     Eigenpairs<T> result;
     result.outcome = outcome;
+    // Then nothing but a zero may pass for one.
+    if (is_blurred_) sizes_.least = std::min(sizes_.least, kRounding * largest_);
     std::sort(found_.begin(), found_.end(),
               [](const Found& a, const Found& b) { return a.known < b.known; });
     result.vectors.resize(n_ * search_.count);
+    for (int64_t first = 0; first < search_.count; first += block_) {
+      const int64_t columns = std::min(block_, search_.count - first);
+      T* const x = &result.vectors[first * n_];
+      for (int64_t i = 0; i < columns; ++i) space_.copy(found_[first + i].column, x + i * n_);
+      check(a_.translate(columns, x));
+    }
     for (int64_t i = 0; i < search_.count; ++i) {
       const Found& pair = found_[i];
       // For the vector alone: another team may round the value otherwise, and out of order.
@@ -370,13 +439,16 @@ class Lanczos {
 
   Array<Found> found_;               // the largest first
   double strictness_ = kStrictness;  // how much smaller than a tolerance estimates have to be
+  double excess_ = INFINITY;         // of the last residuals that were too large
+  bool is_blurred_ = false;          // whether some may have been taken for 0 that aren't
 };
 
 }  // namespace
 
 template <class T>
 Status find_eigenpairs(SymmetricOperator<T>& a, const Search& search, Eigenpairs<T>& found) try {
-  found = Lanczos<T>(a, search).run();
+  found = a.begins_closer() ? Lanczos<T>(a.closer(), Lanczos<T>::closer(search, 0)).run()
+                            : Lanczos<T>(a, search).run();
   return kDone;
 } catch (Status failure) {
   return failure;

@@ -34,7 +34,7 @@ struct End {
   double next;     // about where the unwanted ones begin
   double largest;  // eigenvalue of all, by its size
   Sizes sizes;
-  bool is_urgent;  // rounding errors leave residuals that are too large
+  bool is_urgent;  // products are too inexact for what is wanted
 };
 
 // A, known by its products.
@@ -51,15 +51,26 @@ class SymmetricOperator {
   virtual Status map(double shift, double scale) = 0;
   // y = alpha A x + beta y.
   virtual Status multiply(T alpha, const T* x, T beta, T* y) = 0;
+  // Y = A X for some columns.
+  virtual Status multiply_all(int64_t columns, const T* x, T* y) {
+    Status status = kDone;
+    for (int64_t i = 0; i < columns && !status; ++i) {
+      status = multiply(1, x + i * order_, 0, y + i * order_);
+    }
+    return status;
+  }
 
   // A may stand for another operator, whose eigenvalues and eigenvectors are those that the caller
-  // knows. This makes such a vector of one of A's own.
-  virtual Status translate(T*) { return kDone; }
+  // knows. This makes such vectors of some of A's own.
+  virtual Status translate(int64_t /*columns*/, T* /*x*/) { return kDone; }
   // For an approximate one of these: its eigenvalue, and the largest element of what is left over.
   virtual Status examine(T* x, double& known, double& residual) = 0;
   virtual double own(double known) const { return known; }
   // What rounding errors may add to an own eigenvalue.
   virtual double rounding(double) const { return 0; }
+  // What rounding errors in the elements of A may add to the eigenvalue of this vector. Where these
+  // differ by many powers of ten, that can be far less than they may add to the largest one.
+  virtual double blur(const T*) const { return INFINITY; }
   // An own eigenvalue of this size is 0 up to rounding errors, if the largest one is so large.
   virtual double negligible(double largest) const {
     return 100 * double(std::numeric_limits<T>::epsilon()) * largest;
@@ -70,6 +81,8 @@ class SymmetricOperator {
   virtual bool come_closer(const End&) { return false; }
   // The operator that this has prepared. It belongs to A, or is A with other eigenvalues.
   virtual SymmetricOperator& closer() { return *this; }
+  // Whether it has been prepared before the search, as products of A would take long.
+  virtual bool begins_closer() const { return false; }
 
   // How many own eigenvalues lie above one, or below it. Nothing where that can't be told.
   virtual std::optional<int64_t> count(double, bool) { return std::nullopt; }
@@ -82,14 +95,15 @@ class SymmetricOperator {
 };
 
 struct Search {
-  int64_t count;        // from 1 to the order
-  bool largest;         // or smallest
-  int64_t basis;        // how many vectors to work with; a few more than count
-  int64_t cycles;       // how often the basis may be filled
-  double tolerance;     // of a residual
-  bool relative;        // to the eigenvalue
-  bool counts;          // makes sure by counting that none is missing
-  bool filters = true;  // works on polynomials of the operator
+  int64_t count;         // from 1 to the order
+  bool largest;          // or smallest
+  int64_t basis;         // how many vectors to work with; a few more than count
+  int64_t closer_basis;  // the same for an operator that is closer
+  int64_t cycles;        // how often the basis may be filled
+  double tolerance;      // of a residual
+  bool relative;         // to the eigenvalue
+  bool counts;           // makes sure by counting that none is missing
+  bool filters = true;   // works on polynomials of the operator
 };
 
 enum class Outcome {

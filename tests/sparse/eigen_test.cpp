@@ -104,6 +104,16 @@ Problem elements(int64_t side) {
   return made;
 }
 
+// A - shift B, which isn't positive definite.
+Problem shifted(Problem problem, double shift) {
+  for (const auto& e : problem.b.entries) {
+    problem.a.entries.push_back({e.row, e.column, -shift * e.value});
+  }
+  for (double& value : problem.spectrum) value -= shift;
+  problem.name = "shifted " + problem.name;
+  return problem;
+}
+
 Problem diagonal(const char* name, int64_t n, const std::function<double(int64_t)>& value) {
   Problem made{name, {n, n, {}}, {}, {}};
   for (int64_t i = 0; i < n; ++i) {
@@ -123,14 +133,29 @@ Problem chain(int64_t n) {
   return made;
 }
 
+Entries ring_entries(int64_t count, int64_t length, double diagonal, double beside) {
+  Entries made{count * length, count * length, {}};
+  for (int64_t i = 0; i < made.rows; ++i) {
+    const int64_t ring = i / length * length, next = ring + (i + 1) % length;
+    made.entries.insert(made.entries.end(),
+                        {{i, i, diagonal}, {i, next, beside}, {next, i, beside}});
+  }
+  return made;
+}
 // Graphs that nothing connects: each eigenvalue occurs once or twice as often as there are rings.
 Problem rings(int64_t count, int64_t length) {
-  Problem made{"rings", {count * length, count * length, {}}, {}, {}};
+  Problem made{"rings", ring_entries(count, length, 2, -1), {}, {}};
   for (int64_t i = 0; i < made.a.rows; ++i) {
-    const int64_t ring = i / length * length, next = ring + (i + 1) % length;
-    made.a.entries.insert(made.a.entries.end(), {{i, i, 2}, {i, next, -1}, {next, i, -1}});
     made.spectrum.push_back(2 - 2 * std::cos(2 * M_PI * double(i % length) / double(length)));
   }
+  return made;
+}
+// The same with masses along the edges.
+Problem heavy_rings(int64_t count, int64_t length) {
+  Problem made = rings(count, length);
+  made.name = "heavy rings";
+  made.b = ring_entries(count, length, 4, 1);
+  for (double& value : made.spectrum) value /= 6 - value;
   return made;
 }
 
@@ -139,12 +164,14 @@ const std::vector<Problem>& problems() {
     std::vector<Problem> made{
         poisson(10),
         elements(12),
+        shifted(elements(12), 3),
         chain(100),
         diagonal("identity", 300, [](int64_t) { return 1; }),
         diagonal("zero", 50, [](int64_t) { return 0; }),
         diagonal("few values", 900, [](int64_t i) { return double(i % 40 / 12) - 1; }),
         diagonal("large values and 0", 200, [](int64_t i) { return 1e15 * double(i % 7); }),
         rings(60, 8),
+        heavy_rings(60, 8),
         diagonal("far apart", 700,
                  [](int64_t i) { return i % 100 == 7 ? 20 + i / 9 : 1 + double(i) / 700; }),
         poisson(2),
@@ -308,6 +335,76 @@ TEST(SparseEigenInverseTest, FindsSmallEigenvaluesExactly) {
   EXPECT_EQ(result.params[9], 0);
   const double least = 2 * tridiagonal_spectrum(kSide, 2, -1).front();
   EXPECT_NEAR(result.values[0], least, 1e-9 * least);
+}
+
+// What is tiny beside the largest eigenvalue isn't 0, and has digits. Where vectors haven't enough
+// of them, that is said.
+TYPED_TEST(SparseEigenTest, TellsSmallEigenvaluesFromZero) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  constexpr int64_t kSide = 12;
+  // A penalty on the diagonal holds the points at the border.
+  const auto grid = [](double penalty) {
+    const Entries one = tridiagonal(kSide + 2, 1, 0), line = tridiagonal(kSide + 2, 2, -1);
+    Problem made{"grid", sum(kronecker(line, one), kronecker(one, line)), {}, {}};
+    for (auto& e : made.a.entries) {
+      const int64_t i = e.row / (kSide + 2), j = e.row % (kSide + 2);
+      const bool at_border = i == 0 || j == 0 || i > kSide || j > kSide;
+      if (at_border && e.row == e.column) e.value = penalty;
+    }
+    const auto values = tridiagonal_spectrum(kSide, 2, -1);
+    for (const double x : values) {
+      for (const double y : values) made.spectrum.push_back(x + y);
+    }
+    return made;
+  };
+  constexpr double kUnit = 1 / std::numeric_limits<T>::epsilon();
+  Problem cases[] = {rings(1, 2000), grid(kUnit / 100), grid(10 * kUnit), grid(1e4 * kUnit)};
+  for (Problem& problem : cases) {
+    std::sort(problem.spectrum.begin(), problem.spectrum.end());
+    const Stored<T, I> a(narrowed<T>(problem.a), 'r', 0);
+    for (const I method : {1, 2}) {
+      SCOPED_TRACE(testing::Message() << problem.name << ' ' << &problem - cases << ' ' << method);
+      Result<T, I> result(problem.a.rows, 3);
+      result.params[1] = 4;
+      result.params[2] = method;
+      result.params[6] = 0;
+      ASSERT_EQ((Routines<T, I>::ev("S", result.params, a, kAsGeneral, 3, &result.found,
+                                    result.values.data(), result.vectors.data(),
+                                    result.residuals.data())),
+                0);
+      EXPECT_EQ(result.params[9], method == 1 ? 0 : -77);
+      for (int i = 0; i < 3; ++i) {
+        const double expected = problem.spectrum[i];
+        EXPECT_NEAR(double(result.values[i]), expected, 1e-3 * expected + 1e-8) << i;
+      }
+    }
+  }
+}
+
+// Kilograms or tons: the eigenvalues are the same, and as exact.
+TYPED_TEST(SparseEigenTest, TakesPairsInAnyUnits) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  for (const Problem& problem : {elements(12), chain(100)}) {
+    for (const double unit : {1e-6, 1., 1e6}) {
+      SCOPED_TRACE(testing::Message() << problem.name << ' ' << unit);
+      Entries a = problem.a, b = problem.b;
+      for (auto* const entries : {&a.entries, &b.entries}) {
+        for (auto& e : *entries) e.value *= unit;
+      }
+      const Stored<T, I> stiffness(narrowed<T>(a), 'r', 0), mass(narrowed<T>(b), 'r', 0);
+      Result<T, I> result(a.rows, 3);
+      ASSERT_EQ((Routines<T, I>::gv("S", result.params, stiffness, kAsGeneral, mass, kAsGeneral, 3,
+                                    &result.found, result.values.data(), result.vectors.data(),
+                                    result.residuals.data())),
+                0);
+      EXPECT_EQ(result.params[9], 0);
+      const double least = *std::min_element(problem.spectrum.begin(), problem.spectrum.end());
+      EXPECT_NEAR(double(result.values[0]), least, 1e-3 * least);
+      EXPECT_LE(double(result.residuals[0]), std::pow(10, 1 - kExactness<T>));
+    }
+  }
 }
 
 // The differences between neighbours in a row of points: n squared singular values are those of a
