@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <functional>
 
 #include "core/roz/array.hpp"
 #include "core/roz/lists.hpp"
@@ -31,6 +32,13 @@ struct Pattern {
       for (int64_t k = begin(row); k < end(row); ++k) {
         if (column(k) < (triangle ? row : 0) || column(k) >= n) return false;
       }
+    }
+    return true;
+  }
+  bool ascends() const {
+    for (int64_t row = 0; row < n; ++row) {
+      const I *const first = ja + begin(row), *const last = ja + end(row);
+      if (std::adjacent_find(first, last, std::greater_equal<I>()) != last) return false;
     }
     return true;
   }

@@ -115,6 +115,7 @@ void multiply_by_d(Kind kind, const Matrix<T>& diagonal, const I* ipiv,
 // x = x P^T.
 template <class T, class I>
 void interchange_columns(const Matrix<T>& x, const I* ipiv) {
+  if (!ipiv) return;
   each_interchange(ipiv, x.columns, [&](int64_t k, int64_t p) {
     std::swap_ranges(x.at(0, k), x.at(x.rows, k), x.at(0, p));
   });
@@ -122,9 +123,9 @@ void interchange_columns(const Matrix<T>& x, const I* ipiv) {
 
 // ---- Diagonal blocks
 
-// P A P^T = L D L^T with the largest element that is left on the diagonal as the next pivot. Some
-// columns at a time take the changes of the columns before them in their block; the others take
-// them when the block is done.
+// P A P^T = L D L^T with the largest element that is left on the diagonal as the next pivot, or the
+// next one if there is no ipiv: then all rows keep their places. Some columns at a time take the
+// changes of the columns before them in their block; the others take them when the block is done.
 template <class T, class I>
 void factor_with_diagonal_pivots(Kind kind, const Matrix<T>& a, I* ipiv, Real<T> least,
                                  const PanelScratch<T>& scratch, Pivots& pivots) {
@@ -138,10 +139,10 @@ void factor_with_diagonal_pivots(Kind kind, const Matrix<T>& a, I* ipiv, Real<T>
     for (int64_t i = start; i < n; ++i) left[i] = on_diagonal(kind, a(i, i));
     for (int64_t k = start; k < end; ++k) {
       int64_t p = k;
-      for (int64_t i = k + 1; i < n; ++i) {
+      for (int64_t i = k + 1; i < n && ipiv; ++i) {
         if (std::norm(left[i]) > std::norm(left[p])) p = i;
       }
-      ipiv[k] = I(p + 1);
+      if (ipiv) ipiv[k] = I(p + 1);
       if (p != k) {
         std::swap(left[k], left[p]);
         std::swap(a(k, k), a(p, p));
@@ -218,6 +219,21 @@ void factor_bunch_kaufman(Kind kind, const Matrix<T>& a, I* ipiv, Real<T> least,
   }
 }
 
+// A = L U with all rows in their places.
+template <class T>
+void factor_in_order(const Matrix<T>& a, Real<T> least, Pivots& pivots) {
+  if (a.columns == 1) a(0, 0) = safe_pivot(a(0, 0), least, pivots);
+  if (a.columns < 2) return;
+  const Range first{0, a.columns / 2}, rest{first.length, a.columns - first.length};
+  const Matrix<T> done = a.block(first, first), l = a.block(rest, first), u = a.block(first, rest),
+                  left = a.block(rest, rest);
+  factor_in_order(done, least, pivots);
+  OneThread::trsm(Side::kLeft, Triangle::kLower, Diagonal::kUnit, T(1), done, u);
+  OneThread::trsm(Side::kRight, Triangle::kUpper, Diagonal::kStored, T(1), done, l);
+  OneThread::gemm(T(-1), l, u, T(1), left);
+  factor_in_order(left, least, pivots);
+}
+
 // ---- Panels
 
 // Factorizes the diagonal block of a panel that has received all its updates. Returns 0; the
@@ -227,6 +243,7 @@ int64_t factor_diagonal(Kind kind, const Panel<T, I>& panel, Real<T> least_pivot
                         const PanelScratch<T>& scratch, Pivots& pivots) {
   const Matrix<T> a = panel.diagonal();
   const int64_t n = a.columns, zero = pivots.zero;
+  if (n == 0) return 0;
   switch (kind.factorization) {
     case Factorization::kCholesky: {
       const int64_t info = Lapack<T>::potrf('L', n, a.data, a.ld);
@@ -238,6 +255,10 @@ int64_t factor_diagonal(Kind kind, const Panel<T, I>& panel, Real<T> least_pivot
       return 0;
     }
     case Factorization::kLu: {
+      if (!panel.ipiv) {
+        factor_in_order(a, least_pivot, pivots);
+        return pivots.zero > zero ? -1 : 0;
+      }
       Lapack<T>::getrf(n, n, a.data, a.ld, scratch.pivots);
       for (int64_t k = 0; k < n; ++k) {
         panel.ipiv[k] = I(scratch.pivots[k]);
@@ -250,6 +271,10 @@ int64_t factor_diagonal(Kind kind, const Panel<T, I>& panel, Real<T> least_pivot
       factor_with_diagonal_pivots(kind, a, panel.ipiv, least_pivot, scratch, pivots);
       break;
     case Factorization::kBunchKaufman:
+      if (!panel.ipiv) {  // which alone could tell of blocks of 2
+        factor_with_diagonal_pivots(kind, a, panel.ipiv, least_pivot, scratch, pivots);
+        break;
+      }
       factor_bunch_kaufman(kind, a, panel.ipiv, least_pivot, scratch, pivots);
       break;
   }

@@ -9,14 +9,16 @@ DOD_BEGIN_C
 /* As dod_roz_zazive, but all processes of a communicator call it together and get the same error.
    comm is the address of the communicator's 32-bit Fortran handle, as MPI_Comm_c2f gives it; -1
    stands for one process without MPI. n, mtype, phase, nrhs, maxfct, mnum and the settings must
-   agree on all processes, but for [40] and [41].
+   agree on all processes, but for [40] and [41]. Negative vazav[36] has no effect here.
 
    vazav[39] says where the data lie. With 0, the first process brings the matrix and the right-hand
    sides and gets the solution. Otherwise each process brings the rows vazav[40] to vazav[41] of the
    matrix and of b, which count from 1, and none if the last is less than the first. Rows may belong
-   to several processes: what these bring is added. ia, ja, a and b then hold these rows only. x, or
-   b with [5], has room for the solution: all of it on the first process with 1 and on every process
-   with 3, its own rows on each with 2. perm remains with the first process.
+   to several processes: what these bring is added, so that between 331 and 333 only one of them may
+   bring such a row. ia, ja, a and b then hold these rows only. x, or b with [5], has room for the
+   solution: all of it on the first process with 1 and on every process with 3, its own rows on each
+   with 2. Of several right-hand sides and solutions, each begins behind what a process has of the
+   one before. perm remains with the first process, whose x also takes a Schur complement.
 
    MPI is opened when the first communicator comes, through libdod_mpi.so, which is built for Open
    MPI. DOD_MPI_LIBRARY can name the same library for another MPI. Threads that solve at the same
@@ -43,9 +45,9 @@ DOD_ROZ_FOR_EACH_WIDTH(DOD_DECLARE)
   M(lp64_sp_, int32_t, float)
 #define DOD_DECLARE(p, I, R)                                                                       \
   /* Gives the first process the whole matrix in arrays that it releases with dod_serv_free. What  \
-     several processes have of an entry is added; each row's columns ascend. a_full becomes null   \
-     unless all bring values. The matrix counts from 1 and its blocks lie by columns. With         \
-     vazav[34] 1, what the processes bring counts from 0, and its blocks lie by rows. */           \
+     several processes have of an entry is added, for which each row's columns must ascend. a_full \
+     becomes null unless all bring values. The matrix counts from 1 and its blocks lie by columns. \
+     With vazav[34] 1, what the processes bring counts from 0, and its blocks lie by rows. */      \
   DOD_EXPORT void dod_roz_##p##assemble_csr_full(                                                  \
       const void* reserved1, const I* n, const I* mtype, const I* vazav, const I* ia, const I* ja, \
       const R* a, I** ia_full, I** ja_full, R** a_full, const void* reserved11,                    \
@@ -93,14 +95,15 @@ DOD_ROZ_FOR_EACH(DOD_DECLARE)
 DOD_ROZ_FOR_EACH_WIDTH(DOD_DECLARE)
 #undef DOD_DECLARE
 
-/* ---- Steps on the context of such a solver, which all processes take together. They return 0 or
-   an error as dod_cpds_zazive does. */
+/* ---- Steps on the context of such a solver, or on copies of it, which all processes take
+   together. They return 0 or an error as dod_cpds_zazive does, such as -1 if what a step needs
+   isn't there. */
 
 #define DOD_DECLARE(p, I, Context, kind, T, R)                                                  \
   /* Takes the values of the matrix that a_values shows on the first process: those of the last \
      call of dod_cpds_zazive, if vazav[39] was 0, or what the caller puts there. */             \
   DOD_EXPORT int32_t dod_cpds_##p##copy_a2l_value_##kind(Context* context);                     \
-  /* Factorizes them. */                                                                        \
+  /* Factorizes them, as phase 22 does. */                                                      \
   DOD_EXPORT int32_t dod_cpds_##p##fct_omp_driver_##kind(Context* context);
 DOD_ROZ_FOR_EACH(DOD_DECLARE)
 #undef DOD_DECLARE
@@ -109,17 +112,18 @@ DOD_ROZ_FOR_EACH(DOD_DECLARE)
    room for the solution into x, both where vazav[39] wants them, and room for all of their rows
    into rhs on every process. solve_part names the step that is meant, or 0 for a whole solve. */
 #define DOD_DECLARE(p, I, Context, kind, T, R)                                                     \
-  /* Takes the right-hand sides to the order of the factor, in rhs, and the solution back. With    \
-     vazav[30], only marked rows are taken. */                                                     \
+  /* Takes the right-hand sides to the order and the scale of the factor, in rhs, and the solution \
+     back. With vazav[30], only marked rows are taken. */                                          \
   DOD_EXPORT int32_t dod_cpds_##p##fwd_perm_sol_##kind(Context* context);                          \
   DOD_EXPORT int32_t dod_cpds_##p##bwd_perm_sol_##kind(Context* context);                          \
   /* Solves with what the first process has in rhs, which gets the solution there. */              \
   DOD_EXPORT int32_t dod_cpds_##p##slv_omp_driver_##kind(Context* context);                        \
   DOD_EXPORT int32_t dod_cpds_##p##slv_omp_driver_nrhs_##kind(Context* context);                   \
-  /* Corrects the solution in x with vazav[7], [8], [11] and [25] as for dod_roz_zazive, until the \
-     size of the residual is below the tolerance or more than 0.9 times that of the first one.     \
-     vazav[6] takes the number of residuals that were looked at before that, or else of the        \
-     corrections. Negative vazav[7] gives the error -4. */                                         \
+  /* Corrects the solution in x, with rhs as work space and vazav[7], [8], [11] and [25] as for    \
+     dod_roz_zazive, until the size of the residual is below the tolerance or more than 0.9 times  \
+     that of the first one. vazav[6] takes the number of residuals that were looked at before      \
+     that, or else of the corrections. With vazav[7] = 0 nothing is corrected, and a negative one  \
+     gives the error -4. */                                                                        \
   DOD_EXPORT int32_t dod_cpds_##p##refinement_##kind(Context* context);
 DOD_ROZ_FOR_EACH(DOD_DECLARE)
 #undef DOD_DECLARE

@@ -17,8 +17,9 @@ DOD_BEGIN_C
    factor mnum, from 1, with which the solves go on. one_by_one other than 0 takes pivots of one row
    only. replaced counts the pivots that were too small, positive and negative the eigenvalues; all
    three are 0 on other processes. row_pivots and column_pivots tell the interchanges of rows and
-   columns within each supernode, in the order of the factor and from 1; that of the columns is for
-   unsymmetric matrices only. Neither is written for positive definite ones.
+   columns, in the order of the factor. They count from 1 within supernodes that nothing else shows.
+   That of the columns is for unsymmetric matrices only. Neither is written for positive definite
+   ones.
 
    error is 0, or the number of a row, from 1, at which the matrix turned out not to be positive
    definite, or -2 for anything else. */
@@ -29,10 +30,12 @@ DOD_BEGIN_C
       I *negative, I *positive, DOD_ROZ_UNREAD_9, DOD_ROZ_UNREAD_2, const I *mnum,            \
       DOD_ROZ_UNREAD_2
 
-/* The solve in place, with vectors in the order of the factor, as dod_cpds_fwd_perm_sol and
-   dod_cpds_bwd_perm_sol take them there and back. phase is 0 for all of it or 1, 2 and 3 for its
-   forward, diagonal and backward step; others do nothing. transposed 1 solves with the transposed
-   matrix, 2 with the conjugated and transposed one. error, which is also returned, is 0 or -2. */
+/* The solve in place, with vectors in the order and the scale of the factor, as
+   dod_cpds_fwd_perm_sol and dod_cpds_bwd_perm_sol take them there and back. phase is 0 for all of
+   it or 1, 2 and 3 for its forward, diagonal and backward step; others do nothing. transposed 1
+   solves with the transposed matrix, 2 with the conjugated and transposed one; those two functions
+   need vazav[11] for the same, where 2 and 1 stand for these. error, which is also returned, is 0
+   or -2. */
 #define DOD_CPDS_SOLVE_END(I) \
   const I *phase, const I *transposed, DOD_ROZ_UNREAD_1, I *error, DOD_ROZ_UNREAD_1
 #define DOD_CPDS_SOLVE_ONE_PARAMETERS(I, T, Context) \

@@ -88,14 +88,15 @@ DOD_BEGIN_C
 
 /* Analyses (phase 11), factorizes (22) and solves (33); 12, 13 and 23 do several of these, -1
    releases everything. 331, 332 and 333 are the steps of a solve: forward, diagonal and backward.
-   They leave the solution as the factor gives it, where 13, 23 and 33 correct it.
+   They leave the solution as the factor gives it, where 13, 23 and 33 correct it. A solve reads
+   none of a, ia and ja.
    handle is an array of 64 words, zero before the first call. maxfct factors with one pattern can
    be kept; mnum, from 1, says which is meant.
 
    mtype is 2 for real symmetric positive definite matrices, -2 for other real symmetric ones, 11
    for all other real ones; 4 for Hermitian positive definite matrices, -4 for other Hermitian ones,
    6 for complex symmetric ones, 13 for all other complex ones. Symmetric and Hermitian matrices
-   come as their upper triangle. Each row's columns ascend.
+   come as their upper triangle, whose rows may be empty. Each row's columns ascend.
 
    error is 0; -1 for arguments that make no sense, such as a matrix with an empty row; -2 when
    memory is short, -3 when the matrix is singular or too near to that, -4 when it is not positive
@@ -122,12 +123,14 @@ DOD_BEGIN_C
      [21], [22] out: positive and negative eigenvalues of a symmetric or Hermitian matrix
      [25] negative: phases 13, 23 and 33 replace it by the size of the residual, a 32-bit float: the
           root of its mean square over the size of the first right-hand side that isn't zero
-     [27] 1: single precision
+     [27] 1: single precision: a, b and x have float elements
      [30] only the rows that perm marks with 1 count: 2 of b, 3 of the solution, 1 of both
      [34] 1: rows and columns count from 0
      [35] 1: the factorization stores the Schur complement of the marked rows in x, by rows, and
-          leaves it to the caller to solve with it between 331 and 333; 2: it stores and factorizes
-          that, too. The other rows must be regular by themselves. The analysis needs to know of it
+          leaves it to the caller to solve with it between 331 and 333. 331 takes the diagonal step,
+          too, and leaves the right-hand side for it in the marked rows of x; 332 is an error, and
+          [21] and [22] count the other rows only. 2: it stores and factorizes that, too. The other
+          rows must be regular by themselves. The analysis needs to know of it
      [36] negative: rows that follow each other and share so many per cent of their pattern, -80 for
           example, are ordered and eliminated as one, which makes the analysis faster where a mesh
           has several unknowns in each node. More than 1 is an error
@@ -150,19 +153,22 @@ DOD_ROZ_FOR_EACH_WIDTH(DOD_DECLARE)
    half of the free memory. */
 DOD_EXPORT void dod_roz_set_panel_memory(double megabytes);
 
-/* ---- Steps on a solver's context, to which the second word of its handle points. It shows the
-   factor that was made last. A solve also needs nrhs, b, x and, in rhs, room for the right-hand
-   sides, best in a copy of the context. The steps return 0 or an error: -2 when memory is short, -3
-   when there is no Schur complement, -4 when the matrix is not positive definite. */
+/* ---- Steps on a solver's context, to which the second word of its handle points, or on a copy of
+   that. matrix_index, from 0, names the factor that is meant: in the solver's own context the one
+   that was made last. The steps return 0 or an error as dod_roz_zazive does, such as -1 if what a
+   step needs isn't there. */
 
 #define DOD_DECLARE(p, I, Context, kind, T, R)                                      \
-  /* The numerical factorization. */                                                \
+  /* Phase 22 for the values that a_values shows: those of the last call, or what   \
+     the caller puts there. vazav and x are what that call had, too. */             \
   DOD_EXPORT int32_t dod_roz_##p##roz_fct_omp_driver_##kind(Context* context);      \
-  /* The solve, on right-hand sides in the order of the factor. */                  \
+  /* The solve, or the step of it that solve_part names, on nrhs right-hand sides   \
+     in rhs. These are in the order and the scale of the factor, which every        \
+     factorization can change. */                                                   \
   DOD_EXPORT int32_t dod_roz_##p##roz_slv_omp_driver_##kind(Context* context);      \
   /* The same on as many threads as all right-hand sides together deserve. */       \
   DOD_EXPORT int32_t dod_roz_##p##roz_slv_omp_driver_nrhs_##kind(Context* context); \
-  /* Takes the right-hand sides to that order, and the solution back. */            \
+  /* Bring them there from b, and the solution from there to x. */                  \
   DOD_EXPORT int32_t dod_roz_##p##roz_fwd_perm_sol_##kind(Context* context);        \
   DOD_EXPORT int32_t dod_roz_##p##roz_bwd_perm_sol_##kind(Context* context);        \
   /* Copies the matrix's values to where the factor's blocks take them from. */     \
@@ -238,7 +244,7 @@ DOD_ROZ_FOR_EACH_WIDTH(DOD_DECLARE)
      L D L^T, L D L^H  with fact_type 2. fct_mode is 0 if D has blocks of 1 and 2, else 1; fct_sign
                        is 1 for symmetric, -1 for Hermitian matrices
      L U               with unsym 1
-   Solves call these ftype, diagpiv, symm and unsym.
+   Solves call these ftype, diagpiv, symm and unsym. There, L L^T stands for L L^H with symm 1.
 
    Columns that follow each other and have the same rows below them may form a supernode.
      xsuper         the first column of each supernode
@@ -250,7 +256,8 @@ DOD_ROZ_FOR_EACH_WIDTH(DOD_DECLARE)
      ipiv           for each row, which one of its diagonal block it was interchanged with, from the
                     block's first row on, as getrf has them or sytrf for a lower triangle; here the
                     interchanges concern all columns of L. A block of 2 in D has the element below
-                    its diagonal above it, and there a zero. Null: every row has kept its place
+                    its diagonal above it, and there a zero. Null: every row keeps its place, and D
+                    has blocks of 1
      piv2, jpiv     the same for the columns of L U, which the library leaves in their places
 
    The factorization takes the matrix, and which supernodes change which.
@@ -276,7 +283,8 @@ DOD_ROZ_FOR_EACH_WIDTH(DOD_DECLARE)
      diag_flag      1: adiag and fdiag take the diagonals of the matrix and of the factor, squared
                     for L L^H
      done           becomes 1 for each supernode that is factorized. Before, done[0] must be 0:
-                    other numbers say that the matrix has blocks, which lie by rows
+                    other numbers say that the matrix has blocks, which lie by rows; of blocks that
+                    vary they say nothing
      work_total     what the progress callback takes for 100 per cent, or 0
    count_a becomes the number of replaced pivots, count_b and count_c those of positive and negative
    eigenvalues.

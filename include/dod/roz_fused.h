@@ -76,7 +76,8 @@ DOD_ROZ_FOR_EACH_FUSED(DOD_DECLARE)
 
 /* The solve alone, for a matrix of any kind and as many right-hand sides as the last call of
    dod_roz_zazive had, which are solved with together. vazav[11] says with which matrix,
-   message_level 1 prints the time; only the vectors and the handle are needed besides. */
+   message_level 1 prints the time; only matrix_number, the vectors and the handle are needed
+   besides. */
 #define DOD_DECLARE(p, I, Context, kind, T, R)                                             \
   DOD_EXPORT void dod_roz_##p##roz_slv_nrhs_par_##kind(DOD_ROZ_FUSED_PARAMETERS(I, T, R)); \
   DOD_EXPORT void dod_roz_##p##roz_slv_nrhs_seq_##kind(DOD_ROZ_FUSED_PARAMETERS(I, T, R));

@@ -11,17 +11,19 @@
      [10] becomes an error, with dod_roz_zazive's numbers, when a solve fails or the factorization
           could not write or read its file. It stays until the caller clears it
      [34] 13 or 23: for a single right-hand side, the factorization takes the solve's first step,
-          and the solve leaves that out
+          and the solve leaves that out. For other right-hand sides it must be 0 again
      [35] other than 0: they don't
      [46] 0 or 3; 2: the factorization takes one thread
 
    Nothing reads the arguments without a name. They are the buffers, lists and tables of a factor,
    which the solver has itself.
 
-   Right-hand sides and solutions are in the order of the factor, as dod_roz_roz_fwd_perm_sol and
-   dod_roz_roz_bwd_perm_sol take them there and back. A factorization may change that order.
-   operation 1 solves with the transposed matrix, 2 with the conjugated and transposed one;
-   functions for real symmetric matrices don't read it. */
+   Right-hand sides and solutions are in the order and the scale of the factor, as
+   dod_roz_roz_fwd_perm_sol and dod_roz_roz_bwd_perm_sol take them there and back. A factorization
+   may change both; a right-hand side whose solve it begins follows. operation 1 solves with the
+   transposed matrix, 2 with the conjugated and transposed one; those two functions need vazav[11]
+   for the same, where 2 and 1 stand for these. Functions for real symmetric matrices don't read
+   operation. */
 #define DOD_ROZ_UNREAD_1 const void *
 #define DOD_ROZ_UNREAD_2 DOD_ROZ_UNREAD_1, DOD_ROZ_UNREAD_1
 #define DOD_ROZ_UNREAD_3 DOD_ROZ_UNREAD_2, DOD_ROZ_UNREAD_1
@@ -35,10 +37,11 @@
 /* The factorization. It reads and writes rhs only for the first step of a solve. one_by_one other
    than 0 takes pivots of one row only.
 
-   row_pivots and column_pivots tell the interchanges within each supernode. replaced counts the
-   pivots that were too small, positive and negative the eigenvalues. With wants_diagonals = 1,
-   matrix_diagonal gets the diagonal of a symmetric or Hermitian matrix, and pivots that of the
-   factor, whose elements are squared for positive definite matrices.
+   row_pivots and column_pivots tell the interchanges within each supernode, as the context's
+   sn_start has them. replaced counts the pivots that were too small, positive and negative the
+   eigenvalues. With wants_diagonals = 1, matrix_diagonal gets the diagonal of a symmetric or
+   Hermitian matrix, and pivots that of its factor without any scaling, whose elements are squared
+   for positive definite matrices. Both are in the order of the factor.
 
    error is 0, or a negative one as dod_roz_zazive has them, or the number of the row at which the
    matrix turned out not to be positive definite. */

@@ -35,9 +35,8 @@ int32_t take_wishes(const roz::Call<I>& call, Solver<I>& solver, Wishes<I>& wish
     if (!call.perm) return roz::kBadInput;
     solver.marked.resize(call.n);
     for (int64_t i = 0; i < call.n; ++i) solver.marked[i] = call.perm[i] == 1;
-    if (wants_schur && std::count(solver.marked.begin(), solver.marked.end(), 1) > 0) {
-      wishes.marks.assign(solver.marked.begin(), solver.marked.end());
-    }
+    if (std::count(solver.marked.begin(), solver.marked.end(), 1) == 0) solver.marked.clear();
+    if (wants_schur) wishes.marks.assign(solver.marked.begin(), solver.marked.end());
   }
   if (solver.type->factorization == roz::Factorization::kCholesky) return roz::kDone;
   const bool always = call.vazav[roz::kMatching] > 0 && !marked;

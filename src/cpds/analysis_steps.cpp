@@ -29,9 +29,8 @@ struct MovedPattern : roz::Pattern<I> {
 // ---- The steps
 
 template <class I>
-int32_t show_graph(Solver<I>& solver) {
+int32_t find_graph(Solver<I>& solver) {
   const Communicator& all = solver.everybody();
-  roz::Context<I>& c = solver.context;
   Shown<I>& shown = solver.shown;
   roz::Graph<I>& graph = shown.graph;
   int32_t error = find_for_all(
@@ -53,25 +52,26 @@ int32_t show_graph(Solver<I>& solver) {
       },
       graph.start, graph.neighbour, shown.whole_start);
   if (error != roz::kDone) return error;
-  error = together(solver, [&] {
+  return together(solver, [&] {
     shown.start.assign(graph.start.begin(), graph.start.end());
     shown.first_row.clear();
     for (int64_t p = 0; p <= all.size(); ++p) {
-      shown.first_row.push_back(I(c.order * p / all.size()));
+      shown.first_row.push_back(I(graph.size() * p / all.size()));
     }
     const I first = shown.first_row[all.rank()], end = shown.first_row[all.rank() + 1];
     shown.own_start.assign(shown.start.begin() + first, shown.start.begin() + end + 1);
     for (I& start : shown.own_start) start -= shown.start[first];
     return roz::kDone;
   });
-  if (error != roz::kDone) return error;
+}
+template <class I>
+void show_graph(Shown<I>& shown, roz::Context<I>& c) {
   c.row_dist = shown.first_row.data();
   c.xadj = shown.own_start.data();
-  c.adjncy = graph.neighbour.data() + shown.start[shown.first_row[all.rank()]];
+  c.adjncy = shown.graph.neighbour.data() + shown.start[shown.first_row[c.rank]];
   c.offdiag_count = shown.own_start.back();
   c.xadj_copy = shown.start.data();
   c.full_ia = shown.whole_start.data();
-  return error;
 }
 
 // The groups of processes that can share rows, the smallest first.
@@ -91,9 +91,8 @@ Array<Group> sharing_groups(int processes) {
 }
 
 template <class I>
-int32_t show_order(Solver<I>& solver, I* sizes) {
+int32_t find_order(Solver<I>& solver) {
   const Communicator& all = solver.everybody();
-  roz::Context<I>& c = solver.context;
   Shown<I>& shown = solver.shown;
   Array<int64_t> first;
   int32_t error = find_for_all(
@@ -105,15 +104,7 @@ int32_t show_order(Solver<I>& solver, I* sizes) {
       },
       shown.order, first);
   if (error != roz::kDone) return error;
-  error = together(solver, [&] {
-    const Array<Group> groups = sharing_groups(all.size());
-    std::fill_n(sizes, 2 * all.size(), I(0));
-    sizes[all.rank()] = I(solver.plan.columns);
-    for (const Front<I>& front : solver.plan.fronts) {
-      const Team& team = solver.teams[front.team];
-      const auto group = std::find(groups.begin(), groups.end(), team.group);
-      if (team.all.first()) sizes[all.size() + (group - groups.begin())] += I(front.tiling.own);
-    }
+  return together(solver, [&] {
     shown.place = roz::inverse(shown.order);
     shown.columns.clear();
     for (int p = 0; p <= all.size(); ++p) {
@@ -122,41 +113,65 @@ int32_t show_order(Solver<I>& solver, I* sizes) {
     }
     return roz::kDone;
   });
-  if (error != roz::kDone) return error;
-  all.sum(sizes, 2 * all.size());
+}
+template <class I>
+void show_order(Shown<I>& shown, roz::Context<I>& c) {
   c.perm = shown.order.data();
   c.iperm = shown.place.data();
-  c.n_sn_ranges = I(all.size());
+  c.n_sn_ranges = I(c.nranks);
   c.sn_ranges = shown.columns.data();
+}
+
+template <class I>
+int32_t count_rows(Solver<I>& solver, I* sizes) {
+  const Communicator& all = solver.everybody();
+  const int32_t error = together(solver, [&] {
+    const Array<Group> groups = sharing_groups(all.size());
+    std::fill_n(sizes, 2 * all.size(), I(0));
+    sizes[all.rank()] = I(solver.plan.columns);
+    for (const Front<I>& front : solver.plan.fronts) {
+      const Team& team = solver.teams[front.team];
+      const auto group = std::find(groups.begin(), groups.end(), team.group);
+      if (team.all.first()) sizes[all.size() + (group - groups.begin())] += I(front.tiling.own);
+    }
+    return roz::kDone;
+  });
+  if (error == roz::kDone) all.sum(sizes, 2 * all.size());
   return error;
 }
 
 template <class I>
-int32_t show_tree(Solver<I>& solver) {
+int32_t find_tree(Solver<I>& solver) {
   return together(solver, [&] {
     Shown<I>& shown = solver.shown;
     shown.parent = elimination_tree(shown.graph, shown.order, shown.place);
-    solver.context.parent = shown.parent.data();
     return roz::kDone;
   });
 }
+template <class I>
+void show_tree(Shown<I>& shown, roz::Context<I>& c) {
+  c.parent = shown.parent.data();
+}
 
 template <class I>
-int32_t show_counts(Solver<I>& solver) {
+int32_t find_counts(Solver<I>& solver) {
   return together(solver, [&] {
     Shown<I>& shown = solver.shown;
     Array<I> in_row(shown.order.size());
     shown.count.assign(shown.order.size(), I(0));
     count_entries(shown.graph, 0, shown.order.data(), shown.place.data(), shown.parent.data(),
                   in_row.data(), shown.count.data());
-    solver.context.col_count = shown.count.data();
     return roz::kDone;
   });
+}
+template <class I>
+void show_counts(Shown<I>& shown, roz::Context<I>& c) {
+  c.col_count = shown.count.data();
 }
 
 // This process's rows and then those that are shared, with all their columns.
 template <class I>
-int32_t show_rows(Solver<I>& solver) {
+int32_t find_columns(Solver<I>& solver) {
   const Communicator& all = solver.everybody();
   Shown<I>& shown = solver.shown;
   Array<I> columns;
@@ -195,17 +210,19 @@ int32_t show_rows(Solver<I>& solver) {
       }
       from += length;
     }
-    solver.context.full_ja = shown.rows.data();
     return roz::kDone;
   });
 }
+template <class I>
+void show_columns(Shown<I>& shown, roz::Context<I>& c) {
+  c.full_ja = shown.rows.data();
+}
 
 template <class I>
-int32_t show_structure(Solver<I>& solver) {
+int32_t find_structure(Solver<I>& solver) {
   return together(solver, [&] {
     Shown<I>& shown = solver.shown;
-    roz::Context<I>& c = solver.context;
-    const int64_t n = c.order;
+    const int64_t n = solver.context.order;
     Array<I> begin;
     for (int64_t j = 0; j < n; ++j) {
       const bool goes_on =
@@ -223,66 +240,71 @@ int32_t show_structure(Solver<I>& solver) {
       std::fill(&shown.supernode[f.xsuper[s] - 1], &shown.supernode[0] + f.xsuper[s + 1] - 1,
                 I(s + 1));
     }
-    c.nsuper = I(f.nsuper);
-    c.sn_start = f.xsuper.data();
-    c.sn_of_col = shown.supernode.data();
-    c.l_ptr = f.xlnz.data();
-    c.u_ptr = solver.type->triangle ? nullptr : f.xunz.data();
-    c.row_index_start = f.xlindx.data();
-    c.row_index = f.lindx.data();
+    if (solver.type->triangle) f.xunz.clear();
     return roz::kDone;
   });
+}
+template <class I>
+void show_structure(Shown<I>& shown, roz::Context<I>& c) {
+  roz::Structure<I>& f = shown.structure;
+  c.nsuper = I(f.nsuper);
+  c.sn_start = f.xsuper.data();
+  c.sn_of_col = shown.supernode.data();
+  c.l_ptr = f.xlnz.data();
+  c.u_ptr = f.xunz.empty() ? nullptr : f.xunz.data();
+  c.row_index_start = f.xlindx.data();
+  c.row_index = f.lindx.data();
 }
 
 template <class I>
-int32_t show_updates(Solver<I>& solver) {
+int32_t find_updates(Solver<I>& solver) {
   return together(solver, [&] {
-    roz::Structure<I>& f = solver.shown.structure;
-    find_updates(f);
-    solver.context.nmod = f.nupd.data();
+    roz::find_updates(solver.shown.structure);
     return roz::kDone;
   });
 }
+template <class I>
+void show_updates(Shown<I>& shown, roz::Context<I>& c) {
+  c.nmod = shown.structure.nupd.data();
+}
 
-// Runs a step if those before it have left what it needs.
-template <class I, class Step>
-int32_t run(roz::Context<I>* c, std::initializer_list<I * roz::Context<I>::*> needed,
-            const Step& step) {
-  if (!c || !c->solver) return roz::kBadInput;
-  for (const auto array : needed) {
-    if (!(c->*array)) return roz::kBadInput;
-  }
-  return step(solver_of<I>(*c));
+// Runs a step if those before it have left what it needs. What one has found stays where it is, so
+// that several contexts can show it.
+template <class I>
+int32_t run(roz::Context<I>* c, std::initializer_list<Finding> needed, Finding finding,
+            int32_t (*find)(Solver<I>&), void (*show)(Shown<I>&, roz::Context<I>&)) {
+  return run_step<I>(c, [&](Solver<I>& solver) -> int32_t {
+    bool* const found = solver.shown.found;
+    for (const Finding one : needed) {
+      if (!found[one]) return roz::kBadInput;
+    }
+    const int32_t error = found[finding] ? int32_t(roz::kDone) : find(solver);
+    if (error != roz::kDone) return error;
+    found[finding] = true;
+    show(solver.shown, solver.context);
+    return error;
+  });
 }
 
 }  // namespace
 }  // namespace dod::cpds
 
-#define EXPORT(p, I, Context)                                                                  \
-  int32_t dod_cpds_##p##create_pattern_for_metis_omp(Context* c) {                             \
-    return dod::cpds::run<I>(c, {}, [](auto& s) { return dod::cpds::show_graph(s); });         \
-  }                                                                                            \
-  int32_t dod_cpds_##p##my_metis_omp(Context* c, I* sizes) {                                   \
-    return dod::cpds::run<I>(c, {}, [=](auto& s) { return dod::cpds::show_order(s, sizes); }); \
-  }                                                                                            \
-  int32_t dod_cpds_##p##parent_omp(Context* c) {                                               \
-    return dod::cpds::run<I>(c, {&Context::xadj, &Context::perm},                              \
-                             [](auto& s) { return dod::cpds::show_tree(s); });                 \
-  }                                                                                            \
-  int32_t dod_cpds_##p##nnz_count_omp(Context* c) {                                            \
-    return dod::cpds::run<I>(c, {&Context::parent},                                            \
-                             [](auto& s) { return dod::cpds::show_counts(s); });               \
-  }                                                                                            \
-  int32_t dod_cpds_##p##create_full_ja_omp(Context* c) {                                       \
-    return dod::cpds::run<I>(c, {&Context::xadj, &Context::perm},                              \
-                             [](auto& s) { return dod::cpds::show_rows(s); });                 \
-  }                                                                                            \
-  int32_t dod_cpds_##p##symfct_omp(Context* c) {                                               \
-    return dod::cpds::run<I>(c, {&Context::col_count},                                         \
-                             [](auto& s) { return dod::cpds::show_structure(s); });            \
-  }                                                                                            \
-  int32_t dod_cpds_##p##nmod_omp(Context* c) {                                                 \
-    return dod::cpds::run<I>(c, {&Context::row_index},                                         \
-                             [](auto& s) { return dod::cpds::show_updates(s); });              \
+#define STEP(p, I, Context, step, finding, what, ...)                         \
+  int32_t dod_cpds_##p##step(Context* c) {                                    \
+    using namespace dod::cpds;                                                \
+    return run<I>(c, {__VA_ARGS__}, finding, find_##what<I>, show_##what<I>); \
   }
+#define EXPORT(p, I, Context)                                                          \
+  STEP(p, I, Context, create_pattern_for_metis_omp, kGraph, graph)                     \
+  int32_t dod_cpds_##p##my_metis_omp(Context* c, I* sizes) {                           \
+    using namespace dod::cpds;                                                         \
+    const int32_t error = run<I>(c, {}, kOrder, find_order<I>, show_order<I>);         \
+    if (error != dod::roz::kDone) return error;                                        \
+    return run_step<I>(c, [=](auto& solver) { return count_rows<I>(solver, sizes); }); \
+  }                                                                                    \
+  STEP(p, I, Context, parent_omp, kTree, tree, kGraph, kOrder)                         \
+  STEP(p, I, Context, nnz_count_omp, kCounts, counts, kTree)                           \
+  STEP(p, I, Context, create_full_ja_omp, kColumns, columns, kGraph, kOrder)           \
+  STEP(p, I, Context, symfct_omp, kStructure, structure, kCounts)                      \
+  STEP(p, I, Context, nmod_omp, kUpdates, updates, kStructure)
 DOD_ROZ_FOR_EACH_COPY(EXPORT)

@@ -387,14 +387,14 @@ int32_t take_values(Solver<I>& solver) {
   const Communicator& all = solver.everybody();
   const roz::Context<I>& c = solver.context;
   Factor<I>& factor = solver.factors[c.matrix_index];
-  factor.complete = false;
+  factor.complete = factor.has_values = false;
   const int64_t count = all.first() ? int64_t(solver.ja.size()) : 0;
-  const int32_t error = provide(solver, {{&factor.values, count * int64_t(sizeof(T))}});
+  int32_t error = provide(solver, {{&factor.values, count * int64_t(sizeof(T))}});
   if (error != roz::kDone) return error;
   // Rows with a Schur complement keep the caller's units.
   factor.schur =
       solver.plan.schur >= 0 && roz::wants_schur(c.vazav) ? int(c.vazav[roz::kSchur]) : 0;
-  return together(all, [&] {
+  error = together(all, [&] {
     if (!all.first()) return roz::kDone;
     if (!c.a_values) return roz::kBadInput;
     factor.scaling = solver.scaling;
@@ -405,6 +405,8 @@ int32_t take_values(Solver<I>& solver) {
     return definite || (factor.largest > 0 && std::isfinite(factor.largest)) ? roz::kDone
                                                                              : roz::kNotSolved;
   });
+  factor.has_values = error == roz::kDone;
+  return error;
 }
 
 template <class T, class I>
@@ -448,6 +450,8 @@ int32_t factorize(Solver<I>& solver) {
   c.vazav[roz::kNegative] = I(pivots.negative);
   if (!factor.on_first) factor.trust = roz::trust_in(pivots, solver.kind(0), largest);
   factor.complete = error == roz::kDone;
+  // Nobody can use them, and the disk may be full.
+  if (error == roz::kNotStored) factor.files = nullptr;
   return error;
 }
 

@@ -198,8 +198,12 @@ int32_t assemble_matrix(int64_t n, int64_t mtype, const I* vazav, const I* ia, c
   const int parts = parts_of(mtype);
   Pieces pieces;
   int32_t error = pieces.find(all, [&](Piece& own) {
-    const int32_t error = take_rows(n, vazav, own);
-    return error == roz::kDone ? take_entries(ia, ja, own) : error;
+    int32_t error = take_rows(n, vazav, own);
+    if (error == roz::kDone) error = take_entries(ia, ja, own);
+    if (error != roz::kDone || own.entries == 0) return error;
+    // Equal entries meet only where columns ascend.
+    const bool ascends = roz::Pattern<I>{own.rows, ia, ja, ia[0], false}.ascends();
+    return ascends ? int32_t(roz::kDone) : int32_t(roz::kBadInput);
   });
   if (error != roz::kDone) return error;
   Assembled<R, I> matrix;

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <array>
 #include <numeric>
-#include <tuple>
 
 #include "src/cpds/solver.hpp"
 
@@ -100,27 +99,13 @@ struct Arguments {
 
 template <class T, class I>
 int64_t factorize_with(Solver<I>& solver, const Arguments<T, I>& a) {
-  const Communicator& all = solver.everybody();
-  int32_t error = together(all, [&] {
-    return *a.mnum >= 1 && *a.mnum <= I(solver.factors.size()) ? roz::kDone : roz::kBadInput;
-  });
-  if (error != roz::kDone) return error;
-
-  roz::Context<I>& c = solver.context;
-  std::array<I, 64> settings{};
-  settings[roz::kPivoting] = *a.one_by_one != 0 ? 2 : 0;
-  const auto before = std::tuple(c.vazav, c.a_values, c.msglvl);
-  std::tie(c.vazav, c.a_values, c.msglvl) =
-      std::tuple(settings.data(), const_cast<T*>(a.values), *a.msglvl);
-  c.matrix_index = *a.mnum - 1;
-  error = take_values<T>(solver);
+  const roz::Context<I>& c = solver.context;
+  int32_t error = take_values<T>(solver);
   if (error == roz::kDone) error = factorize<T>(solver);
-  std::tie(c.vazav, c.a_values, c.msglvl) = before;
-
-  if (all.first()) {
-    *a.replaced = settings[roz::kReplaced];
-    *a.positive = settings[roz::kPositive];
-    *a.negative = settings[roz::kNegative];
+  if (solver.everybody().first()) {
+    *a.replaced = c.vazav[roz::kReplaced];
+    *a.positive = c.vazav[roz::kPositive];
+    *a.negative = c.vazav[roz::kNegative];
   }
   const I* const pivots = solver.factors[c.matrix_index].pivots();
   if (error == roz::kNotDefinite) return find_spoiled_row(solver, pivots);
@@ -137,27 +122,39 @@ int64_t factorize_with(Solver<I>& solver, const Arguments<T, I>& a) {
 constexpr int kFailed = -2;  // stands for every error
 
 template <class T, class I>
-void run_factorization(const roz::Context<I>* c, const Arguments<T, I>& a, I* error) {
+void factorize_in(roz::Context<I>* given, const Arguments<T, I>& a, I* error) {
   *a.replaced = *a.positive = *a.negative = 0;
   *error = kFailed;
-  run_step<T, I>(c, [&](Solver<I>& solver) {
+  if (!given) return;
+  std::array<I, 64> settings{};
+  settings[roz::kPivoting] = *a.one_by_one != 0 ? 2 : 0;
+  roz::Context<I> c = *given;
+  c.vazav = settings.data();
+  c.a_values = const_cast<T*>(a.values);
+  c.msglvl = *a.msglvl;
+  c.matrix_index = *a.mnum - 1;
+  run_factorization<T, I>(&c, [&](Solver<I>& solver) {
     const int64_t result = factorize_with(solver, a);
     if (result >= 0) *error = I(result);
+    given->matrix_index = c.matrix_index;  // with which solves go on
     return roz::kDone;
   });
 }
 
 template <class T, class I>
-I run_solve(const roz::Context<I>* c, I nrhs, I phase, I transposed, T* rhs, I* error) {
-  const int32_t result = run_step<T, I>(c, [&](Solver<I>& solver) -> int32_t {
-    if (phase < 0 || phase > 3) return roz::kDone;
-    const Operation operation = transposed == 1   ? Operation::kTransposed
-                                : transposed == 2 ? Operation::kConjugated
-                                                  : Operation::kPlain;
-    const int64_t n = solver.context.order;
-    return solve_inside<T>(solver, operation, int(phase), {rhs, n, nrhs, n});
+I solve_in(const roz::Context<I>* given, I nrhs, I phase, I transposed, T* rhs, I* error) {
+  if (!given) return *error = kFailed;
+  std::array<I, 64> settings{};
+  settings[roz::kOperation] = transposed == 1 ? 2 : transposed == 2 ? 1 : 0;
+  roz::Context<I> c = *given;
+  c.vazav = settings.data();
+  c.nrhs = nrhs;
+  c.solve_part = phase;
+  c.rhs = rhs;
+  const int32_t result = run_step_with<T, I>(&c, [&](Solver<I>& solver) {
+    return phase < 0 || phase > 3 ? int32_t(roz::kDone) : solve_inside<T, I>(solver);
   });
-  return *error = result == roz::kDone ? 0 : kFailed;
+  return *error = result == roz::kDone && nrhs >= 0 ? 0 : kFailed;
 }
 
 }  // namespace
@@ -167,24 +164,24 @@ I run_solve(const roz::Context<I>* c, I nrhs, I phase, I transposed, T* rhs, I* 
   { values, msglvl, one_by_one, mnum, replaced, positive, negative, row_pivots, column_pivots }
 #define EXPORT(p, I, Context, kind, T, R)                                                  \
   void dod_roz_##p##blkl_czazive_##kind(DOD_CPDS_FACTORIZE_PARAMETERS(I, T, Context)) {    \
-    dod::cpds::run_factorization<T, I>(context, ARGUMENTS, error);                         \
+    dod::cpds::factorize_in<T, I>(context, ARGUMENTS, error);                              \
   }                                                                                        \
   void dod_roz_##p##blkl_czazive_vbsr_##kind(DOD_CPDS_FACTORIZE_PARAMETERS(I, T, Context), \
                                              DOD_ROZ_UNREAD_5) {                           \
-    dod::cpds::run_factorization<T, I>(context, ARGUMENTS, error);                         \
+    dod::cpds::factorize_in<T, I>(context, ARGUMENTS, error);                              \
   }                                                                                        \
   I dod_roz_##p##slv_omp_##kind(DOD_CPDS_SOLVE_ONE_PARAMETERS(I, T, Context)) {            \
-    return dod::cpds::run_solve<T, I>(context, 1, *phase, *transposed, rhs, error);        \
+    return dod::cpds::solve_in<T, I>(context, 1, *phase, *transposed, rhs, error);         \
   }                                                                                        \
   I dod_roz_##p##slv_omp_vbsr_##kind(DOD_CPDS_SOLVE_ONE_PARAMETERS(I, T, Context),         \
                                      DOD_ROZ_UNREAD_3) {                                   \
-    return dod::cpds::run_solve<T, I>(context, 1, *phase, *transposed, rhs, error);        \
+    return dod::cpds::solve_in<T, I>(context, 1, *phase, *transposed, rhs, error);         \
   }                                                                                        \
   I dod_roz_##p##slv_omp_nrhs_##kind(DOD_CPDS_SOLVE_PARAMETERS(I, T, Context)) {           \
-    return dod::cpds::run_solve<T, I>(context, *nrhs, *phase, *transposed, rhs, error);    \
+    return dod::cpds::solve_in<T, I>(context, *nrhs, *phase, *transposed, rhs, error);     \
   }                                                                                        \
   I dod_roz_##p##slv_omp_nrhs_vbsr_##kind(DOD_CPDS_SOLVE_PARAMETERS(I, T, Context),        \
                                           DOD_ROZ_UNREAD_3) {                              \
-    return dod::cpds::run_solve<T, I>(context, *nrhs, *phase, *transposed, rhs, error);    \
+    return dod::cpds::solve_in<T, I>(context, *nrhs, *phase, *transposed, rhs, error);     \
   }
 DOD_ROZ_FOR_EACH(EXPORT)

@@ -19,29 +19,14 @@ roz::Call<I> call_of(const roz::Context<I>& c, I* vazav) {
   return call;
 }
 
-// Whether the context's factor can take a step with so many vectors. `found` says whether this
-// process has what else it needs.
-template <class I>
-int32_t check(const Solver<I>& solver, int part, int64_t vectors, bool found) {
-  return together(solver.everybody(), [&] {
-    const int64_t number = solver.context.matrix_index;
-    if (number < 0 || number >= int64_t(solver.factors.size())) return roz::kBadInput;
-    const Factor<I>& factor = solver.factors[number];
-    // A Schur complement that isn't factored is the caller's to solve with.
-    const bool possible = factor.complete && (factor.schur != 1 || part == 1 || part == 3);
-    return possible && vectors >= 0 && found ? roz::kDone : roz::kBadInput;
-  });
-}
-
 // Brings right-hand sides to the factor's order, for everybody, or solutions back.
 template <class T, class I>
 int32_t reorder(Solver<I>& solver, bool back) {
   const Communicator& all = solver.everybody();
   const roz::Context<I>& c = solver.context;
-  const bool spread = c.vazav[kPlaces] != kOnFirst, in_place = c.vazav[roz::kInPlace] != 0;
-  const bool found = !all.first() || spread || (back && !in_place ? c.x : c.b);
-  int32_t error = check(solver, back ? 3 : 1, c.nrhs, found && c.rhs);
-  if (error != roz::kDone) return error;
+  int32_t error = check(back ? roz::Step::kFromFactor : roz::Step::kToFactor, solver);
+  if (error != roz::kDone || c.nrhs < 1) return error;
+  const bool in_place = c.vazav[roz::kInPlace] != 0;
   const roz::Call<I> call = call_of(c, c.vazav);
   Gathered<I> whole;
   error = gather(*roz::find_phases(33), call, solver, whole);
@@ -55,8 +40,7 @@ int32_t reorder(Solver<I>& solver, bool back) {
         sides_of(solver, c.matrix_index, roz::operation_of(c.vazav), c.solve_part);
     const roz::Placing<I>& side = back ? sides.x : sides.b;
     const I part = c.vazav[roz::kPartial];
-    const bool marked_only =
-        side.outside && !solver.marked.empty() && (part == 1 || part == (back ? 3 : 2));
+    const bool marked_only = side.outside && (part == 1 || part == (back ? 3 : 2));
     const double bytes = 2.0 * sizeof(T) * double(n) * double(c.nrhs);
     split(n, thread_count({.bytes = bytes}), [&](Slice places) {
       for (int64_t j = 0; j < c.nrhs; ++j) {
@@ -82,18 +66,10 @@ int32_t reorder(Solver<I>& solver, bool back) {
 }
 
 template <class T, class I>
-int32_t solve_in_context(Solver<I>& solver) {
-  const roz::Context<I>& c = solver.context;
-  return solve_inside<T>(solver, roz::operation_of(c.vazav), int(c.solve_part),
-                         {static_cast<T*>(c.rhs), c.order, c.nrhs, c.order});
-}
-
-template <class T, class I>
 int32_t refine(Solver<I>& solver) {
   const roz::Context<I>& c = solver.context;
-  const bool spread = c.vazav[kPlaces] != kOnFirst;
-  int32_t error = check(solver, 0, c.nrhs, !solver.everybody().first() || spread || (c.b && c.x));
-  if (error != roz::kDone) return error;
+  int32_t error = check(roz::Step::kRefine, solver);
+  if (error != roz::kDone || c.nrhs < 1) return error;
   constexpr int32_t kNegativeSteps = -4;
   if (c.vazav[roz::kRefinement] < 0) return kNegativeSteps;
   // The solution is in x also where it would have replaced b.
@@ -103,9 +79,16 @@ int32_t refine(Solver<I>& solver) {
   error = gather(*roz::find_phases(33), call, solver, whole, true);
   if (error == roz::kDone) {
     const Matrix<const T> b{static_cast<const T*>(whole.call.b), c.order, c.nrhs, c.order};
-    const Matrix<T> x{static_cast<T*>(whole.call.x), c.order, c.nrhs, c.order};
+    // The caller's solution stays as it is until there is a better one.
+    const Matrix<T> x{static_cast<T*>(c.rhs), c.order, c.nrhs, c.order};
+    T* const solution = static_cast<T*>(whole.call.x);
+    const int64_t count = solver.everybody().first() ? c.order * c.nrhs : 0;
+    std::copy_n(solution, count, x.data);
     error = solve_wholly<T>(solver, b, x, true);
-    distribute(whole, solver, call);
+    if (error == roz::kDone) {
+      std::copy_n(x.data, count, solution);
+      distribute(whole, solver, call);
+    }
   }
   c.vazav[roz::kInPlace] = in_place;
   return error;
@@ -113,37 +96,51 @@ int32_t refine(Solver<I>& solver) {
 
 }  // namespace
 
+template <class I>
+int32_t check(roz::Step step, const Solver<I>& solver) {
+  const roz::Context<I>& c = solver.context;
+  return together(solver.everybody(), [&] {
+    // Where each process has some rows, it looks at their arrays when these are gathered.
+    const bool has_vectors = c.rank == 0 && c.vazav && c.vazav[kPlaces] == kOnFirst;
+    return roz::check<I>(step, c, solver, has_vectors);
+  });
+}
+
 template <class T, class I>
-int32_t solve_inside(Solver<I>& solver, Operation operation, int part, const Matrix<T>& x) {
-  const bool found = x.data || !solver.everybody().first();
-  const int32_t error = check(solver, part, x.columns, found);
-  if (error != roz::kDone) return error;
-  const Solve how{solver.context.matrix_index, operation, part, true, true};
+int32_t solve_inside(Solver<I>& solver) {
+  const roz::Context<I>& c = solver.context;
+  const int32_t error = check(roz::Step::kSolve, solver);
+  if (error != roz::kDone || c.nrhs < 1) return error;
+  const Solve how{c.matrix_index, roz::operation_of(c.vazav), int(c.solve_part), true, true};
+  const Matrix<T> x{static_cast<T*>(c.rhs), c.order, c.nrhs, c.order};
   return solve<T, I>(solver, how, x, x);
 }
 
-#define INSTANTIATE(p, T)                                                            \
-  template int32_t solve_inside(Solver<int32_t>&, Operation, int, const Matrix<T>&); \
-  template int32_t solve_inside(Solver<int64_t>&, Operation, int, const Matrix<T>&);
-DOD_FOR_EACH_TYPE(INSTANTIATE)
+#define INSTANTIATE(p, I) template int32_t check(roz::Step, const Solver<I>&);
+DOD_ROZ_FOR_EACH_WIDTH(INSTANTIATE)
+#undef INSTANTIATE
+
+#define INSTANTIATE(p, I, Context, kind, T, R) template int32_t solve_inside<T>(Solver<I>&);
+DOD_ROZ_FOR_EACH(INSTANTIATE)
 
 }  // namespace dod::cpds
 
-#define EXPORT(p, I, Context, kind, T, R)                                                         \
-  int32_t dod_cpds_##p##fwd_perm_sol_##kind(Context* c) {                                         \
-    return dod::cpds::run_step<T, I>(c, [](auto& s) { return dod::cpds::reorder<T>(s, false); }); \
-  }                                                                                               \
-  int32_t dod_cpds_##p##slv_omp_driver_##kind(Context* c) {                                       \
-    return dod::cpds::run_step<T, I>(c,                                                           \
-                                     [](auto& s) { return dod::cpds::solve_in_context<T>(s); });  \
-  }                                                                                               \
-  int32_t dod_cpds_##p##slv_omp_driver_nrhs_##kind(Context* c) {                                  \
-    return dod_cpds_##p##slv_omp_driver_##kind(c);                                                \
-  }                                                                                               \
-  int32_t dod_cpds_##p##bwd_perm_sol_##kind(Context* c) {                                         \
-    return dod::cpds::run_step<T, I>(c, [](auto& s) { return dod::cpds::reorder<T>(s, true); });  \
-  }                                                                                               \
-  int32_t dod_cpds_##p##refinement_##kind(Context* c) {                                           \
-    return dod::cpds::run_step<T, I>(c, [](auto& s) { return dod::cpds::refine<T>(s); });         \
+#define EXPORT(p, I, Context, kind, T, R)                                      \
+  int32_t dod_cpds_##p##fwd_perm_sol_##kind(Context* c) {                      \
+    return dod::cpds::run_step_with<T, I>(                                     \
+        c, [](auto& solver) { return dod::cpds::reorder<T>(solver, false); }); \
+  }                                                                            \
+  int32_t dod_cpds_##p##slv_omp_driver_##kind(Context* c) {                    \
+    return dod::cpds::run_step_with<T, I>(c, dod::cpds::solve_inside<T, I>);   \
+  }                                                                            \
+  int32_t dod_cpds_##p##slv_omp_driver_nrhs_##kind(Context* c) {               \
+    return dod_cpds_##p##slv_omp_driver_##kind(c);                             \
+  }                                                                            \
+  int32_t dod_cpds_##p##bwd_perm_sol_##kind(Context* c) {                      \
+    return dod::cpds::run_step_with<T, I>(                                     \
+        c, [](auto& solver) { return dod::cpds::reorder<T>(solver, true); });  \
+  }                                                                            \
+  int32_t dod_cpds_##p##refinement_##kind(Context* c) {                        \
+    return dod::cpds::run_step_with<T, I>(c, dod::cpds::refine<T, I>);         \
   }
 DOD_ROZ_FOR_EACH(EXPORT)

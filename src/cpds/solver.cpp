@@ -57,7 +57,7 @@ int32_t create(const roz::Call<I>& call, int32_t handle, const Communicator& all
   solver->type = roz::find_type(call.mtype);
   solver->single = call.vazav[roz::kSingle] == 1;
   roz::Context<I>& c = solver->context;
-  c.solver = solver.get();
+  c.solver = static_cast<roz::AnySolver*>(solver.get());
   c.order = call.n;
   c.n = c.n_expanded = call.n;
   c.comm = handle;
@@ -99,8 +99,7 @@ class SolveArrays {
   int32_t provide(Solver<I>& solver) {
     const int64_t bytes = count_ * int64_t(sizeof(T));
     const int32_t error = together(solver.everybody(), [&] {
-      const bool known = std::count(marked_.begin(), marked_.end(), 1) > 0;
-      return (takes_marked_ || gives_marked_) && !known ? roz::kBadInput : roz::kDone;
+      return (takes_marked_ || gives_marked_) && marked_.empty() ? roz::kBadInput : roz::kDone;
     });
     if (error != roz::kDone) return error;
     return cpds::provide(solver,
@@ -143,8 +142,6 @@ int32_t factorize_and_solve(const roz::Phases& phases, const roz::Call<I>& call,
     int32_t error = take_values<T>(solver);
     c.a_values = given;
     if (error == roz::kDone) error = factorize<T>(solver);
-    // Nobody can use them, and the disk may be full.
-    if (error == roz::kNotStored) solver.factors[c.matrix_index].files = nullptr;
     if (error != roz::kDone) return error;
   }
   if (!phases.solves() || call.nrhs == 0) return roz::kDone;
@@ -184,10 +181,8 @@ int32_t check(const roz::Phases& phases, const roz::Call<I>& call, const Solver<
         call.mnum > int64_t(solver->factors.size())) {
       return roz::kBadInput;
     }
-    // Without its own factor, it is the caller's to solve with, between 331 and 333.
-    const Factor<I>& factor = solver->factors[call.mnum - 1];
-    const bool possible = factor.schur != 1 || phases.part == 1 || phases.part == 3;
-    if (phases.first == 3 && !(factor.complete && possible)) return roz::kBadInput;
+    const bool possible = phases.first < 3 || solver->factors[call.mnum - 1].can_solve(phases.part);
+    if (!possible) return roz::kBadInput;
   }
   const I places = call.vazav[kPlaces];
   if (places < kOnFirst || places > kToAll) return roz::kBadInput;
@@ -200,9 +195,8 @@ int32_t check(const roz::Phases& phases, const roz::Call<I>& call, const Solver<
 
 template <class I>
 int32_t run(void** handle, const roz::Call<I>& call, int32_t comm) {
-  auto* const any = static_cast<roz::AnySolver*>(handle[0]);
-  const bool fits = !any || any->index_size == sizeof(I);
-  Solver<I>* solver = fits ? static_cast<Solver<I>*>(any) : nullptr;
+  auto* solver = roz::solver_at<Solver<I>>(handle[0]);
+  const bool fits = solver || !handle[0];
   const auto keep = [&](std::unique_ptr<Solver<I>> other) {
     delete solver;
     solver = other.release();
@@ -246,7 +240,7 @@ int32_t run(void** handle, const roz::Call<I>& call, int32_t comm) {
   c.msglvl = call.msglvl;
   c.phase = call.phase;
   c.nrhs = call.nrhs;
-  c.x = call.x;
+  c.x = phases->solves() ? nullptr : call.x;  // room for a Schur complement
   c.matrix_index = call.mnum - 1;
   // Rows that are put together are gone after this call.
   c.a_values = call.vazav[kPlaces] == kOnFirst ? const_cast<void*>(call.a) : nullptr;

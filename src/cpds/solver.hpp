@@ -14,6 +14,7 @@
 
 #include "core/cpds/distribution.hpp"
 #include "core/roz/entry_map.hpp"
+#include "src/roz/needs.hpp"
 #include "src/roz/sides.hpp"
 #include "src/roz/solver.hpp"
 #include "src/service/team.hpp"
@@ -87,9 +88,11 @@ struct Order {
   Array<int64_t> first;
 };
 
-// What callers have asked to see of the analysis. The context shows it.
+// What callers have asked to see of the analysis, step by step. Contexts show it.
+enum Finding { kGraph, kOrder, kTree, kCounts, kColumns, kStructure, kUpdates, kFindings };
 template <class I>
 struct Shown {
+  bool found[kFindings] = {};
   roz::Graph<I> graph;             // of all rows
   Array<I> start, whole_start;     // where they begin there, and in the matrix
   Array<I> first_row, own_start;   // of each process; and where its rows begin
@@ -108,19 +111,17 @@ struct FactorFiles {
 };
 
 template <class I>
-struct Factor {
+struct Factor : roz::FactorState {
   Buffer<char> l, u;    // of the subtrees, unless they lie in a file
   Buffer<char> fronts;  // as front_columns.hpp shows them; for LU, U's rows behind them
   Buffer<char> ipiv;    // of the subtrees, then for each row of the fronts; positive definite
                         // matrices have 0, and 1 where they turned out not to be that
   std::unique_ptr<FactorFiles> files;
   int64_t bytes = 0;  // of what depends on the files
-  bool complete = false;
-  roz::Trust trust = roz::Trust::kUsual;  // in the solutions that it gives
-  int schur = 0;  // the setting with which it was made, if any rows were marked
 
-  // On process 0: the matrix of which it was made, scaled, in the caller's order, and its largest
-  // value.
+  // On process 0: the matrix of which it is made, scaled, in the caller's order, and its largest
+  // value. All know whether it is there.
+  bool has_values = false;
   Buffer<char> values;
   roz::Scaling scaling;
   double largest = 0;
@@ -133,10 +134,8 @@ struct Factor {
 };
 
 template <class I>
-struct Solver : roz::AnySolver {
+struct Solver final : roz::AnySolver {
   roz::Context<I> context{};
-  const roz::MatrixType* type = nullptr;
-  bool single = false;
 
   int64_t communicator = -1;     // the number of the program's one
   Array<Team> teams;             // all processes, then this one's half, and so on, without
@@ -150,15 +149,13 @@ struct Solver : roz::AnySolver {
   roz::Columns<I> columns;
   roz::Scaling scaling;
   Array<I> row_of;     // the row that stands on each column's diagonal, where rows have moved
-  Array<char> marked;  // the rows that the caller marked, if he was asked to
+  Array<char> marked;  // 1 for the rows that the caller has marked; empty without any
   Order<I> order;
 
   Plan<I> plan;
   Shown<I> shown;
   Array<Factor<I>> factors;
   Buffer<char> schur;  // of the fronts, kept from one factorization to the next
-
-  Solver() : roz::AnySolver{sizeof(I)} {}
 
   const Communicator& everybody() const { return teams[0].all; }
   roz::Pattern<I> pattern() const {
@@ -179,18 +176,71 @@ auto with_element(const Solver<I>& solver, const Work& work) {
 
 template <class I>
 Solver<I>& solver_of(const roz::Context<I>& c) {
-  return *static_cast<Solver<I>*>(c.solver);
+  return static_cast<Solver<I>&>(*static_cast<roz::AnySolver*>(c.solver));
 }
 
-// Runs a step that a caller takes with a solver's context. It is an error if that has no solver for
-// such elements.
+// Whether all processes have what a step needs that a caller runs on the solver's context. Compiled
+// in solve_steps.cpp for both widths of integers.
+template <class I>
+int32_t check(roz::Step step, const Solver<I>& solver);
+
+// Lets a solver work on a context that a caller gives to a step. What it knows of itself stays.
+template <class I>
+class Lent {
+ public:
+  Lent(Solver<I>& solver, roz::Context<I>& given)
+      : own_(solver.context), given_(given), before_(solver.context) {
+    own_ = given_;
+    keep(before_, own_);
+  }
+  ~Lent() {
+    const roz::Context<I> after = own_;
+    own_ = before_;
+    keep(after, own_);
+    given_ = after;  // in the end, since both may be the same
+  }
+  Lent(const Lent&) = delete;
+
+ private:
+  static void keep(const roz::Context<I>& from, roz::Context<I>& to) {
+    to.order = from.order;
+    to.bytes_now = from.bytes_now;
+    to.bytes_peak = from.bytes_peak;
+    to.comm = from.comm;
+    to.rank = from.rank;
+    to.nranks = from.nranks;
+  }
+
+  roz::Context<I>&own_, &given_;
+  const roz::Context<I> before_;
+};
+
+// Runs a step on a caller's context. It is an error if that has no such solver.
+template <class I, class Step>
+int32_t run_step(roz::Context<I>* c, const Step& step) {
+  Solver<I>* const solver = c ? roz::solver_at<Solver<I>>(c->solver) : nullptr;
+  if (!solver) return roz::kBadInput;
+  const Lent<I> lent(*solver, *c);
+  return step(*solver);
+}
+// The same for one that works with such elements.
 template <class T, class I, class Step>
-int32_t run_step(const roz::Context<I>* c, const Step& step) {
-  if (!c || !c->solver) return roz::kBadInput;
-  Solver<I>& solver = solver_of<I>(*c);
-  const bool same = solver.type->complex == (kParts<T> == 2) &&
-                    solver.single == (sizeof(Real<T>) == sizeof(float));
-  return same ? step(solver) : int32_t(roz::kBadInput);
+int32_t run_step_with(roz::Context<I>* c, const Step& step) {
+  return run_step<I>(c, [&](Solver<I>& solver) {
+    return solver.template has_elements<T>() ? step(solver) : int32_t(roz::kBadInput);
+  });
+}
+
+// The same for a factorization of the factor that the context names. The solver's own shows it
+// then.
+template <class T, class I, class Step>
+int32_t run_factorization(roz::Context<I>* c, const Step& step) {
+  const int32_t error = run_step_with<T, I>(c, [&](Solver<I>& solver) {
+    const int32_t error = check(roz::Step::kFactorize, solver);
+    return error == roz::kDone ? step(solver) : error;
+  });
+  if (error != roz::kBadInput) solver_of<I>(*c).context.matrix_index = c->matrix_index;
+  return error;
 }
 
 // ---- Steps that may fail
@@ -380,10 +430,10 @@ struct Solve {
 template <class T, class I>
 int32_t solve(Solver<I>& solver, const Solve& how, const Matrix<const T>& b, const Matrix<T>& x);
 
-// solve_steps.cpp: Solves with the context's factor in place, or takes one step of that. x is in
-// the order of the factor. It is an error if there is none.
+// solve_steps.cpp: Solves in place with the context's factor and what rhs has, or takes the step
+// that it names.
 template <class T, class I>
-int32_t solve_inside(Solver<I>& solver, Operation operation, int part, const Matrix<T>& x);
+int32_t solve_inside(Solver<I>& solver);
 
 // refine.cpp: The whole solve with the context's factor, as its settings ask for it, or only the
 // refinement of solutions that x has already. It returns an error rather than a wrong solution.

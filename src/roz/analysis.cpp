@@ -6,8 +6,8 @@
 #include <cmath>
 
 #include "core/roz/symbolic.hpp"
-#include "src/roz/context.hpp"
 #include "src/roz/dissect.hpp"
+#include "src/roz/needs.hpp"
 #include "src/service/team.hpp"
 
 // Callers bring work space and settings, too, which these steps do without.
@@ -200,6 +200,11 @@ void list_neighbours(const Pattern<I>& a, int threads, I* adj_ptr, I* adj_ind) {
 
 template <class I>
 int32_t count_columns(const Context<I>& c) try {
+  if (!has_arrays<I>(c, c.xadj, c.adjncy, c.perm, c.iperm, c.parent, c.col_count)) return kBadInput;
+  // The order may be that of the rows, and the graph one of blocks.
+  for (int64_t k = 0; k < c.n; ++k) {
+    if (c.perm[k] < 0 || c.perm[k] >= c.n || c.iperm[c.perm[k]] != k) return kBadInput;
+  }
   Array<I> in_row(c.n), in_column(c.n, I(0));
   count_entries(copy_graph(c.n, c.xadj, c.adjncy, 0), 0, c.perm, c.iperm, c.parent, in_row.data(),
                 in_column.data());

@@ -41,6 +41,15 @@ struct Trailing {
   }
 };
 
+// The matrix's diagonal where the panels have its values already.
+template <class T, class I>
+void copy_diagonal(const Supernodes<T, I>& f, T* to) {
+  for (int64_t s = 0; s < f.nsuper; ++s) {
+    const Panel<T, I> panel = f.panel(s);
+    for (int64_t j = 0; j < panel.l.columns; ++j) to[panel.first + j] = panel.l(j, j);
+  }
+}
+
 // The number of a factor's column in the matrix, which has the blocks in another order.
 template <class T, class I>
 int64_t column_in_matrix(const Supernodes<T, I>& f, const I* perm, int64_t column) {
@@ -97,6 +106,7 @@ I factorize_blocks(DOD_ROZ_FACTORIZE_PARAMETERS(I, T, Real<T>), const int64_t* x
   if (*diag_flag == 1) {
     task.matrix_diagonal = adiag;
     task.pivots = fdiag;
+    if (!ia) copy_diagonal(task.factor, adiag);
   }
   const bool has_schur = *schur_mode != 0 && *schur_mode != -1;
   Trailing trailing{*nsuper};

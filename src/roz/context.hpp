@@ -104,6 +104,17 @@ inline const MatrixType* find_type(int64_t mtype) {
   return nullptr;
 }
 
+// What there is to know of a factor before a solve, whatever the solver.
+struct FactorState {
+  bool complete = false;
+  Trust trust = Trust::kUsual;  // in the solutions that it gives
+  int schur = 0;                // the setting with which it was made, if any rows were marked
+
+  // Whether it can take a step of a solve or, with 0, all of them. A Schur complement that isn't
+  // factored is the caller's to solve with, between the first step and the last one.
+  bool can_solve(int64_t step) const { return complete && (schur != 1 || step == 1 || step == 3); }
+};
+
 // What a factorization leaves for the next one.
 struct Outcome {
   Factorization factorization = Factorization::kCholesky;
@@ -115,16 +126,13 @@ struct Outcome {
 
 // The factor of one matrix, with the values that it was made of.
 template <class I>
-struct Factor {
+struct Factor : FactorState {
   Buffer<char> l, u;                  // null where the factor lies in a file
   std::unique_ptr<PanelStore> store;  // null where it doesn't
   Buffer<I> ipiv;
   // The inverses of the diagonal blocks, and where each one begins; null if nobody wants them.
   Buffer<char> inverses;
   Buffer<int64_t> inverse_start;
-  bool complete = false;
-  Trust trust = Trust::kUsual;  // in the solutions that it gives
-  int schur = 0;                // the setting with which it was made, if any rows were marked
 
   Buffer<char> values;  // scaled, in the caller's order
   Scaling scaling;
@@ -140,20 +148,34 @@ struct Factor {
   Array<char> marks;
 };
 
-// What a handle leads to, whatever the type of its integers.
+// What handles, contexts and records lead to: a solver with one or the other type of integers, on
+// one process or on many.
 struct AnySolver {
-  const int index_size;  // their bytes
+  const MatrixType* type = nullptr;
+  bool single = false;
+
+  AnySolver() = default;
+  AnySolver(const AnySolver&) = delete;
+  virtual ~AnySolver() = default;
+
+  template <class T>
+  bool has_elements() const {
+    return type->complex == (kParts<T> == 2) && single == (sizeof(Real<T>) == sizeof(float));
+  }
 };
+// Null without one, or if it is of another kind.
+template <class Solver>
+Solver* solver_at(void* place) {
+  return dynamic_cast<Solver*>(static_cast<AnySolver*>(place));
+}
 
 // Its layout is that of all factors that have none of their own.
 template <class I>
-struct Solver : AnySolver, Layout<I> {
+struct Solver final : AnySolver, Layout<I> {
   // Shows the factor that was made last, for steps that callers run by themselves. The library's
   // own calls work on copies, and hold the lock for a moment to read or change it.
   Context<I> context{};
   mutable int32_t lock = 0;
-  const MatrixType* type = nullptr;
-  bool single = false;
 
   Array<I> ia, ja;     // the pattern of the matrix, from 0
   Array<char> marked;  // 1 for the rows that the caller has marked; empty without any
@@ -167,13 +189,13 @@ struct Solver : AnySolver, Layout<I> {
   // Those of the last call of dod_roz_zazive, for functions that aren't told their number.
   std::atomic<I> right_hand_sides{0};
 
-  Solver() : AnySolver{sizeof(I)} {}
-  Solver(const Solver&) = delete;
-  ~Solver() { dod_serv_deallocate(context.a2l_values); }  // which a step may have added
+  ~Solver() override { dod_serv_deallocate(context.a2l_values); }  // which a step may have added
 
   Context<I> copy_of_context() const {
     const LockGuard guard(lock);
-    return context;
+    Context<I> copy = context;
+    copy.n = I(this->structure.n);  // steps of the analysis leave the number of blocks there
+    return copy;
   }
 
   Pattern<I> pattern() const {
@@ -185,7 +207,7 @@ struct Solver : AnySolver, Layout<I> {
 
 template <class I>
 Solver<I>& solver_of(const Context<I>& c) {
-  return *static_cast<Solver<I>*>(c.solver);
+  return static_cast<Solver<I>&>(*static_cast<AnySolver*>(c.solver));
 }
 
 // The current factor, and its layout.
@@ -226,6 +248,16 @@ void show_layout(Context<I>& c) {
   c.row_index = f.lindx.data();
 }
 
+// A context to work on. In those that callers see, they and steps of the analysis may have changed
+// what it shows of the solver, and other calls the solver itself.
+template <class I>
+Context<I> renewed(Context<I> c) {
+  c.n = I(solver_of<I>(c).structure.n);
+  c.is_vbsr = 0;
+  show_layout<I>(c);
+  return c;
+}
+
 // The current factor as the engine sees it.
 template <class T, class I>
 Supernodes<T, I> supernodes(const Context<I>& c) {
@@ -243,6 +275,19 @@ Supernodes<T, I> supernodes(const Context<I>& c) {
   return f;
 }
 
+// ---- The steps on a context that shows what its solver has. Those of the solve are compiled in
+// context_solve.cpp, and all for every element and integer type.
+
+// The numerical factorization of the scaled values in a_values, for which there is room.
+template <class T, class I>
+int32_t factorize_values(Context<I>& c);
+
+// Bring the right-hand sides to the order of the factor, and the solution back.
+template <class T, class I>
+int32_t to_factor_order(const Context<I>& c);
+template <class T, class I>
+int32_t from_factor_order(const Context<I>& c);
+
 // How many threads the context's right-hand sides deserve. They meet several times, which a small
 // factor's few bytes don't pay for.
 template <class I>
@@ -257,8 +302,7 @@ int32_t solve_part(const Context<I>& c, const Matrix<T>& x);
 template <class T, class I>
 int32_t solve_wholly(Context<I>& c);
 
-// Refines what the caller's x has already, as the settings ask for it. All three are compiled in
-// context_solve.cpp for every element and integer type.
+// Refines what the caller's x has already, as the settings ask for it.
 template <class T, class I>
 int32_t refine_solutions(Context<I>& c);
 

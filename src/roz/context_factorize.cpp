@@ -2,13 +2,16 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <optional>
 
 #include "core/roz/assemble.hpp"
 #include "core/roz/panel_solve.hpp"
 #include "src/roz/changed_values.hpp"
 #include "src/roz/factorize.hpp"
+#include "src/roz/needs.hpp"
 #include "src/roz/postpone.hpp"
 #include "src/roz/schur_units.hpp"
+#include "src/roz/solver.hpp"
 #include "src/service/team.hpp"
 
 namespace dod::roz {
@@ -223,8 +226,10 @@ void take_layout(const Context<I>& c, FactorizationTask<T, I>& task) {
   task.eliminated = {0, makes_schur<I>(c) ? c.sn_of_col[c.n - c.n_trailing] - 1 : c.nsuper};
 }
 
+}  // namespace
+
 template <class T, class I>
-int32_t run_factorization(Context<I>& c) {
+int32_t factorize_values(Context<I>& c) {
   FactorizationTask<T, I> task{};
   take_layout(c, task);
   task.kind = solver_of<I>(c).kind(c.vazav[kPivoting]);
@@ -275,11 +280,34 @@ int32_t run_factorization(Context<I>& c) {
   return indefinite ? int32_t(kNotDefinite) : int32_t(result.error);
 }
 
+#define INSTANTIATE(p, I, Context, kind, T, R) template int32_t factorize_values<T, I>(Context&);
+DOD_ROZ_FOR_EACH(INSTANTIATE)
+
+namespace {
+
+// Phase 22 on a caller's context, with the values that it shows.
+template <class T, class I>
+int32_t factorize_in(Context<I>& c) try {
+  Solver<I>* const solver = solver_at<Solver<I>>(c.solver);
+  if (!solver || !solver->template has_elements<T>()) return kBadInput;
+  if (const int32_t error = check<I>(Step::kFactorize, c, *solver)) return error;
+  std::optional<ThreadLimit> limit;
+  if (c.nthreads > 0) limit.emplace(int(c.nthreads));
+  return factorize<I>({.mnum = I(c.matrix_index + 1),
+                       .a = c.a_values,
+                       .vazav = c.vazav,
+                       .msglvl = c.msglvl,
+                       .x = c.x},
+                      *solver, &c == &solver->context ? nullptr : &c);
+} catch (const std::bad_alloc&) {
+  return kNoMemory;
+}
+
 }  // namespace
 }  // namespace dod::roz
 
 #define EXPORT(p, I, Context, kind, T, R)                      \
   int32_t dod_roz_##p##roz_fct_omp_driver_##kind(Context* c) { \
-    return dod::roz::run_factorization<T, I>(*c);              \
+    return dod::roz::factorize_in<T, I>(*c);                   \
   }
 DOD_ROZ_FOR_EACH(EXPORT)

@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "src/roz/context.hpp"
+#include "src/roz/needs.hpp"
 #include "src/roz/refine.hpp"
 #include "src/roz/sides.hpp"
 #include "src/roz/steps.hpp"
@@ -68,30 +69,6 @@ struct Passage {
 };
 
 template <class T, class I>
-int32_t to_factor_order(const Context<I>& c) {
-  if (c.rank != 0) return kDone;
-  const I part = c.vazav[kPartial];
-  const Passage<T, I> passage(c, Vectors::kRightHandSides, part == 1 || part == 2);
-  const int64_t zeros = passage.marked ? passage.inside.rows : passage.skipped;
-  for (int64_t j = 0; j < c.nrhs; ++j) std::fill_n(passage.inside.at(0, j), zeros, T(0));
-  passage.each(c.b, [](const T& outside, T& inside, int exponent) {
-    inside = times_power(outside, exponent);
-  });
-  return kDone;
-}
-
-template <class T, class I>
-int32_t from_factor_order(const Context<I>& c) {
-  if (c.rank != 0) return kDone;
-  const I part = c.vazav[kPartial];
-  const Passage<T, I> passage(c, Vectors::kSolutions, part == 1 || part == 3);
-  passage.each(c.vazav[kInPlace] ? c.b : c.x, [](T& outside, const T& inside, int exponent) {
-    outside = times_power(inside, exponent);
-  });
-  return kDone;
-}
-
-template <class T, class I>
 SolveTask<T, I> task_of(const Context<I>& c, const Matrix<T>& x) {
   SolveTask<T, I> task{solver_of<I>(c).kind(1), supernodes<T, I>(c), x, int(c.nthreads)};
   task.operation = operation_of(c.vazav);
@@ -130,7 +107,6 @@ class WholeSolve {
   int32_t run(bool has_solutions) {
     I* const vazav = c_.vazav;
     const I part = vazav[kPartial];
-    if (has_solutions && wants_part(vazav)) return kBadInput;
     Request request{{vazav[kRefinement], vazav[kTolerance]}, has_solutions, vazav[kResidual] < 0};
 
     const int64_t nrhs = c_.nrhs;
@@ -151,8 +127,9 @@ class WholeSolve {
                     outside =
                         columns(static_cast<T*>(vazav[kInPlace] && !has_solutions ? c_.b : c_.x));
     if (has_solutions) copy(outside, x, false);
-    // Right-hand sides without a solution stay as they are.
-    const bool replaces = outside.data == c_.b, direct = !replaces && !gives_marked;
+    // Right-hand sides without a solution stay as they are, and solutions that can't be refined.
+    const bool replaces = outside.data == c_.b,
+               direct = !replaces && !gives_marked && !has_solutions;
     const int32_t error = solve_scaled(system_, b, x, direct ? outside : x, memory.get(), request);
     if (error) return error;
     if (!direct) copy(x, outside, gives_marked);
@@ -190,6 +167,28 @@ class WholeSolve {
 
 }  // namespace
 
+template <class T, class I>
+int32_t to_factor_order(const Context<I>& c) {
+  const I part = c.vazav[kPartial];
+  const Passage<T, I> passage(c, Vectors::kRightHandSides, part == 1 || part == 2);
+  const int64_t zeros = passage.marked ? passage.inside.rows : passage.skipped;
+  for (int64_t j = 0; j < c.nrhs; ++j) std::fill_n(passage.inside.at(0, j), zeros, T(0));
+  passage.each(c.b, [](const T& outside, T& inside, int exponent) {
+    inside = times_power(outside, exponent);
+  });
+  return kDone;
+}
+
+template <class T, class I>
+int32_t from_factor_order(const Context<I>& c) {
+  const I part = c.vazav[kPartial];
+  const Passage<T, I> passage(c, Vectors::kSolutions, part == 1 || part == 3);
+  passage.each(c.vazav[kInPlace] ? c.b : c.x, [](T& outside, const T& inside, int exponent) {
+    outside = times_power(inside, exponent);
+  });
+  return kDone;
+}
+
 template <class I>
 int threads_for_solve(const Context<I>& c) {
   const double multiplications =
@@ -226,26 +225,46 @@ int32_t refine_solutions(Context<I>& c) {
 }
 
 #define INSTANTIATE(p, I, Context, kind, T, R)                         \
+  template int32_t to_factor_order<T, I>(const Context&);              \
+  template int32_t from_factor_order<T, I>(const Context&);            \
   template int32_t solve_part<T, I>(const Context&, const Matrix<T>&); \
   template int32_t solve_wholly<T, I>(Context&);                       \
   template int32_t refine_solutions<T, I>(Context&);
 DOD_ROZ_FOR_EACH(INSTANTIATE)
 
+namespace {
+
+// A context without a solver has the order of the rows itself.
+template <class T, class I>
+int32_t move_vectors(Step step, int32_t (*move)(const Context<I>&), const Context<I>& c) {
+  if (c.rank != 0) return kDone;  // another process has them
+  return c.solver ? run_step<T, I>(step, c, move) : move(c);
+}
+
+template <class T, class I>
+int32_t solve_in_place(const Context<I>& given, bool chooses_threads) {
+  return run_step<T, I>(Step::kSolve, given, [=](Context<I>& c) {
+    if (chooses_threads) c.nthreads = I(threads_for_solve<I>(c));
+    return solve_part<T, I>(c, {static_cast<T*>(c.rhs), c.n, c.nrhs, c.n});
+  });
+}
+
+}  // namespace
 }  // namespace dod::roz
 
-#define EXPORT(p, I, Context, kind, T, R)                                                  \
-  int32_t dod_roz_##p##roz_fwd_perm_sol_##kind(Context* c) {                               \
-    return dod::roz::to_factor_order<T, I>(*c);                                            \
-  }                                                                                        \
-  int32_t dod_roz_##p##roz_bwd_perm_sol_##kind(Context* c) {                               \
-    return dod::roz::from_factor_order<T, I>(*c);                                          \
-  }                                                                                        \
-  int32_t dod_roz_##p##roz_slv_omp_driver_##kind(Context* c) {                             \
-    return dod::roz::solve_part<T, I>(*c, {static_cast<T*>(c->rhs), c->n, c->nrhs, c->n}); \
-  }                                                                                        \
-  int32_t dod_roz_##p##roz_slv_omp_driver_nrhs_##kind(Context* given) {                    \
-    Context c = *given;                                                                    \
-    c.nthreads = dod::roz::threads_for_solve<I>(c);                                        \
-    return dod_roz_##p##roz_slv_omp_driver_##kind(&c);                                     \
+#define EXPORT(p, I, Context, kind, T, R)                                      \
+  int32_t dod_roz_##p##roz_fwd_perm_sol_##kind(Context* c) {                   \
+    using namespace dod::roz;                                                  \
+    return move_vectors<T, I>(Step::kToFactor, to_factor_order<T, I>, *c);     \
+  }                                                                            \
+  int32_t dod_roz_##p##roz_bwd_perm_sol_##kind(Context* c) {                   \
+    using namespace dod::roz;                                                  \
+    return move_vectors<T, I>(Step::kFromFactor, from_factor_order<T, I>, *c); \
+  }                                                                            \
+  int32_t dod_roz_##p##roz_slv_omp_driver_##kind(Context* c) {                 \
+    return dod::roz::solve_in_place<T, I>(*c, false);                          \
+  }                                                                            \
+  int32_t dod_roz_##p##roz_slv_omp_driver_nrhs_##kind(Context* c) {            \
+    return dod::roz::solve_in_place<T, I>(*c, true);                           \
   }
 DOD_ROZ_FOR_EACH(EXPORT)

@@ -1,7 +1,7 @@
 // The matrix's values where variable blocks take them from: every block in full, by rows.
 #include <algorithm>
 
-#include "src/roz/context.hpp"
+#include "src/roz/needs.hpp"
 #include "src/service/team.hpp"
 
 namespace dod::roz {
@@ -31,6 +31,14 @@ void copy_block_row(const Context<I>& c, int64_t s, T* to) {
 template <class T, class I>
 int32_t copy_values(Context<I>& c) {
   if (!c.is_vbsr) return kDone;
+  const I *const blocks = c.store_u ? c.vbsr_blk_ptr : c.alt_blk_ptr, *const number =
+                                                                          c.store_u
+                                                                              ? c.vbsr_blk_index
+                                                                              : c.alt_blk_index;
+  const bool possible =
+      has_arrays<I>(c, blocks, number, c.vbsr_blk_start, c.a2l_row_start, c.a_row_ptr,
+                    c.a_col_index, static_cast<const T*>(c.a_values));
+  if (!possible) return kBadInput;
   const int64_t bytes = (c.a2l_count + 1) * int64_t(sizeof(T));
   Buffer<T> values = allocate<T>(c.a2l_count + 1);
   if (!values) return kNoMemory;
@@ -43,8 +51,7 @@ int32_t copy_values(Context<I>& c) {
     }
   });
   if (c.a2l_values) c.bytes_now -= bytes;  // the one before was as large
-  dod_serv_deallocate(c.a2l_values);
-  c.a2l_values = values.release();
+  replace<I>(c, &Context<I>::a2l_values, static_cast<void*>(values.release()));
   return kDone;
 }
 

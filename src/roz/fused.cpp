@@ -96,7 +96,7 @@ int32_t run(const Function& function, void** handle, const I* change_list, Call<
   }
   Factor<I>& factor = solver->factors[call.mnum - 1];
   const bool unchanged = phases->factorizes() && call.vazav[kChanges] == 1 && change_list &&
-                         change_list[0] == 0 && factor.complete;
+                         change_list[0] == 0 && factor.can_solve(0);
   if (unchanged && call.phase == 22) return kDone;
 
   I* const vazav = call.vazav;
@@ -105,7 +105,7 @@ int32_t run(const Function& function, void** handle, const I* change_list, Call<
   call.vazav = settings.data();
   call.msglvl = 0;
   call.mtype = I(function.mtype);
-  call.n = solver->context.n;
+  call.n = I(solver->structure.n);
   call.nrhs = function.several ? solver->right_hand_sides.load() : 1;
 
   const ThreadLimit limit(function.sequential ? 1 : threads_for_order(call.n));
@@ -137,7 +137,7 @@ int32_t solve_all(const Solver<I>* solver, I matrix_number, const I* vazav, cons
                   T* solution, bool prints) try {
   if (!has_factor<T>(solver, matrix_number - 1)) return kBadInput;
   const double start = dod_serv_dsecnd();
-  const int64_t n = solver->context.n, nrhs = solver->right_hand_sides;
+  const int64_t n = solver->structure.n, nrhs = solver->right_hand_sides;
   const int32_t error =
       solve_plainly<T>(*solver, matrix_number, vazav, {rhs, n, nrhs, n}, {solution, n, nrhs, n});
   if (prints && !error) {

@@ -8,13 +8,15 @@
 
 namespace dod::roz {
 
-// Null if the record leads to a solver for other matrices.
+// Null if the record leads to a solver for other matrices, or its context to none of its factors.
 template <class T, class I>
 Solver<I>* solver_in(const FileRecord& record, int mtype) {
-  Solver<I>* const solver = solver_at<I>(record.solver);
-  const bool fits =
-      solver && solver->type->mtype == mtype && solver->single == (sizeof(Real<T>) == 4);
-  return fits ? solver : nullptr;
+  auto* const solver = solver_at<Solver<I>>(record.solver);
+  if (!solver || solver->type->mtype != mtype || !solver->template has_elements<T>()) {
+    return nullptr;
+  }
+  const I number = solver->context.matrix_index;
+  return number >= 0 && number < int64_t(solver->factors.size()) ? solver : nullptr;
 }
 
 // Whether the factorization takes the first step of the solve.
@@ -36,12 +38,10 @@ I operation_of(const MatrixType& type, const I* operation) {
 template <class T, class I>
 int32_t solve_step(const Solver<I>& solver, int64_t step, const I* operation, I threads,
                    const Matrix<T>& x) {
-  const Factor<I>& factor = factor_of<I>(solver.context);
-  // A Schur complement that isn't factored is the caller's to solve with.
-  if (!factor.complete || (factor.schur == 1 && step != 1 && step != 3)) return kBadInput;
+  if (!factor_of<I>(solver.context).can_solve(step)) return kBadInput;
   std::array<I, 64> settings{};
   settings[kOperation] = operation_of(*solver.type, operation);
-  Context<I> c = solver.context;
+  Context<I> c = renewed<I>(solver.context);
   c.vazav = settings.data();
   c.solve_part = I(step);
   c.nthreads = threads;

@@ -37,18 +37,37 @@ void give_matrix_diagonal(const Context<I>& c, const T* values, T* to) {
   }
 }
 
+// What a factor has on its diagonal is that of the scaled matrix, whose rows have changed places
+// within each diagonal block.
 template <class T, class I>
 int64_t give_pivots(const Context<I>& c, Kind kind, T* to) {
   FactorizationTask<T, I> task{};
   task.factor = supernodes<T, I>(c);
   task.store = factor_of<I>(c).store.get();
+  const Scaling& scaling = factor_of<I>(c).scaling;
+  const I *const columns = c.perm, *const rows = layout_of<I>(c).rows();
   const bool squares = kind.factorization == Factorization::kCholesky;
   return with_panels(task, {0, c.nsuper}, [&](const Supernodes<T, I>& f, Range some) {
     for (int64_t s = some.start; s < some.end(); ++s) {
       const Panel<T, I> panel = f.panel(s);
-      for (int64_t j = 0; j < panel.l.columns; ++j) {
+      const int64_t width = panel.l.columns;
+      for (int64_t j = 0; j < width; ++j) {
         const T pivot = panel.l(j, j);
         to[panel.first + j] = squares ? times(pivot, pivot) : pivot;
+      }
+      if (!scaling.of_columns()) continue;
+      Array<int32_t> of_row(width), of_column(width);
+      for (int64_t j = 0; j < width; ++j) {
+        of_row[j] = scaling.of_rows()[rows[panel.first + j]];
+        of_column[j] = scaling.of_columns()[columns[panel.first + j]];
+      }
+      each_interchange(panel.ipiv, width, [&](int64_t j, int64_t other) {
+        std::swap(of_row[j], of_row[other]);
+        if (!kind.lu()) std::swap(of_column[j], of_column[other]);
+      });
+      for (int64_t j = 0; j < width; ++j) {
+        T& pivot = to[panel.first + j];
+        pivot = times_power(pivot, -(of_row[j] + of_column[j]));
       }
     }
   });
@@ -70,33 +89,36 @@ int64_t give_results(const Context<I>& c, const MatrixType& type, const Argument
 }
 
 // A right-hand side whose solve begins with the factorization. That may bring it another order and
-// scaling, so that it waits as the caller of the solver had it.
+// scaling, also when it fails. So the side waits as the caller of the solver had it, and is brought
+// back to what there is in the end.
 template <class T, class I>
 class FirstSide {
  public:
-  FirstSide(const Context<I>& c, bool transposed, T* inside)
-      : c_(c), transposed_(transposed), inside_(inside), outside_(c.n) {
+  FirstSide(const Solver<I>& solver, bool transposed, T* inside)
+      : solver_(solver), transposed_(transposed), inside_(inside), outside_(solver.structure.n) {
     each([](T& outside, const T& inside, int exponent) {
       outside = times_power(inside, -exponent);
     });
   }
-  void put_back() {
+  ~FirstSide() {
     each(
         [](const T& outside, T& inside, int exponent) { inside = times_power(outside, exponent); });
   }
+  FirstSide(const FirstSide&) = delete;
 
  private:
   template <class Move>
   void each(const Move& move) {
-    const Scaling& scaling = factor_of<I>(c_).scaling;
-    const I* const perm = transposed_ ? c_.perm : layout_of<I>(c_).rows();
+    const Layout<I>& layout = layout_of<I>(solver_.context);
+    const Scaling& scaling = factor_of<I>(solver_.context).scaling;
+    const I* const perm = transposed_ ? layout.structure.perm.data() : layout.rows();
     const int32_t* const exponents = transposed_ ? scaling.of_columns() : scaling.of_rows();
-    for (int64_t i = 0; i < c_.n; ++i) {
+    for (int64_t i = 0; i < layout.structure.n; ++i) {
       move(outside_[perm[i]], inside_[i], exponents ? exponents[perm[i]] : 0);
     }
   }
 
-  const Context<I>& c_;
+  const Solver<I>& solver_;
   const bool transposed_;
   T* const inside_;
   Array<T> outside_;
@@ -104,31 +126,37 @@ class FirstSide {
 
 template <class T, class I>
 I run(int mtype, const Arguments<T, I>& a) try {
+  if (!a.record) return kBadInput;  // a distributed solver has none
   FileRecord& record = *static_cast<FileRecord*>(a.record);
   Solver<I>* const solver = solver_in<T, I>(record, mtype);
   if (!solver || (record.mode != 0 && record.mode != 2 && record.mode != 3)) return kBadInput;
-  const Context<I>& c = solver->context;
-  std::optional<FirstSide<T, I>> side;
-  if (begins_to_solve(record, *a.nrhs)) {
-    side.emplace(c, operation_of(*solver->type, a.operation) != 0, a.rhs);
-  }
-
+  const bool begins = begins_to_solve(record, *a.nrhs);
+  if (begins && !a.rhs) return kBadInput;
   const I threads = record.mode == 2 ? 1 : std::max<I>(*a.nthreads, 1);
   const ThreadLimit limit{int(threads)};
   std::array<I, 64> settings{};
   settings[kOutOfCore] = 1;
   settings[kPivoting] = a.one_by_one && *a.one_by_one != 0 ? 2 : 0;
-  int64_t error = factorize<I>(
-      {.mnum = c.matrix_index + 1, .a = a.values, .vazav = settings.data(), .msglvl = *a.msglvl},
-      *solver);
+  const auto factorize_values = [&]() -> int64_t {
+    std::optional<FirstSide<T, I>> side;
+    if (begins) side.emplace(*solver, operation_of(*solver->type, a.operation) != 0, a.rhs);
+    return factorize<I>({.mnum = I(solver->context.matrix_index + 1),
+                         .a = a.values,
+                         .vazav = settings.data(),
+                         .msglvl = *a.msglvl},
+                        *solver);
+  };
+  int64_t error = factorize_values();
+  const Context<I> c = renewed<I>(solver->context);
   if (a.replaced) *a.replaced = settings[kReplaced];
   if (a.positive) *a.positive = settings[kPositive];
   if (a.negative) *a.negative = settings[kNegative];
   if (error == kNotDefinite) return c.perm[factor_of<I>(c).outcome.spoiled_at - 1] + 1;
   if (error == kDone) error = give_results<T, I>(c, *solver->type, a);
-  if (error == kDone && side) {
-    side->put_back();
+  if (error == kDone && begins) {
+    const Array<T> before(a.rhs, a.rhs + c.n);
     error = solve_step<T, I>(*solver, 1, a.operation, threads, {a.rhs, c.n, 1, c.n});
+    if (error != kDone) std::copy(before.begin(), before.end(), a.rhs);
   }
   if (error == kNotStored) record.error = kNotStored;
   return I(error);

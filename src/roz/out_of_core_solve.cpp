@@ -11,12 +11,13 @@ namespace {
 template <class T, class I>
 void run(int mtype, I ldb, I nrhs, I nthreads, const I* operation, T* b, int64_t step,
          void* of_caller) {
+  if (!of_caller) return;
   FileRecord& record = *static_cast<FileRecord*>(of_caller);
   const Solver<I>* const solver = solver_in<T, I>(record, mtype);
   const auto take = [&](int64_t some) -> int32_t {
     if (!solver) return kBadInput;
     return solve_step<T, I>(*solver, some, operation, std::max<I>(nthreads, 1),
-                            {b, solver->context.n, nrhs, ldb});
+                            {b, solver->structure.n, nrhs, ldb});
   };
   int32_t error = kDone;
   if (!begins_to_solve(record, nrhs)) {

@@ -3,6 +3,7 @@
 
 #include <bit>
 
+#include "src/roz/needs.hpp"
 #include "src/roz/refine.hpp"
 #include "src/roz/solver.hpp"
 #include "src/service/team.hpp"
@@ -14,17 +15,11 @@ namespace dod::roz {
 namespace {
 
 template <class T, class I>
-int32_t refine_in_context(const Context<I>& given) try {
-  if (!has_factor<T>(static_cast<const Solver<I>*>(given.solver), given.matrix_index)) {
-    return kBadInput;
-  }
-  if (!given.b || !given.x || !given.rhs) return kBadInput;
-  Context<I> c = given;
-  c.a_values = factor_of<I>(c).values.get();
-  show_layout<I>(c);
-  return refine_solutions<T, I>(c);
-} catch (const std::bad_alloc&) {
-  return kNoMemory;
+int32_t refine_in_context(const Context<I>& given) {
+  return run_step<T, I>(Step::kRefine, given, [](Context<I>& c) {
+    c.a_values = factor_of<I>(c).values.get();
+    return refine_solutions<T, I>(c);
+  });
 }
 
 // The system of the caller's values, with corrections from a factor that may be that of others.
@@ -32,7 +27,7 @@ template <class T, class I>
 int32_t refine_with_handle(Solver<I>* solver, I matrix_number, const T* values, I* vazav,
                            const T* rhs, T* solution) try {
   if (!has_factor<T>(solver, matrix_number - 1) || !values || !rhs || !solution) return kBadInput;
-  const int64_t n = solver->context.n, nrhs = solver->right_hand_sides;
+  const int64_t n = solver->structure.n, nrhs = solver->right_hand_sides;
   if (nrhs < 1) return kDone;
   LinearSystem<T, I> system;
   system.a = {solver->pattern(), values, solver->type->hermitian, operation_of(vazav),

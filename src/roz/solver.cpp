@@ -44,25 +44,24 @@ struct Steps {
   int64_t size;  // of an element
   Matching<I> (*match)(const Solver<I>&, const void*, bool always, const char* kept);
   double (*take_values)(const Solver<I>&, const void*, Factor<I>&);
-  int32_t (*factorize)(Context<I>*);
-  int32_t (*to_factor_order)(Context<I>*);
-  int32_t (*solve)(Context<I>*);
-  int32_t (*from_factor_order)(Context<I>*);
+  int32_t (*factorize)(Context<I>&);
+  int32_t (*to_factor_order)(const Context<I>&);
+  int32_t (*solve)(const Context<I>&);
+  int32_t (*from_factor_order)(const Context<I>&);
   int32_t (*solve_wholly)(Context<I>&);
 };
 template <class T, class I>
-constexpr Steps<I> kSteps{};
-#define STEPS(p, I, Context, kind, T, R)                                     \
-  template <>                                                                \
-  constexpr Steps<I> kSteps<T, I> = {sizeof(T),                              \
-                                     match<T, I>,                            \
-                                     take_values<T, I>,                      \
-                                     dod_roz_##p##roz_fct_omp_driver_##kind, \
-                                     dod_roz_##p##roz_fwd_perm_sol_##kind,   \
-                                     dod_roz_##p##roz_slv_omp_driver_##kind, \
-                                     dod_roz_##p##roz_bwd_perm_sol_##kind,   \
-                                     solve_wholly<T, I>};
-DOD_ROZ_FOR_EACH(STEPS)
+constexpr Steps<I> kSteps = {
+    sizeof(T),
+    match<T, I>,
+    take_values<T, I>,
+    factorize_values<T, I>,
+    to_factor_order<T, I>,
+    [](const Context<I>& c) {
+      return solve_part<T, I>(c, {static_cast<T*>(c.rhs), c.n, c.nrhs, c.n});
+    },
+    from_factor_order<T, I>,
+    solve_wholly<T, I>};
 
 template <class I>
 const Steps<I>& steps_of(const Solver<I>& solver) {
@@ -87,8 +86,7 @@ int64_t move_marked_rows(const I* marks, Array<I>& perm, Graph<I>& graph) {
 template <class I>
 void fill_context(Solver<I>& solver) {
   Context<I>& c = solver.context;
-  c.solver = &solver;
-  solver.record.solver = static_cast<AnySolver*>(&solver);
+  c.solver = solver.record.solver = static_cast<AnySolver*>(&solver);
   c.ooc_record = &solver.record;
   c.order = solver.structure.n;
   c.n = c.n_expanded = I(c.order);
@@ -225,39 +223,50 @@ int32_t make_room(Context<I>& c, int64_t size) {
 }
 
 // The context of one factorization, so that several of a handle's matrices can be factorized at
-// once, and others solved with. In the end the handle's context shows the factor.
+// once, and others solved with. In the end the handle's context shows the factor, and so does that
+// of a caller who has given one.
 template <class I>
 class OwnContext {
  public:
-  explicit OwnContext(Solver<I>& solver) : context(solver.copy_of_context()), solver_(solver) {}
+  OwnContext(Solver<I>& solver, const void* values, Context<I>* given)
+      : context(given ? renewed<I>(*given) : solver.copy_of_context()),
+        solver_(solver),
+        values_(const_cast<void*>(values)),
+        given_(given) {}
   ~OwnContext() {
     const LockGuard guard(solver_.lock);
-    Context<I>& shown = solver_.context;
-    shown.phase = context.phase;
-    shown.matrix_index = context.matrix_index;
-    shown.nthreads = context.nthreads;
-    shown.a_values = context.a_values;
-    shown.schur_only = context.schur_only;
-    shown.bytes_now += context.bytes_now - bytes_before_;
-    shown.bytes_peak = std::max({shown.bytes_peak, shown.bytes_now, context.bytes_peak});
-    show_layout<I>(shown);
+    show_factor(solver_.context);
+    if (given_) show_factor(*given_);
   }
   OwnContext(const OwnContext&) = delete;
 
   Context<I> context;
 
  private:
+  void show_factor(Context<I>& shown) const {
+    shown.phase = context.phase;
+    shown.matrix_index = context.matrix_index;
+    shown.nthreads = context.nthreads;
+    shown.a_values = values_;
+    shown.schur_only = context.schur_only;
+    shown.bytes_now += context.bytes_now - bytes_before_;
+    shown.bytes_peak = std::max({shown.bytes_peak, shown.bytes_now, context.bytes_peak});
+    show_layout<I>(shown);
+  }
+
   Solver<I>& solver_;
+  void* const values_;  // as the caller has them
+  Context<I>* const given_;
   const int64_t bytes_before_ = context.bytes_now;
 };
 
 }  // namespace
 
 template <class I>
-int32_t factorize(const Call<I>& call, Solver<I>& solver) {
+int32_t factorize(const Call<I>& call, Solver<I>& solver, Context<I>* given) {
   // What makes no sense leaves the factor of before.
   if (!call.a) return kBadInput;
-  OwnContext<I> own(solver);
+  OwnContext<I> own(solver, call.a, given);
   Context<I>& c = own.context;
   // Marked rows that don't come last can't have a Schur complement.
   const bool makes_schur = wants_schur(call.vazav) && !solver.marked.empty();
@@ -292,7 +301,7 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver) {
                                    steps.size, int(c.nthreads));
   }
   c.a_values = factor.values.get();
-  const int32_t error = steps.factorize(&c);
+  const int32_t error = steps.factorize(c);
   factor.complete = error == kDone;
   if (error == kNotStored) factor.store = nullptr;  // so that the disk isn't full any more
   if (factor.complete && (factor.changed || !factor.division)) {
@@ -304,9 +313,7 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver) {
 template <class I>
 int32_t solve(const Call<I>& call, int part, const Solver<I>& solver) {
   const Factor<I>& factor = solver.factors[call.mnum - 1];
-  // A Schur complement that isn't factored is the caller's to solve with, between 331 and 333.
-  const bool possible = factor.schur != 1 || part == 1 || part == 3;
-  if (!factor.complete || !possible || call.nrhs < 0) return kBadInput;
+  if (!factor.can_solve(part) || call.nrhs < 0) return kBadInput;
   if (call.nrhs == 0) return kDone;
   if (!call.b || (!call.x && !call.vazav[kInPlace])) return kBadInput;
   if (wants_part(call.vazav) && solver.marked.empty()) return kBadInput;
@@ -330,15 +337,15 @@ int32_t solve(const Call<I>& call, int part, const Solver<I>& solver) {
   c.rhs = rhs.get();
   c.nthreads = threads_for_solve<I>(c);
   if (part == 0 && looks_at_solutions(call.vazav, factor.trust)) return steps.solve_wholly(c);
-  steps.to_factor_order(&c);
-  const int32_t error = steps.solve(&c);
-  if (error == kDone) steps.from_factor_order(&c);
+  steps.to_factor_order(c);
+  const int32_t error = steps.solve(c);
+  if (error == kDone) steps.from_factor_order(c);
   return error;
 }
 
 #define INSTANTIATE(p, I)                                                            \
   template int32_t analyse(const Call<I>& call, std::unique_ptr<Solver<I>>& result); \
-  template int32_t factorize(const Call<I>& call, Solver<I>& solver);                \
+  template int32_t factorize(const Call<I>&, Solver<I>&, Context<I>*);               \
   template int32_t solve(const Call<I>& call, int part, const Solver<I>& solver);
 DOD_ROZ_FOR_EACH_WIDTH(INSTANTIATE)
 
@@ -375,7 +382,8 @@ int32_t run(void** handle, const Call<I>& call) {
     const LockGuard guard(solver->lock);
     solver->context.vazav = call.vazav;
     solver->context.msglvl = call.msglvl;
-    solver->context.x = call.x;
+    solver->context.a_values = const_cast<void*>(call.a);
+    solver->context.x = phases->solves() ? nullptr : call.x;  // room for a Schur complement
   }
   // A Schur complement takes the place of the solution.
   if (phases->factorizes() && phases->solves() && wants_schur(call.vazav)) return kBadInput;

@@ -43,15 +43,9 @@ inline const Phases* find_phases(int64_t phase) {
   return found == std::end(kPhases) ? nullptr : found;
 }
 
-// The solver to which a handle or a record leads; null without one or if its integers are others.
-template <class I>
-Solver<I>* solver_at(void* place) {
-  auto* const any = static_cast<AnySolver*>(place);
-  return any && any->index_size == sizeof(I) ? static_cast<Solver<I>*>(any) : nullptr;
-}
 template <class I>
 Solver<I>* solver_in(void** handle) {
-  return solver_at<I>(handle[0]);
+  return solver_at<Solver<I>>(handle[0]);
 }
 
 // The phases return an error of context.hpp, throw std::bad_alloc, and are compiled in solver.cpp
@@ -59,8 +53,9 @@ Solver<I>* solver_in(void** handle) {
 // analysed for this type of matrix and so many rows.
 template <class I>
 int32_t analyse(const Call<I>& call, std::unique_ptr<Solver<I>>& result);
+// `given` is a copy of the solver's context on which the caller runs this step, or null.
 template <class I>
-int32_t factorize(const Call<I>& call, Solver<I>& solver);
+int32_t factorize(const Call<I>& call, Solver<I>& solver, Context<I>* given = nullptr);
 // `part` is 0 for the whole solve, or one step of it: 1 forward, 2 diagonal, 3 backward.
 template <class I>
 int32_t solve(const Call<I>& call, int part, const Solver<I>& solver);
@@ -68,11 +63,9 @@ int32_t solve(const Call<I>& call, int part, const Solver<I>& solver);
 // Whether a solver has a factor of such elements to solve with.
 template <class T, class I>
 bool has_factor(const Solver<I>* solver, int64_t matrix_index) {
-  if (!solver || solver->type->complex != (kParts<T> == 2)) return false;
-  if (solver->single != (sizeof(Real<T>) == 4)) return false;
-  if (matrix_index < 0 || matrix_index >= int64_t(solver->factors.size())) return false;
-  const Factor<I>& factor = solver->factors[matrix_index];
-  return factor.complete && factor.schur != 1;
+  return solver && solver->template has_elements<T>() && matrix_index >= 0 &&
+         matrix_index < int64_t(solver->factors.size()) &&
+         solver->factors[matrix_index].can_solve(0);
 }
 
 // The solve alone, for vectors without gaps and with what vazav says of the matrix. Returns an

@@ -4,9 +4,7 @@
 
 #include <dod/roz_blocks.h>
 
-#include <functional>
-
-#include "src/roz/context.hpp"
+#include "src/roz/needs.hpp"
 
 namespace dod::roz {
 namespace {
@@ -21,25 +19,34 @@ Buffer<I> copy_of(const Values& values) {
   return copy;
 }
 
-// Lets the context show an array, and releases the one before if that was the context's own.
+// Lets the context show an array.
 template <class I>
-void show(Context<I>& c, I*& place, Buffer<I> array, I* before = nullptr) {
+void show(Context<I>& c, I*& place, Buffer<I> array) {
   c.bytes_now += int64_t(dod_serv_block_size(array.get()));
   c.bytes_peak = std::max(c.bytes_peak, c.bytes_now);
-  c.bytes_now -= int64_t(dod_serv_block_size(before));
-  dod_serv_deallocate(before);
   place = array.release();
+}
+// The same in the place of one that was the context's own.
+template <class I>
+void show_instead(Context<I>& c, I* Context<I>::*place, Buffer<I> array) {
+  I *const before = c.*place, *now;
+  show<I>(c, now, std::move(array));
+  c.bytes_now -= int64_t(dod_serv_block_size(before));
+  replace<I>(c, place, now);
 }
 
 template <class I>
 int32_t list_neighbours(Context<I>& c) {
+  const bool possible = has_arrays<I>(c, c.a_row_ptr, c.a_col_index, c.xadj, c.xadj_copy, c.full_ia,
+                                      c.tr_colptr, c.tr_rowind);
+  if (!possible) return kBadInput;
   const Pattern<I> a{c.n, c.a_row_ptr, c.a_col_index, 0, c.store_u == 0};
   if (!a.sound()) return kBadInput;
   Graph<I> graph = graph_of(a);
   if (!a.triangle) sort_neighbours(graph, threads_for_entries(graph.start[a.n]));
   Buffer<I> adjncy = copy_of<I>(graph.neighbour);
   if (!adjncy) return kNoMemory;
-  show<I>(c, c.adjncy, std::move(adjncy), c.adjncy);
+  show_instead<I>(c, &Context<I>::adjncy, std::move(adjncy));
   for (int64_t i = 0; i <= a.n; ++i) {
     c.xadj[i] = c.xadj_copy[i] = I(graph.start[i]);
     c.full_ia[i] = a.triangle ? c.xadj[i] + I(i) : a.ia[i];
@@ -58,6 +65,10 @@ int32_t list_neighbours(Context<I>& c) {
 
 template <class I>
 int32_t take_blocks(Context<I>& c) {
+  const bool has_blocks = c.vbsr_blk_start && c.n_expanded > c.n;
+  if (has_blocks || !has_arrays<I>(c, c.vazav, c.a_row_ptr, c.a_col_index, c.xadj, c.adjncy)) {
+    return kBadInput;
+  }
   const Likeness alike(c.xadj, c.adjncy, c.vazav[kBlocks]);
   const I* const marks = c.vazav[kPartial] || c.vazav[kSchur] ? c.row_mark : nullptr;
   const RowBlocks<I> blocks =
@@ -90,9 +101,9 @@ int32_t take_blocks(Context<I>& c) {
   c.scalar_full_ia = c.full_ia;
   show<I>(c, c.vbsr_blk_start, std::move(start));
   show<I>(c, c.row_block, std::move(of_row));
-  show<I>(c, c.xadj, std::move(xadj), c.xadj);
+  show_instead<I>(c, &Context<I>::xadj, std::move(xadj));
   show<I>(c, c.xadj_copy, std::move(xadj_copy));
-  show<I>(c, c.adjncy, std::move(adjncy), c.adjncy);
+  show_instead<I>(c, &Context<I>::adjncy, std::move(adjncy));
   show<I>(c, c.full_ia, std::move(full_ia));
   show<I>(c, c.vbsr_blk_ptr, std::move(block_ptr));
   show<I>(c, c.vbsr_blk_index, std::move(block_index));
@@ -101,6 +112,9 @@ int32_t take_blocks(Context<I>& c) {
 
 template <class I>
 int32_t list_whole_rows(Context<I>& c) {
+  const bool possible =
+      has_arrays<I>(c, c.a_row_ptr, c.a_col_index, c.tr_colptr, c.tr_rowind, c.vbsr_perm);
+  if (!possible) return kBadInput;
   const int64_t n = c.n_expanded;
   // Of a triangle, the rows above one have the rest of it. The last of them is the row itself if it
   // has a diagonal.
@@ -178,11 +192,7 @@ RowBlocks<I> blocks_of(const Pattern<I>& a, double most) {
 template <class T, class I>
 void convert(const Pattern<I>& a, const T* values, int64_t parts, double most,
              const BlockMatrix<T, I>& result) {
-  if (!a.sound()) return;
-  for (int64_t row = 0; row < a.n; ++row) {
-    const I *const begin = a.ja + a.begin(row), *const end = a.ja + a.end(row);
-    if (std::adjacent_find(begin, end, std::greater_equal<I>()) != end) return;
-  }
+  if (!a.sound() || !a.ascends()) return;
   const RowBlocks<I> blocks = blocks_of(a, most);
   const Graph<I> lists = list_blocks(blocks, a.ia, a.ja, a.base, true);
   Array<int64_t> first{0};  // where each block row's values begin

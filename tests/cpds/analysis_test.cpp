@@ -164,6 +164,26 @@ TEST_F(DistributedAnalysisTest, AgreesWithPlainDefinitions) {
   expect_plain_definitions<int64_t>(laplacian<double>(1, 1), 2);
 }
 
+// Several contexts can show what a step has found.
+TEST_F(DistributedAnalysisTest, ShowsItInCopiesOfTheContext) {
+  const auto m = laplacian<double>(6, 3);
+  Solver<double> solver;
+  ASSERT_EQ(solver.phase(11, m), 0);
+  auto& own = *static_cast<zazive_omp_ctx*>(solver.handle[1]);
+  auto copy = own;
+  std::vector<int64_t> sizes(2 * process_count());
+  for (auto* const context : {&copy, &own}) {
+    ASSERT_EQ(dod_cpds_create_pattern_for_metis_omp(context), 0);
+    ASSERT_EQ(dod_cpds_my_metis_omp(context, sizes.data()), 0);
+  }
+  EXPECT_EQ(copy.adjncy, own.adjncy);
+  EXPECT_EQ(copy.perm, own.perm);
+  ASSERT_EQ(dod_cpds_parent_omp(&copy), 0);
+  EXPECT_EQ(own.parent, nullptr);
+  ASSERT_EQ(dod_cpds_nnz_count_omp(&own), 0);  // the solver has the tree
+  expect_solution(solver, 23, m, 1);
+}
+
 // The processes find the order that one of them would.
 TEST_F(DistributedAnalysisTest, SharesTheOrdering) {
   const auto m = laplacian<double>(24, 3);

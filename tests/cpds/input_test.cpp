@@ -435,6 +435,29 @@ TEST_F(DistributedInputTest, GivesAllTheSameError) {
   EXPECT_EQ(call(13), 0);
 }
 
+// Otherwise equal entries would not meet.
+TEST_F(DistributedInputTest, AddsMatricesWhoseColumnsAscend) {
+  const int64_t n = 2, mtype = 11, phase = 11, ia[] = {1, 3, 4};
+  int64_t settings[64] = {};
+  settings[40] = 1;
+  settings[41] = n;
+  const double a[] = {1, 2, 3};
+  const int32_t comm = world();
+  for (const std::vector<int64_t>& columns :
+       {std::vector<int64_t>{1, 2, 2}, {2, 1, 2}, {1, 1, 2}}) {
+    const std::vector<int64_t> ja = process() == 0 ? columns : std::vector<int64_t>{1, 2, 2};
+    int64_t *whole_ia = nullptr, *whole_ja = nullptr, error = -77;
+    double* whole = nullptr;
+    dod_roz_assemble_csr_full(nullptr, &n, &mtype, settings, ia, ja.data(), a, &whole_ia, &whole_ja,
+                              &whole, nullptr, nullptr, nullptr, &phase, &comm, &error);
+    const bool ascends = columns[0] < columns[1];
+    EXPECT_EQ(error, ascends ? 0 : -1);
+    ASSERT_EQ(whole != nullptr, ascends && process() == 0);
+    for (int64_t k = 0; k < 3 && whole; ++k) EXPECT_EQ(whole[k], a[k] * process_count());
+    for (void* const array : {(void*)whole_ia, (void*)whole_ja, (void*)whole}) dod_serv_free(array);
+  }
+}
+
 // ---- Products and counts
 
 TEST_F(DistributedInputTest, MultipliesOnAllProcesses) {

@@ -302,6 +302,102 @@ TEST_F(DistributedRefinementTest, TakesTheStepsOfASolve) {
   EXPECT_EQ(dod_cpds_fwd_perm_sol_cmplx(context), -1);   // has other elements
 }
 
+// The vectors of a solve on a copy of a solver's context.
+struct Sides {
+  std::vector<double> b, inside, x;
+  zazive_omp_ctx context;
+
+  Sides(const Solver<double>& solver, int64_t n)
+      : b(random_vector<double>(2 * n)),
+        inside(b.size()),
+        x(b),
+        context(*static_cast<zazive_omp_ctx*>(solver.handle[1])) {
+    context.nrhs = 2;
+    context.b = b.data();
+    context.rhs = inside.data();
+    context.x = x.data();
+  }
+};
+
+TEST_F(DistributedRefinementTest, RefusesStepsThatLackSomething) {
+  const auto m = laplacian<double>(8, 3);
+  Solver<double> solver;
+  ASSERT_EQ(solver.phase(11, m), 0);
+  Sides before(solver, m.n);
+  EXPECT_EQ(dod_cpds_fct_omp_driver_real(&before.context), -1);  // no values have been taken
+  ASSERT_EQ(solver.phase(22, m), 0);
+  const auto expect = [&](int expected, const auto& change) {
+    for (auto* const step : {dod_cpds_fwd_perm_sol_real, dod_cpds_slv_omp_driver_real,
+                             dod_cpds_bwd_perm_sol_real, dod_cpds_refinement_real}) {
+      Sides sides(solver, m.n);
+      change(sides.context);
+      EXPECT_EQ(step(&sides.context), expected);
+    }
+  };
+  expect(0, [](auto&) {});
+  expect(-1, [](auto& c) { c.matrix_index = 1; });
+  expect(-1, [](auto& c) { c.rhs = process() == 0 ? nullptr : c.rhs; });
+  expect(-1, [](auto& c) { c.vazav = process() == 0 ? nullptr : c.vazav; });
+  for (const int part : {1, 2, 3}) {
+    solver.vazav[30] = part;
+    expect(-1, [](auto&) {});  // no rows are marked
+  }
+  solver.vazav[30] = 0;
+  expect_solution(solver, 33, m, 2);
+}
+
+// On a copy of the context, other factors and the vectors of earlier solves stay as they are.
+TEST_F(DistributedRefinementTest, WorksOnTheContextThatItGets) {
+  const auto m = laplacian<double>(8, 3);
+  auto other = m;
+  for (double& value : other.a) value *= -3;
+  Solver<double> solver(-2);
+  solver.maxfct = 2;
+  ASSERT_EQ(solver.phase(12, m), 0);
+  auto& own = *static_cast<zazive_omp_ctx*>(solver.handle[1]);
+  Sides earlier(solver, m.n);
+  own = earlier.context;
+  const auto before = earlier.x, inside = earlier.inside;
+  for (const bool factorizes : {false, true}) {
+    const auto& solved = factorizes ? other : m;
+    Sides sides(solver, m.n);
+    if (factorizes) {
+      sides.context.matrix_index = 1;
+      sides.context.a_values = process() == 0 ? other.a.data() : nullptr;
+      ASSERT_EQ(dod_cpds_copy_a2l_value_real(&sides.context), 0);
+      ASSERT_EQ(dod_cpds_fct_omp_driver_real(&sides.context), 0);
+      EXPECT_EQ(own.matrix_index, 1);
+    }
+    ASSERT_EQ(dod_cpds_fwd_perm_sol_real(&sides.context), 0);
+    ASSERT_EQ(dod_cpds_slv_omp_driver_real(&sides.context), 0);
+    ASSERT_EQ(dod_cpds_bwd_perm_sol_real(&sides.context), 0);
+    for (int64_t at = 0; at < 2 * m.n && process() == 0; at += m.n) {
+      EXPECT_LE(solved.residual(&sides.x[at], &sides.b[at]), 30);
+    }
+  }
+  EXPECT_EQ(earlier.x, before);
+  EXPECT_EQ(earlier.inside, inside);
+  expect_solution(solver, 33, m, 2);
+}
+
+// Without a better solution, the caller keeps what he has.
+TEST_F(DistributedRefinementTest, LeavesSolutionsThatItCannotRefine) {
+  const auto m = dominant<double>(300, SparseMatrix<double>::kWhole);
+  Solver<double> solver(11);
+  ASSERT_EQ(solver.phase(12, m), 0);
+  solver.vazav[7] = 2;
+  for (int nth = 1;; ++nth) {
+    Sides sides(solver, m.n);
+    const auto before = sides.x;
+    const FailingAllocation failing(process() == 0 ? nth : 0);
+    const int error = dod_cpds_refinement_real(&sides.context);
+    const bool failed = from_all(failing.failed())[0];
+    ASSERT_EQ(error, failed ? -2 : 0);
+    ASSERT_EQ(sides.x == before, failed || process() != 0);
+    if (!failed) break;
+  }
+}
+
 TEST_F(DistributedRefinementTest, TakesMarkedRowsStepByStep) {
   const auto m = laplacian<double>(8, 3);
   Solver<double> solver;

@@ -80,6 +80,31 @@ TYPED_TEST(BlockFactorTest, FactorsMultiplyBackToTheMatrix) {
   }
 }
 
+// The panels have the matrix, and its rows keep their places.
+TYPED_TEST(BlockFactorTest, FactorizesWithoutInterchangesInPlace) {
+  using T = typename TypeParam::Element;
+  using I = typename TypeParam::Integer;
+  const Shape one = is_complex<T> ? Shape::kHermitian : Shape::kSymmetric;
+  for (const Method method :
+       {Method::kCholesky, Method::kDiagonalPivots, Method::kBunchKaufman, Method::kLu}) {
+    for (const int64_t n : {1, 2, 75}) {
+      SCOPED_TRACE(testing::Message() << "method " << int(method) << ", " << n << " rows");
+      const bool has_d = method == Method::kDiagonalPivots || method == Method::kBunchKaufman;
+      FactorArrays<T, I> f(full(n), {method == Method::kLu ? Shape::kUnsymmetric : one,
+                                     Layout::kScalar, method == Method::kCholesky ? 2.0 : -2.0});
+      std::copy(f.dense.begin(), f.dense.end(), f.lnz.begin());
+      Factorization<T, I> factorization{f, method};
+      factorization.is_filled = factorization.keeps_rows = true;
+      ASSERT_EQ(factorization.run(), 0);
+      for (int64_t i = 0; i < n; ++i) {
+        ASSERT_EQ(factorization.matrix_diagonal[i], f.at(i, i));
+        f.ipiv[i] = I(i + 1);
+      }
+      EXPECT_LT(f.error(has_d, f.structure.nsuper), 4);
+    }
+  }
+}
+
 // Whether the sign of pivots in a block of 2 shows up.
 template <class T, class I>
 bool has_pairs(const FactorArrays<T, I>& f) {

@@ -83,6 +83,31 @@ TYPED_TEST(BlockSolveTest, SolvesWhereListsOfRowsDontNest) {
   });
 }
 
+TYPED_TEST(BlockSolveTest, SkipsSupernodesWithoutColumns) {
+  using T = typename TypeParam::Element;
+  using I = typename TypeParam::Integer;
+  for (const Layout layout : {Layout::kScalar, Layout::kFixed, Layout::kVariable}) {
+    for (const Method method : {Method::kCholesky, Method::kBunchKaufman, Method::kLu}) {
+      FactorArrays<T, I> f(arrow(20),
+                           {method == Method::kLu ? Shape::kUnsymmetric : Shape::kHermitian, layout,
+                            method == Method::kCholesky ? 2.0 : -1.2});
+      f.insert_empty_supernodes();
+      for (const int threads : {1, 3}) {
+        SCOPED_TRACE(testing::Message() << "method " << int(method) << " layout " << int(layout)
+                                        << " threads " << threads);
+        ASSERT_EQ((Factorization<T, I>{f, method, threads}.run()), 0);
+        EXPECT_LT(f.error(method == Method::kBunchKaufman, f.structure.nsuper), 4);
+        const auto b = random_vector<T>(f.order * 2);
+        for (const Operation operation : {kPlain, kTransposed}) {
+          auto x = b;
+          ASSERT_EQ((Solution<T, I>{f, method, operation, threads}.run(x)), 0);
+          EXPECT_LT(residual(f, operation, x, b), 100);
+        }
+      }
+    }
+  }
+}
+
 using SolveRoadTest = ThreadedTest;
 
 constexpr Method kMethods[] = {Method::kCholesky, Method::kDiagonalPivots, Method::kBunchKaufman,

@@ -163,6 +163,31 @@ struct FactorArrays {
   std::vector<Wide<T>>
       remainder;  // of the last error(): the Schur complement where none is factored
 
+  // Puts supernodes without columns before every third one, and behind the last.
+  void insert_empty_supernodes() {
+    const dod::roz::Structure<I> before = structure;
+    auto& s = structure;
+    for (auto* const numbers : {&s.xsuper, &s.nupd}) numbers->clear();
+    for (auto* const places : {&s.xlindx, &s.xupd}) places->clear();
+    std::vector<I> number;  // of each supernode, from 1
+    const auto add = [&](int64_t k, bool empty) {
+      s.xsuper.push_back(before.xsuper[k]);
+      s.xlindx.push_back(before.xlindx[k]);
+      s.nupd.push_back(empty ? I(0) : before.nupd[k]);
+      s.xupd.push_back(before.xupd[k]);
+    };
+    for (int64_t k = 0; k < before.nsuper; ++k) {
+      if (k % 3 == 0) add(k, true);
+      add(k, false);
+      number.push_back(I(s.xsuper.size()));
+    }
+    add(before.nsuper, true);
+    s.nsuper = int64_t(s.xsuper.size());
+    add(before.nsuper, true);  // where the last one ends
+    for (I& source : s.updsn) source = number[source - 1];
+    for (I& one : snode) one = number[one - 1];
+  }
+
   // Makes this the factor of another matrix, like an incomplete one: every third row below a
   // diagonal block is missing, so that supernodes have rows which those above them don't.
   void forget_rows(bool has_d) {

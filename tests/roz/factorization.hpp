@@ -31,7 +31,9 @@ struct Factorization {
   int threads = 8;
   double pivot_eps = 0;
   I schur_mode = 0, nschur = 0;
-  bool scheduled = false;  // with the function for callers who divide the supernodes
+  bool scheduled = false;   // with the function for callers who divide the supernodes
+  bool is_filled = false;   // the panels have the matrix's values already
+  bool keeps_rows = false;  // in their places
 
   I replaced = -7, positive = -7, negative = -7, error = -7;
   Vector<T> schur = {}, matrix_diagonal = {}, pivots = {};
@@ -76,13 +78,14 @@ struct Factorization {
     const auto call = [&](auto* routine, auto... more) {
       return routine(nullptr, f.val_col.data(), f.a.data(), &nthreads, &n, &nsuper, &total,
                      view.xlindx, view.lindx, view.xlnz, view.lnz, nullptr, nullptr, &tmp_len,
-                     nullptr, updates.nupd, updates.xupd, f.snode.data(), view.xsuper, view.ipiv,
-                     f.ia.data(), f.apos.data(), f.avpos.data(), f.perm.data(), nullptr, &quiet,
-                     &error, nullptr, view.xunz, view.unz, f.iau.data(), f.aposu.data(), view.jpiv,
-                     &replaced, &eps, f.scale.data(), &bunch_kaufman, &scaling, &negative,
-                     &positive, f.arow.data(), done.data(), updates.updsn, updates.updlen, &unsym,
-                     &fact_type, &sign, &schur_mode, &nschur, schur.data(), matrix_diagonal.data(),
-                     pivots.data(), &diagonals, &bs, order.data(), more...);
+                     nullptr, updates.nupd, updates.xupd, f.snode.data(), view.xsuper,
+                     keeps_rows ? nullptr : view.ipiv, is_filled ? nullptr : f.ia.data(),
+                     f.apos.data(), f.avpos.data(), f.perm.data(), nullptr, &quiet, &error, nullptr,
+                     view.xunz, view.unz, f.iau.data(), f.aposu.data(), view.jpiv, &replaced, &eps,
+                     f.scale.data(), &bunch_kaufman, &scaling, &negative, &positive, f.arow.data(),
+                     done.data(), updates.updsn, updates.updlen, &unsym, &fact_type, &sign,
+                     &schur_mode, &nschur, schur.data(), matrix_diagonal.data(), pivots.data(),
+                     &diagonals, &bs, order.data(), more...);
     };
     return varies ? call(FactorExports<T, I>::vary, nullptr, view.xlnzv, view.lindx_off,
                          f.avoff.data(), view.xblk)

@@ -314,6 +314,21 @@ TEST_F(FusedTest, FactorizesOnlyWhatHasChanged) {
   EXPECT_EQ(static_cast<zazive_omp_ctx*>(solver.handle[1])->vazav, solver.vazav);
 }
 
+// A factor that has left a Schur complement to the caller can't solve.
+TEST_F(FusedTest, FactorizesAnewAfterASchurComplement) {
+  const auto m = laplacian<double>(12, 2);
+  const auto b = random_vector<double>(m.n);
+  Solver<double> solver(2);
+  solver.perm.assign(m.n, 0);
+  for (const int64_t i : {7, 30, 99}) solver.perm[i] = 1;
+  solver.vazav[35] = 1;
+  std::vector<double> schur(9), x(m.n);
+  ASSERT_EQ(solver.call(12, m, 1, nullptr, schur.data()), 0);
+  solver.vazav[38] = 1;
+  EXPECT_EQ(call(dod_roz_roz_sym_pos_fct_slv_real, solver, 23, m, b, x, {0}), 0);
+  EXPECT_LT(worst_residual(m, x, b), 50);
+}
+
 TEST_F(FusedTest, SurvivesShortMemoryAfterChanges) {
   const auto first = matrix_of_type<double, int64_t>(100, 11);
   auto m = first;

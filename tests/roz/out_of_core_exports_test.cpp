@@ -171,7 +171,10 @@ void expect_bits_of_memory(const Kind<T, I, Factorize, Solve>& kind, const Spars
     const int64_t first = c.sn_start[c.sn_of_col[j] - 1] - 1;
     T pivot = static_cast<T*>(c.l_values_table[0])[c.l_ptr[j] - 1 + j - first];
     if (at == 46) pivot *= pivot;
-    ASSERT_EQ(result.pivots[j], pivot);
+    // The solver's belongs to the scaled matrix.
+    int exponent;
+    ASSERT_EQ(std::frexp(std::real(result.pivots[j]), &exponent),
+              std::frexp(std::real(pivot), &exponent));
     if (at == 56) ASSERT_EQ(result.column_pivots[j], j - first + 1);
     if (m.shape != m.kWhole) ASSERT_EQ(result.diagonal[j], m.a[m.ia[c.perm[j]] - 1]);
   }
@@ -238,6 +241,74 @@ TEST_F(OutOfCoreExportsTest, FollowRowsToTheirPlaces) {
   expect_bits_of_memory(kind_of<double, int64_t>(dod_roz_blkldl_ooc_omp_zazive,
                                                  dod_roz_blkldlslvs_ooc_zazive, INDEFINITE, -2),
                         m, int64_t(0));
+}
+
+// Of each kind one: their product is the determinant, but for the sign where only rows change
+// places.
+TEST_F(OutOfCoreExportsTest, GivePivotsOfTheMatrixAsItIs) {
+  const auto check = []<class T>(auto* factorization, auto* solution, Places places, int mtype,
+                                 const SparseMatrix<T>& in_units) {
+    auto m = in_units;  // with units of its own for each row
+    for (int64_t i = 0; i < m.n; ++i) {
+      for (int64_t k = m.ia[i] - 1; k < m.ia[i + 1] - 1; ++k) {
+        m.a[k] *= std::ldexp(1, int(i % 7 + (m.ja[k] - 1) % 7) - 6);
+      }
+    }
+    Vector<std::complex<long double>> dense(m.n * m.n);
+    m.each([&](int64_t i, int64_t j, auto value) { dense[i + j * m.n] = value; });
+    std::complex<long double> quotient = 1;
+    for (int64_t k = 0; k < m.n; ++k) {  // the diagonal is large
+      quotient *= dense[k * (m.n + 1)];
+      for (int64_t i = k + 1; i < m.n; ++i) {
+        const auto factor = dense[i + k * m.n] / dense[k * (m.n + 1)];
+        for (int64_t j = k; j < m.n; ++j) dense[i + j * m.n] -= factor * dense[k + j * m.n];
+      }
+    }
+    Solver<T> solver(mtype);
+    ASSERT_EQ(solver.phase(11, m), 0);
+    const auto kind = kind_of<T, int64_t>(factorization, solution, places, mtype);
+    const auto result = kind.factorize(record(solver), m, nullptr, 0, 3, 1);
+    ASSERT_EQ(result.error, 0);
+    for (const T pivot : result.pivots) quotient /= pivot;
+    if (mtype > 6 && std::real(quotient) < 0) quotient = -quotient;
+    EXPECT_LT(std::abs(quotient - 1.L), 1e-12) << mtype;
+  };
+  const auto of_type = [](auto value, int mtype) {
+    return matrix_of_type<decltype(value), int64_t>(60, mtype);
+  };
+  using C = std::complex<double>;
+  check(dod_roz_blkl_ooc_omp_zazive, dod_roz_blkslvs_ooc_zazive, DEFINITE, 2, of_type(0., 2));
+  check(dod_roz_blkldl_ooc_omp_zazive, dod_roz_blkldlslvs_ooc_zazive, INDEFINITE, -2,
+        of_type(0., -2));
+  check(dod_roz_c_blkl_ooc_omp_zazive, dod_roz_c_blkslvs_ooc_zazive, INDEFINITE, 6,
+        of_type(C(), 6));
+  check(dod_roz_blklu_ooc_omp_zazive, dod_roz_blkslv_ooc_zazive, WHOLE, 11, of_type(0., 11));
+  check(dod_roz_c_blklu_unsym_ooc_omp_zazive, dod_roz_c_blkslv_unsym_ooc_zazive, UNSYMMETRIC, 13,
+        of_type(C(), 13));
+}
+
+// A right-hand side whose solve a factorization begins follows its order and scale also when that
+// fails.
+TEST_F(OutOfCoreExportsTest, BeginASolveAgainAfterAFailure) {
+  const auto m = stokes<double>(9);
+  const auto kind = kind_of<double, int64_t>(dod_roz_blkldl_ooc_omp_zazive,
+                                             dod_roz_blkldlslvs_ooc_zazive, INDEFINITE, -2);
+  const auto b = random_vector<double>(m.n);
+  auto broken = m;
+  broken.a[m.a.size() / 2] = NAN;
+  Solver<double> solver(-2);
+  solver.vazav[12] = -1;
+  ASSERT_EQ(solver.phase(12, m), 0);  // rows have left their places
+  int64_t* const words = record(solver);
+  words[34] = 13;
+  auto x = permuted(solver, 0, b, false);
+  EXPECT_EQ(kind.factorize(words, broken, x.data()).error, -3);
+  dod_serv_set_progress([](const int64_t*, const int64_t*, const char*, int32_t) { return 1; });
+  EXPECT_EQ(kind.factorize(words, m, x.data()).error, -13);
+  dod_serv_set_progress(nullptr);
+  ASSERT_EQ(kind.factorize(words, m, x.data()).error, 0);
+  kind.solve(words, 0, 0, x, m.n);
+  EXPECT_LT(worst_residual(m, permuted(solver, 0, x, true), b), 1000);
 }
 
 const auto cholesky =
