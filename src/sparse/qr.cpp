@@ -213,9 +213,10 @@ Status factorize(const Handle<T, I>& handle, const T* values) {
   if (!handle.qr) return kMissing;
   Csr<T, I> a = handle.matrix.csr();
   if (values) a.val = values;
-  // These lie as the caller's arrays did, even if the handle's have no gaps any more.
+  // Others than the handle's, which may have been lent out, lie as the caller's arrays did, even if
+  // its own have no gaps any more.
   const Buffer<I>& given = handle.matrix.given_lines;
-  if (!values || !given) return handle.qr->factorize(a);
+  if (a.val == handle.matrix.values || !given) return handle.qr->factorize(a);
   const Buffer<T> moved = allocate<T>(a.entries());
   if (!moved) return kNoMemory;
   for (int64_t row = 0; row < a.rows; ++row) {

@@ -26,6 +26,7 @@ struct Routines {
   static constexpr auto set_hint = DOD_HANDLE_ROUTINE(I, set_qr_hint);
   static constexpr auto copy = DOD_HANDLE_ROUTINE(I, copy_sparse_matrix);
   static constexpr auto close_up = DOD_REAL_SPARSE_ROUTINE(T, I, convert_4arrays_format);
+  static constexpr auto lend = DOD_REAL_SPARSE_ROUTINE(T, I, export_csr_data);
 };
 
 constexpr sparse_descr kAsGeneral{kGeneral, 0, 0};
@@ -391,7 +392,8 @@ TYPED_TEST(SparseQrTest, FactorizesNewValuesInTheSamePlaces) {
   }
 }
 
-// They lie as the caller's arrays do, also when the handle has closed the gaps in its own.
+// They lie as the caller's arrays do, also when the handle has closed the gaps in its own, or are
+// those that the handle has lent out.
 TYPED_TEST(SparseQrTest, FindsNewValuesWhereTheFirstOnesWere) {
   using T = typename TypeParam::T;
   using I = typename TypeParam::I;
@@ -415,6 +417,16 @@ TYPED_TEST(SparseQrTest, FindsNewValuesWhereTheFirstOnesWere) {
       T others[3], b[] = {60, 120}, x[2] = {};
       for (int i = 0; i < 3; ++i) others[i] = 10 * given.values[i];
       ASSERT_EQ(Qr::factorize(made, others), 0);
+      ASSERT_EQ(Qr::solve(kPlain, made, nullptr, kByColumns, 1, x, 2, b, 2), 0);
+      for (const T element : x) EXPECT_NEAR(double(element), 3, tolerance<T>(4));
+
+      I sorted, rows, columns, borrowed, *starts, *indices;
+      T* lent;
+      ASSERT_EQ(Qr::lend(made, kPlain, &sorted, &rows, &columns, &starts, &indices, &lent, &borrowed),
+                0);
+      lent[0] = 20;
+      lent[1] = 40;
+      ASSERT_EQ(Qr::factorize(made, lent), 0);
       ASSERT_EQ(Qr::solve(kPlain, made, nullptr, kByColumns, 1, x, 2, b, 2), 0);
       for (const T element : x) EXPECT_NEAR(double(element), 3, tolerance<T>(4));
     }
