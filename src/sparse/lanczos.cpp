@@ -289,7 +289,9 @@ class Lanczos {
     check(a_.examine(x, pair.known, pair.residual));
     check(std::isfinite(pair.residual) ? kDone : kFailed);
     pair.height = sign_ * a_.own(pair.known);
-    if (counts_as_zero(pair)) pair.is_zero = std::abs(pair.known) <= 10 * a_.blur(x);
+    // In single precision the vector's own rounding errors add more.
+    constexpr double kMost = sizeof(T) == 4 ? 2000 : 10;
+    if (counts_as_zero(pair)) pair.is_zero = std::abs(pair.known) <= kMost * a_.blur(x);
     return pair;
   }
 

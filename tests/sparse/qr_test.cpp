@@ -422,8 +422,8 @@ TYPED_TEST(SparseQrTest, FindsNewValuesWhereTheFirstOnesWere) {
 
       I sorted, rows, columns, borrowed, *starts, *indices;
       T* lent;
-      ASSERT_EQ(Qr::lend(made, kPlain, &sorted, &rows, &columns, &starts, &indices, &lent, &borrowed),
-                0);
+      ASSERT_EQ(
+          Qr::lend(made, kPlain, &sorted, &rows, &columns, &starts, &indices, &lent, &borrowed), 0);
       lent[0] = 20;
       lent[1] = 40;
       ASSERT_EQ(Qr::factorize(made, lent), 0);
