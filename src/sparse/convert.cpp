@@ -324,7 +324,11 @@ Status convert_csr(const Matrix<T, I>& a, Operation operation, sparse_handle** h
   if (!a.has_values()) return kUnsupported;
   auto made = to_csr(a, operation);
   const bool changes = a.format == Format::kCsc || a.format == Format::kBsr;
-  if (made && changes && !is_strictly_sorted(a.csr()) && !combine_rows(*made)) return kNoMemory;
+  // Transposed lines are in order, whatever they were made of.
+  if (made && changes && !is_strictly_sorted(a.csr()) && !is_strictly_sorted(made->csr()) &&
+      !combine_rows(*made)) {
+    return kNoMemory;
+  }
   return hand_over(std::move(made), handle);
 }
 
