@@ -79,7 +79,6 @@ struct Supernodes {
   const I* rows(int64_t s) const { return lindx + xlindx[s] - 1; }
   int64_t row_count(int64_t s) const {
     const I column = xsuper[s];
-    if (column == xsuper[s + 1]) return 0;  // callers may have supernodes without columns
     return xlnz[column] - xlnz[column - 1];
   }
 
@@ -96,9 +95,8 @@ struct Supernodes {
   Panel<T, I> panel(int64_t s) const {
     const Range own = columns(s);
     const int64_t first = first_row(own.start), width = first_row(own.end()) - first;
-    const int64_t height = xblk && own.length > 0
-                               ? (xlnzv[own.start + 1] - xlnzv[own.start]) / size(own.start)
-                               : row_count(s) * bs;
+    const int64_t height =
+        xblk ? (xlnzv[own.start + 1] - xlnzv[own.start]) / size(own.start) : row_count(s) * bs;
     const int64_t below = height - width;
     T* const l = lnz + (xblk ? xlnzv[own.start] - 1 : (xlnz[own.start] - 1) * bs * bs);
     T* const u = unz ? unz + (xunz[own.start] - 1) * bs * bs : nullptr;

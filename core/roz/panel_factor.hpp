@@ -243,7 +243,6 @@ int64_t factor_diagonal(Kind kind, const Panel<T, I>& panel, Real<T> least_pivot
                         const PanelScratch<T>& scratch, Pivots& pivots) {
   const Matrix<T> a = panel.diagonal();
   const int64_t n = a.columns, zero = pivots.zero;
-  if (n == 0) return 0;
   switch (kind.factorization) {
     case Factorization::kCholesky: {
       const int64_t info = Lapack<T>::potrf('L', n, a.data, a.ld);

@@ -7,6 +7,7 @@
 #include "core/roz/assemble.hpp"
 #include "src/roz/division.hpp"
 #include "src/roz/factorize.hpp"
+#include "src/roz/gaps.hpp"
 
 // Callers bring work space, too, which the factorization has of its own.
 #pragma clang diagnostic ignored "-Wunused-parameter"
@@ -32,9 +33,9 @@ struct Trailing {
   int64_t supernode, first = 0, order = 0;
 
   template <class T, class I>
-  bool find(const Supernodes<T, I>& f, const I* snode, int64_t columns) {
+  bool find(const Supernodes<T, I>& f, const Gaps<I>& gaps, const I* snode, int64_t columns) {
     if (columns < 1 || columns > f.n) return false;
-    supernode = snode[f.n - columns] - 1;
+    supernode = gaps[snode[f.n - columns] - 1];
     first = f.first_row(f.n - columns);
     order = f.order() - first;
     return f.columns(supernode).start == f.n - columns;
@@ -78,7 +79,8 @@ I factorize_blocks(DOD_ROZ_FACTORIZE_PARAMETERS(I, T, Real<T>), const int64_t* x
   FactorizationTask<T, I> task{};
   task.factor = {*bs,  *n,  *nsuper, xsuper, xlindx, lindx,     xlnz, lnz,
                  xunz, unz, ipiv,    piv2,   xlnzb,  lindx_off, xblk};
-  task.updates = {nupd, xupd, updsn, updlen};
+  Gaps<I> gaps(task.factor);
+  task.updates = gaps.keep({nupd, xupd, updsn, updlen});
   task.entries.a = a;
   task.entries.ia = ia;
   task.entries.apos = apos;
@@ -95,23 +97,24 @@ I factorize_blocks(DOD_ROZ_FACTORIZE_PARAMETERS(I, T, Real<T>), const int64_t* x
     task.entries.perm = perm;
   }
   task.threads = std::max<int>(1, int(*nthreads));
-  task.schedule = {nullptr, task.threads > 1 ? order : nullptr, *nsuper};
+  const int64_t count = task.factor.nsuper;
+  task.schedule = {nullptr, task.threads > 1 ? gaps.keep_order(order) : nullptr, count};
   Array<Range> runs;
   if (task.threads > 1 && !order) {
     runs = runs_of(Division(task.factor, task.threads));
     task.schedule = {runs.data(), nullptr, int64_t(runs.size())};
   }
   task.least_pivot = *pivot_eps;
-  task.done = done;
+  task.done = gaps.marks(done);
   if (*diag_flag == 1) {
     task.matrix_diagonal = adiag;
     task.pivots = fdiag;
     if (!ia) copy_diagonal(task.factor, adiag);
   }
   const bool has_schur = *schur_mode != 0 && *schur_mode != -1;
-  Trailing trailing{*nsuper};
+  Trailing trailing{count};
   if (!kind_of<T>(*unsym, *fact_type, *fct_mode, *fct_sign, task.kind) ||
-      (has_schur && !trailing.find(task.factor, snode, *nschur))) {
+      (has_schur && !trailing.find(task.factor, gaps, snode, *nschur))) {
     return *error = -1;
   }
   task.eliminated = {0, trailing.supernode};
@@ -127,11 +130,12 @@ I factorize_blocks(DOD_ROZ_FACTORIZE_PARAMETERS(I, T, Real<T>), const int64_t* x
   int64_t failure = add(factorize_and_report(task, *msglvl != 0, *work_total));
   if (failure == kDone && has_schur) {
     std::fill_n(schur, trailing.order * trailing.order, T(0));
-    for (int64_t s = trailing.supernode; s < *nsuper; ++s) {
+    for (int64_t s = trailing.supernode; s < count; ++s) {
       copy_schur(task.kind, task.factor, s, trailing.first, trailing.order, schur);
     }
     if (*schur_mode == 2) failure = add(factorize(task.rest()));
   }
+  gaps.give_marks(done);
   if (failure > 0) failure = column_in_matrix(task.factor, perm, failure);
   return *error = I(failure);
 } catch (const std::bad_alloc&) {

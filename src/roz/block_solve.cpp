@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "src/roz/gaps.hpp"
 #include "src/roz/steps.hpp"
 
 // Callers bring the length of a work space, too, which the solve has of its own.
@@ -43,13 +44,14 @@ I solve_blocks(DOD_ROZ_SOLVE_PARAMETERS(I, T), const int64_t* xlnzv, const int64
                  xlnzv,
                  lindx_off,
                  xblk};
+  const Gaps<I> gaps(task.factor);
+  const int64_t first = gaps[*first_super - 1], end = gaps[std::max(*last_super, *first_super - 1)];
   const int64_t rows = task.factor.order();
   task.x = {rhs, rows, *nrhs, rows};
   task.threads = std::max<int>(1, int(*nthreads));
   task.operation = *trans >= 0 && *trans <= 2 ? kOperations[*trans] : Operation::kTransposed;
 
-  set_steps(task, *phase, *fwd_diag != 0,
-            {*first_super - 1, std::max<int64_t>(*last_super - *first_super + 1, 0)}, solve_ctl[1]);
+  set_steps(task, *phase, *fwd_diag != 0, {first, end - first}, solve_ctl[1]);
   return *status = solve(task) == 0 ? 0 : 2;
 }
 

@@ -3,6 +3,7 @@
 #include <dod/roz_dispatch.h>
 
 #include "src/roz/context.hpp"
+#include "src/roz/gaps.hpp"
 #include "src/roz/right_hand_sides.hpp"
 #include "src/roz/steps.hpp"
 
@@ -54,9 +55,9 @@ struct Request {
   }
 
   template <class T>
-  void set_steps(SolveTask<T, I>& task, const I* row_supernode) const {
-    const auto up_to = [&](int64_t s) { return Range{0, s}; };
-    const auto from = [&](int64_t s) { return Range{s, nsuper - s}; };
+  void set_steps(SolveTask<T, I>& task, const Gaps<I>& gaps, const I* row_supernode) const {
+    const auto up_to = [&](int64_t s) { return Range{0, gaps[s]}; };
+    const auto from = [&](int64_t s) { return Range{gaps[s], task.factor.nsuper - gaps[s]}; };
     if (trailing == 0 || stage == 0) {
       const int64_t first = window_start > 0 ? row_supernode[window_start] - 1 : 0;
       return roz::set_steps(task, stage, trailing != 0, from(first), window);
@@ -70,10 +71,11 @@ struct Request {
   // Where vectors that have only their last rows begin between two steps: pivots mix the rows of a
   // supernode, and a Schur complement is solved with as a whole.
   template <class T>
-  int64_t start_between_steps(const SolveTask<T, I>& task, const I* row_supernode) const {
+  int64_t start_between_steps(const SolveTask<T, I>& task, const Gaps<I>& gaps,
+                              const I* row_supernode) const {
     const int64_t start = std::min(window_start, n - trailing);
     const bool mixed = start > 0 && task.kind.factorization != Factorization::kCholesky;
-    return mixed ? task.factor.columns(row_supernode[start] - 1).start : start;
+    return mixed ? task.factor.columns(gaps[row_supernode[start] - 1]).start : start;
   }
 };
 
@@ -105,10 +107,11 @@ int64_t solve_for_caller(DOD_ROZ_DISPATCH_PARAMETERS(I, Real<T>)) try {
                  vblock_xlnz,
                  vblock_rowpos,
                  varies ? vblock_start : nullptr};
+  const Gaps<I> gaps(task.factor);
   const int64_t rows = task.factor.order(), columns = *nrhs;
   task.x = {static_cast<T*>(x), rows, columns, rows};
   task.operation = request.operation();
-  request.set_steps(task, row_supernode);
+  request.set_steps(task, gaps, row_supernode);
 
   const Array<I> expanded =
       varies   ? rows_of_blocks(perm, n, rows, [&](int64_t b) { return vblock_start_orig[b] - 1; })
@@ -124,7 +127,8 @@ int64_t solve_for_caller(DOD_ROZ_DISPATCH_PARAMETERS(I, Real<T>)) try {
     return scaled_order<T>(places, perm2, scale, rows, task.kind.lu() && of_rows, divides);
   };
   const int64_t window = request.window, outside = task.factor.first_row(request.window_start);
-  const int64_t between = task.factor.first_row(request.start_between_steps(task, row_supernode));
+  const int64_t between =
+      task.factor.first_row(request.start_between_steps(task, gaps, row_supernode));
   const bool skips_b = window == kBothWindow || (window == kRightHandSideWindow && stage != 3);
   const bool skips_x = window == kBothWindow || window == kSolutionWindow;
   const int64_t b_start = !skips_b ? 0 : stage == 2 || stage == 3 ? between : outside;

@@ -129,8 +129,7 @@ struct Division {
   static bool covers(const Supernodes<T, I>& f, Range subtree, Array<char>& marks) {
     const int64_t root = subtree.end() - 1;
     const auto each_row_beyond = [&](int64_t s, auto&& work) {
-      const I *const first = f.rows(s), *row = first + f.row_count(s);
-      while (row > first && *--row >= f.xsuper[root + 1]) work(*row - 1);
+      for (const I* row = f.rows(s) + f.row_count(s); *--row >= f.xsuper[root + 1];) work(*row - 1);
     };
     bool all = true;
     each_row_beyond(root, [&](int64_t row) { marks[row] = 1; });
