@@ -397,10 +397,11 @@ int32_t take_values(Solver<I>& solver) {
   error = together(all, [&] {
     if (!all.first()) return roz::kDone;
     if (!c.a_values) return roz::kBadInput;
-    factor.scaling = solver.scaling;
-    factor.largest = scale(solver.pattern(), solver.columns, static_cast<const T*>(c.a_values),
-                           thread_count(), factor.scaling, as_values<T>(factor.values),
-                           factor.schur ? solver.marked.data() : nullptr);
+    roz::Scaling last = std::exchange(factor.scaling, solver.scaling);
+    factor.largest =
+        scale(solver.pattern(), solver.columns, static_cast<const T*>(c.a_values), thread_count(),
+              factor.scaling, std::move(last), as_values<T>(factor.values),
+              factor.schur ? solver.marked.data() : nullptr);
     const bool definite = solver.type->factorization == roz::Factorization::kCholesky;
     return definite || (factor.largest > 0 && std::isfinite(factor.largest)) ? roz::kDone
                                                                              : roz::kNotSolved;

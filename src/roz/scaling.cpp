@@ -229,16 +229,25 @@ bool lacks_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* val
 
 template <class T, class I>
 void improve(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
-             Scaling& scaling, const char* kept) {
-  if (balance(a, columns, values, threads, true, kept, scaling).are_far_apart()) {
+             Scaling& scaling, const char* kept, Scaling last) {
+  const auto is_near = [&](Scaling& some) {
+    return !balance(a, columns, values, threads, true, kept, some).are_far_apart();
+  };
+  if (is_near(scaling)) return;
+  // The last one may have no place for the units that are to be kept.
+  if (!last.columns.empty() && !kept && is_near(last)) {
+    scaling = std::move(last);
+  } else {
     find_units(a, columns, values, threads, kept, scaling);
   }
 }
 
 template <class T, class I>
 Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
-              Scaling& scaling, T* scaled, const char* kept) {
-  if (!scaling.columns.empty()) improve(a, columns, values, threads, scaling, kept);
+              Scaling& scaling, Scaling last, T* scaled, const char* kept) {
+  if (!scaling.columns.empty()) {
+    improve(a, columns, values, threads, scaling, kept, std::move(last));
+  }
   const int32_t *const of_column = scaling.of_columns(), *const of_row = scaling.of_rows();
   struct Largest {
     Real<T> of_all = 0, of_others = 0;
@@ -269,13 +278,13 @@ Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, i
 
 #define INSTANTIATE(p, T)                                                                          \
   template void improve(const Pattern<int32_t>&, const Columns<int32_t>&, const T*, int, Scaling&, \
-                        const char*);                                                              \
+                        const char*, Scaling);                                                     \
   template void improve(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int, Scaling&, \
-                        const char*);                                                              \
+                        const char*, Scaling);                                                     \
   template Real<T> scale(const Pattern<int32_t>&, const Columns<int32_t>&, const T*, int,          \
-                         Scaling&, T*, const char*);                                               \
+                         Scaling&, Scaling, T*, const char*);                                      \
   template Real<T> scale(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int,          \
-                         Scaling&, T*, const char*);                                               \
+                         Scaling&, Scaling, T*, const char*);                                      \
   template Scaling find_units(const Pattern<int32_t>&, const Columns<int32_t>&, const T*, int,     \
                               const char*);                                                        \
   template Scaling find_units(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int,     \

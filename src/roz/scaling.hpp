@@ -64,15 +64,16 @@ template <class T, class I>
 bool lacks_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* values,
                     const Scaling& scaling, int threads, const char* kept = nullptr);
 
-// Improves a scaling until the largest entry of each row and column is near 1.
+// Improves a scaling until the largest entry of each row and column is near 1. Where that is far
+// away, it may be near for the scaling that earlier values have left.
 template <class T, class I>
 void improve(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
-             Scaling& scaling, const char* kept = nullptr);
+             Scaling& scaling, const char* kept = nullptr, Scaling last = {});
 
 // Does that with a scaling, if there is one, and stores the scaled values. Returns the largest of
 // them, which is infinite or NaN if one is.
 template <class T, class I>
 Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
-              Scaling& scaling, T* scaled, const char* kept = nullptr);
+              Scaling& scaling, Scaling last, T* scaled, const char* kept = nullptr);
 
 }  // namespace dod::roz

@@ -31,9 +31,9 @@ Matching<I> match(const Solver<I>& solver, const void* a, bool always, const cha
 // Schur complement keep the caller's units.
 template <class T, class I>
 double take_values(const Solver<I>& solver, const void* a, Factor<I>& factor) {
-  factor.scaling = solver.scaling;
+  Scaling last = std::exchange(factor.scaling, solver.scaling);
   return scale(solver.pattern(), solver.columns, static_cast<const T*>(a),
-               threads_for_values<T>(solver), factor.scaling,
+               threads_for_values<T>(solver), factor.scaling, std::move(last),
                reinterpret_cast<T*>(factor.values.get()),
                factor.schur ? solver.marked.data() : nullptr);
 }
