@@ -74,9 +74,12 @@ int32_t postpone(Solver<I>& solver, const PivotReport& report, roz::Pivots& pivo
   const Communicator& all = solver.everybody();
   roz::Context<I>& c = solver.context;
   Factor<I>& factor = solver.factors[c.matrix_index];
-  const bool wanted = solver.type->factorization != roz::Factorization::kCholesky &&
-                      roz::have_spoiled(report.pivots, Real<T>(factor.largest)) &&
-                      roz::should_wait(report.smallest, factor.largest);
+  const Real<T> largest = Real<T>(factor.largest);
+  const roz::Kind kind = solver.kind(1);
+  const bool waits = roz::have_spoiled(report.pivots, largest) &&
+                     roz::should_wait(report.smallest, factor.largest),
+             grows = kind.lu() && roz::have_lost_digits(report.pivots, largest),
+             wanted = kind.factorization != roz::Factorization::kCholesky && (waits || grows);
   const auto bytes = [&] { return factor.postponed ? factor.postponed->context.bytes_now : 0; };
   const int64_t before = bytes();
   int64_t results[5] = {roz::kNoMemory};

@@ -49,6 +49,7 @@ class Repetition {
         // What postponed rows meet may need blocks of 2.
         kind_(task.kind.has_d() ? Kind{Factorization::kBunchKaufman, task.kind.hermitian}
                                 : task.kind),
+        largest_(largest),
         least_(Limits<Real<T>>::least_sure_pivot(largest)),
         repeated_(repeated),
         grows_(grows),
@@ -70,6 +71,12 @@ class Repetition {
       }
     });
     report_failure();
+  }
+
+  Pivots pivots() const {
+    Pivots all;
+    for (const Pivots& pivots : outcomes_) all += pivots;
+    return all;
   }
 
   // Brings all into the structure that follows from it.
@@ -95,8 +102,7 @@ class Repetition {
       if (!result.l || (kind_.lu() && !result.u)) throw std::bad_alloc();
     }
     if (!result.ipiv) throw std::bad_alloc();
-    result.pivots = {};
-    for (const Pivots& pivots : outcomes_) result.pivots += pivots;
+    result.pivots = pivots();
 
     const Supernodes<T, I> to =
         after.supernodes(reinterpret_cast<T*>(result.l.get()), reinterpret_cast<T*>(result.u.get()),
@@ -273,14 +279,15 @@ class Repetition {
       for (const T* x = e.u.data; x < e.u.at(0, n); ++x) take_larger(largest, size_of(*x));
       return largest;
     };
-    const Real<T> before = size();
+    // Growth in one supernode goes on in those above it.
+    const Real<T> bound = std::max(size(), Limits<Real<T>>::kGrowth * Real<T>(largest_));
     e.pivots.resize(n);
     for (int64_t most = n;; most /= 2) {
       e.least.assign(n, 0);
       if (!is_root) find_least_pivots(e, least_);
       eliminate_largest(e, most);
       finish_elimination(kind_, e);
-      if (is_root ? e.count == n : most <= 1 || size() <= Limits<Real<T>>::kGrowth * before) break;
+      if (is_root ? e.count == n : most <= 1 || size() <= bound) break;
       std::copy(l.begin(), l.end(), e.l.data);
       std::copy(u.begin(), u.end(), e.u.data);
       e.columns = columns;
@@ -393,7 +400,8 @@ class Repetition {
   const FactorizationTask<T, I>& task_;
   const Supernodes<T, I>& f_;
   const Kind kind_;
-  const double least_;  // what lies below it may be nothing but rounding errors
+  const double largest_;  // value of the matrix
+  const double least_;    // what lies below it may be nothing but rounding errors
   const Array<char>& repeated_;
   const bool grows_;  // values grow so much that each supernode's part in it must be bounded
   Values<T, I> values_;
@@ -410,16 +418,23 @@ int64_t postpone(const FactorizationTask<T, I>& task, const Array<Pivots>& outco
                  const Pattern<I>& pattern, const Layout<I>& layout, Real<T> largest,
                  PostponedFactor<I>& result) try {
   Array<char> repeated = find_repeated(task, outcomes, layout.supernode_of, largest);
+  const bool can_grow = task.kind.lu() && task.factor.bs == 1 && !task.factor.xblk;
+  bool grows = can_grow && std::any_of(outcomes.begin(), outcomes.end(), [&](const Pivots& pivots) {
+                 return have_lost_digits(pivots, largest);
+               });
+  if (!repeated.empty()) {
+    Repetition<T, I> repetition(task, outcomes, repeated, double(largest), false);
+    repetition.run();
+    grows = can_grow && have_lost_digits(repetition.pivots(), largest);
+    if (!grows) repetition.collect(pattern, layout, result);
+  }
   // Values can grow step by step, too, without a small pivot.
-  const bool grows =
-      repeated.empty() && task.kind.lu() && task.factor.bs == 1 && !task.factor.xblk &&
-      std::any_of(outcomes.begin(), outcomes.end(),
-                  [&](const Pivots& pivots) { return have_lost_digits(pivots, largest); });
-  if (grows) repeated.assign(task.factor.nsuper, 1);
-  if (repeated.empty()) return 0;
-  Repetition<T, I> repetition(task, outcomes, repeated, double(largest), grows);
-  repetition.run();
-  repetition.collect(pattern, layout, result);
+  if (grows) {
+    repeated.assign(task.factor.nsuper, 1);
+    Repetition<T, I> repetition(task, outcomes, repeated, double(largest), true);
+    repetition.run();
+    repetition.collect(pattern, layout, result);
+  }
   return 0;
 } catch (const std::bad_alloc&) {
   result = {};

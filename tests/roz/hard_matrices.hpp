@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <bit>
 #include <functional>
 #include <map>
 
@@ -195,6 +196,32 @@ inline HardMatrix beam(int64_t elements, double length) {
   return m;
 }
 
+// x' = M x for 8 unknowns by multiple shooting with so many steps, and a condition for the sum of
+// the first and the last x, or the same one twice. Eliminated in this order, values grow from step
+// to step without a small pivot.
+inline HardMatrix shooting(int64_t steps, bool twice) {
+  constexpr int64_t kSize = 8;
+  HardMatrix m{(steps + 1) * kSize, false};
+  double step[kSize] = {};  // the matrix of a step has step[i ^ j] in row i and column j
+  for (unsigned k = 0; k < kSize; ++k) {
+    for (unsigned mode = 0; mode < kSize; ++mode) {
+      const double rate = (mode % 2 ? -1 : 1) * (1 + mode / 2 * 0.5);
+      step[k] += (std::popcount(k & mode) % 2 ? -1 : 1) * std::exp(0.5 * rate) / kSize;
+    }
+  }
+  m.add_diagonal([](int64_t) { return 1; });
+  for (int64_t i = 0; i < kSize; ++i) m.add(i, steps * kSize + i, 1);
+  for (int64_t i = kSize; i < m.n; ++i) {
+    for (int64_t j = 0; j < kSize; ++j)
+      m.add(i, i / kSize * kSize - kSize + j, -step[i % kSize ^ j]);
+  }
+  if (twice) {
+    m.entries.erase({1, 1}), m.entries.erase({1, steps * kSize + 1});
+    m.add(1, 0, 1), m.add(1, steps * kSize, 1);
+  }
+  return m;
+}
+
 // A row and column of zeros, or rows whose sums are all zero.
 inline HardMatrix singular(bool empty_row) {
   HardMatrix m{12 * 12};
@@ -253,6 +280,7 @@ inline const HardCase kHardCases[] = {
      [](double epsilon) { return in_units(whole(beam(60, 0.1)), std::pow(epsilon, -0.6)); }},
     {"central differences", [](double) { return wind(1, 1e3, 0); }},
     {"skew-symmetric", [](double epsilon) { return wind(0, 1, 1e7 * epsilon); }},
+    {"multiple shooting", [](double) { return shooting(60, false); }},
     {"almost singular", [](double epsilon) { return almost_singular(40 * epsilon); }, 0},
     {"empty row", [](double) { return singular(true); }, -1, false},
     {"rows without sum", [](double) { return singular(false); }, -1, false},

@@ -84,6 +84,25 @@ TEST_F(PostponeTest, SolvesInAFewSteps) {
   }
 }
 
+TEST_F(PostponeTest, KeepsValuesFromGrowingStepByStep) {
+  for (const int64_t steps : {60, 140, 400}) {
+    for (const int64_t matching : {-1, 0, 1}) {
+      for (const int64_t in_file : {0, 1}) {
+        SCOPED_TRACE(testing::Message() << steps << " steps, matching " << matching);
+        const auto m = matrix_of<double>(shooting(steps, false), 11);
+        const auto b = random_vector<double>(m.n);
+        Solver<double> solver(11);
+        solver.vazav[12] = matching;
+        solver.vazav[59] = in_file;
+        EXPECT_LT(worst_residual(m, solver.solve(13, m, b), b), 1000);
+        const auto singular = matrix_of<double>(shooting(steps, true), 11);
+        auto sides = b, x = b;
+        EXPECT_EQ(Solver<double>(11).call(13, singular, 1, sides.data(), x.data()), -3);
+      }
+    }
+  }
+}
+
 // Another factor of the same handle, with rows where the analysis wanted them, goes on working; so
 // does one that is made after it in its place.
 TEST_F(PostponeTest, LeavesOtherFactorsAlone) {
