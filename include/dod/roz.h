@@ -109,9 +109,9 @@ DOD_BEGIN_C
      [7]  phases 13, 23 and 33 correct the solution until its residual stops to shrink, so many
           times at most; negative: with residuals in twice the working precision. With 0 the library
           corrects what is wrong by more than rounding. Either way it reports -3 rather than a wrong
-          solution; of positive definite matrices it looks at those that are nearly singular. In
-          single precision it can overlook that a tall frame lacks a support, which types -2 and -4
-          notice
+          solution, and x has the best that was found; of positive definite matrices it looks at
+          those that are nearly singular. In single precision it can overlook that a tall frame
+          lacks a support, which types -2 and -4 notice
      [8]  the power of ten of a residual that is small enough for [7], or 0
      [11] solves with 1 the conjugated and transposed, 2 the transposed matrix
      [12] whether the analysis brings large entries to the diagonal, for which it needs the values:

@@ -133,9 +133,11 @@ class SolveArrays {
   Buffer<char> b_, x_;
 };
 
+// `gives` becomes true if the solution is to reach the caller. The best one that was found does so,
+// too, unless it would replace the right-hand sides.
 template <class T, class I>
-int32_t factorize_and_solve(const roz::Phases& phases, const roz::Call<I>& call,
-                            Solver<I>& solver) {
+int32_t factorize_and_solve(const roz::Phases& phases, const roz::Call<I>& call, Solver<I>& solver,
+                            bool& gives) {
   if (phases.factorizes()) {
     roz::Context<I>& c = solver.context;
     void* const given = std::exchange(c.a_values, const_cast<void*>(call.a));
@@ -156,7 +158,8 @@ int32_t factorize_and_solve(const roz::Phases& phases, const roz::Call<I>& call,
   error = looks
               ? solve_wholly<T>(solver, b, x)
               : solve<T>(solver, {call.mnum - 1, roz::operation_of(call.vazav), phases.part}, b, x);
-  if (error == roz::kDone) arrays.give(x);
+  gives = error == roz::kDone || (error == roz::kNotSolved && call.vazav[roz::kInPlace] != 1);
+  if (gives) arrays.give(x);
   solver.context.bytes_now = kept;
   return error;
 }
@@ -245,9 +248,11 @@ int32_t run(void** handle, const roz::Call<I>& call, int32_t comm) {
   // Rows that are put together are gone after this call.
   c.a_values = call.vazav[kPlaces] == kOnFirst ? const_cast<void*>(call.a) : nullptr;
   if (phases->last == 1) return roz::kDone;
-  error = with_element(
-      *solver, [&]<class T>(T) { return factorize_and_solve<T>(*phases, whole.call, *solver); });
-  if (error == roz::kDone && phases->solves()) distribute(whole, *solver, call);
+  bool gives = false;
+  error = with_element(*solver, [&]<class T>(T) {
+    return factorize_and_solve<T>(*phases, whole.call, *solver, gives);
+  });
+  if (gives) distribute(whole, *solver, call);
   return error;
 }
 

@@ -131,8 +131,9 @@ class WholeSolve {
     const bool replaces = outside.data == c_.b,
                direct = !replaces && !gives_marked && !has_solutions;
     const int32_t error = solve_scaled(system_, b, x, direct ? outside : x, memory.get(), request);
-    if (error) return error;
+    if (error && (error != kNotSolved || replaces)) return error;
     if (!direct) copy(x, outside, gives_marked);
+    if (error) return error;
 
     // Calls that share their settings only read them, unless there is something to tell.
     if (vazav[kRefined] != request.corrections) vazav[kRefined] = I(request.corrections);

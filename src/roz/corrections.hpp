@@ -35,7 +35,8 @@ class Corrections {
  public:
   using R = Real<T>;
 
-  Corrections(const LinearSystem<T, I>& system, int64_t count)
+  // With `units`, each of the matrix's parts gets a right-hand side of the same size.
+  Corrections(const LinearSystem<T, I>& system, int64_t count, bool units)
       : system_(system),
         n_(system.a.size()),
         count_(count),
@@ -43,7 +44,7 @@ class Corrections {
         sums_(allocate<R>(n_ * count)),
         columns_(count),
         exponents_(count) {
-    if (system.trust == Trust::kNone) parts_.emplace(system.a);
+    if (units) parts_.emplace(system.a);
   }
 
   explicit operator bool() const { return memory_ && sums_; }
@@ -80,7 +81,7 @@ class Corrections {
     return kDone;
   }
 
-  // GMRES for a column that is still wrong.
+  // GMRES for a column that is still wrong. A singular matrix can have a solution, too.
   int32_t iterate(int64_t j, Gmres<T, I>& gmres, int& steps) {
     constexpr int kMost = 10;
     Column& column = columns_[j];
@@ -88,11 +89,13 @@ class Corrections {
     for (int cycle = 0; cycle < kMost && column.goes_on; ++cycle) {
       const Range one{j, 1};
       const int32_t error = gmres.run(part(kR).at(0, j), part(kCorrection).columns_of(one).data);
+      if (error == kNotSolved) break;
       if (error) return error;
       ++steps;
       correct(one, R(0.5));
     }
-    return column.good ? kDone : kNotSolved;
+    if (column.good) return kDone;
+    return gmres.is_singular() ? accept(j) : int32_t(kNotSolved);
   }
 
   bool good(int64_t j) const { return columns_[j].good; }
@@ -127,12 +130,15 @@ class Corrections {
     const Matrix<R> largest = largest_sums().columns_of(columns);
     Column* const some = columns_.data() + columns.start;
     const RowSums<T, I> rows_of_a(system_.a);
+    const R beyond_rounding = Limits<R>::beyond_rounding();
     const auto qualities =
         examine_rows<Quality<R>>(n_, x.columns, system_.threads, [&](Range rows, Quality<R>* own) {
           rows_of_a.template run<PreciseSum>(
               b, x, rows, [&](int64_t i, int64_t j, const PreciseSum<T>& sum) {
                 r(i, j) = sum.get();
-                own[j].take({size_of(b(i, j)), size_of(r(i, j)), sum.size});
+                Quality<R> row(size_of(b(i, j)), size_of(r(i, j)), sum.size);
+                rows_of_a.forgive(i, Limits<R>::kNoise, row.residual, row.error);
+                own[j].take(row);
                 take_larger(largest(i, j), sum.size);
               });
         });
@@ -140,10 +146,12 @@ class Corrections {
         examine_rows<Rest<R>>(n_, x.columns, system_.threads, [&](Range rows, Rest<R>* own) {
           rows_of_a.template run<Sum>(r, more, rows, [&](int64_t i, int64_t j, const Sum<T>& sum) {
             r(i, j) = sum.value;
-            const R size = size_of(sum.value);
             // Where nothing but zero is to come out, rounding errors of much larger sums do.
-            const R least = b(i, j) == T(0) ? Limits<R>::half_the_digits() * qualities[j].sum : 0;
-            own[j].take({size, size == 0 ? 0 : size / std::max(largest(i, j), least)});
+            const R least = b(i, j) == T(0) ? Limits<R>::half_the_digits() * qualities[j].sum : 0,
+                    size = size_of(sum.value);
+            Rest<R> row{size, size == 0 ? 0 : size / std::max(largest(i, j), least)};
+            rows_of_a.forgive(i, beyond_rounding, row.size, row.error);
+            own[j].take(row);
           });
         });
     for (int64_t j = 0; j < x.columns; ++j) {
@@ -195,6 +203,39 @@ class Corrections {
   bool is_exact(const Column& column) const {
     const R most = system_.trust == Trust::kNone ? Limits<R>::kNoise : Limits<R>::kRowError;
     return column.good && column.quality.error <= most;
+  }
+
+  // Accepts a solution of a singular matrix that fulfils the equations as well as the rounding
+  // errors of the whole right-hand side let it. Such a matrix can make solutions as large as it
+  // likes, and so the sums that errors are compared with: that part is taken away.
+  int32_t accept(int64_t j) {
+    const Range one{j, 1};
+    const Matrix<T> r = part(kR).columns_of(one), rest = part(kMore).columns_of(one),
+                    open = part(kCorrection).columns_of(one), x = part(kX).columns_of(one);
+    const int threads = system_.threads;
+    // What a correction leaves comes from the singular pivots alone.
+    if (const int32_t error = system_.solve(r, open)) return error;
+    find_residual<T, I>(system_.a, r, open, rest, false, threads);
+    if (const int32_t error = system_.solve(rest, open)) return error;
+    const double size = std::real(dot(open.data, open.data, n_, threads));
+    if (size > 0 && std::isfinite(size)) {
+      add(T(-dot(open.data, x.data, n_, threads) / size), open.data, x.data, n_, threads);
+    }
+    std::fill_n(rest.data, n_, T(0));
+    std::fill_n(largest_sums().at(0, j), n_, R(0));
+    look(one);
+    // The caller compares them in his units.
+    long double left = 0, right_side = 0;
+    for (int64_t i = 0; i < n_; ++i) {
+      const int exponent = system_.row_exponents ? -system_.row_exponents[i] : 0;
+      take_larger(left, std::ldexp((long double)size_of(r(i, 0)), exponent));
+      take_larger(right_side, std::ldexp((long double)size_of(part(kB)(i, j)), exponent));
+    }
+    const Quality<R>& q = columns_[j].quality;
+    const bool fulfils =
+        !columns_[j].meaningless && left <= Limits<R>::half_the_digits() * right_side &&
+        q.error <= Limits<R>::half_the_digits() && q.residual <= Limits<R>::agreement() * q.sum;
+    return fulfils ? kDone : kNotSolved;
   }
 
   // Adds the corrections of some columns, and takes back those that make them worse.

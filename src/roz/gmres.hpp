@@ -23,7 +23,7 @@ class Gmres {
 
   explicit operator bool() const { return basis_ && directions_; }
 
-  // correction = about op(A)^-1 r.
+  // correction = about op(A)^-1 r. Returns kNotSolved if there is none.
   int32_t run(const T* r, T* correction) {
     using Factor = Precise<T>;
     constexpr double kGain = 1e-8;  // a longer cycle would work on rounding errors
@@ -31,16 +31,16 @@ class Gmres {
     const double size = std::sqrt(std::real(dot(r, r, n_, threads)));
     Factor h[kSteps + 1][kSteps], right[kSteps + 1] = {size};
     Factor sine[kSteps];
-    double cosine[kSteps];
+    double cosine[kSteps], noise = 0;
     fill(0, r, 1 / size);
+    is_singular_ = false;
     int steps = 0;
     while (steps < kSteps && std::abs(right[steps]) > kGain * size) {
       const int k = steps++;
       // The product comes with the opposite sign, as does what is made orthogonal to it.
       if (const int32_t error = system_.solve(column(k), direction(k))) return error;
-      find_residual<T, I>(system_.a, {nullptr, n_, 1, n_}, direction(k), direction(kSteps), false,
-                          threads);
       T* const w = direction(kSteps).data;
+      noise = std::max(noise, Limits<Real<T>>::kEpsilon / kParts<T> * multiply(direction(k), w));
       for (int i = 0; i <= k; ++i) {
         const Factor part = dot(column(i).data, w, n_, threads);
         h[i][k] = -part;
@@ -50,7 +50,11 @@ class Gmres {
       if (!std::isfinite(rest)) return kNotSolved;
       for (int i = 0; i < k; ++i) rotate(cosine[i], sine[i], h[i][k], h[i + 1][k]);
       const double diagonal = std::abs(h[k][k]), length = std::hypot(diagonal, rest);
-      if (length == 0) return kNotSolved;
+      if (length <= noise) {
+        is_singular_ = true;
+        if (--steps == 0) return kNotSolved;
+        break;
+      }
       const Factor direction = diagonal > 0 ? h[k][k] / diagonal : Factor(1);
       cosine[k] = diagonal / length;
       sine[k] = direction * (rest / length);
@@ -71,6 +75,10 @@ class Gmres {
     return kDone;
   }
 
+  // Whether the last run has found a direction that the matrix takes to nothing but rounding
+  // errors.
+  bool is_singular() const { return is_singular_; }
+
  private:
   static constexpr int kSteps = 40;
 
@@ -81,6 +89,20 @@ class Gmres {
     each_run(n_, system_.threads, [=](int64_t, Range run) {
       for (int64_t i = run.start; i < run.end(); ++i) to[i] = from[i] * Real<T>(factor);
     });
+  }
+
+  // w = -op(A) x. Returns the length of the sums that this is made of.
+  double multiply(const Matrix<const T>& x, T* w) const {
+    const RowSums<T, I> rows_of_a(system_.a);
+    return std::sqrt(sum_up<double>(n_, system_.threads, [&](Range run) {
+      double squares = 0;
+      rows_of_a.template run<Sum>({nullptr, n_, 1, n_}, x, run,
+                                  [&](int64_t i, int64_t, const Sum<T>& sum) {
+                                    w[i] = sum.value;
+                                    squares += double(sum.size) * double(sum.size);
+                                  });
+      return squares;
+    }));
   }
 
   template <class Factor>
@@ -94,6 +116,7 @@ class Gmres {
   const LinearSystem<T, I>& system_;
   const int64_t n_;
   const Buffer<T> basis_, directions_;  // of the latter, the last is for products
+  bool is_singular_ = false;
 };
 
 }  // namespace dod::roz

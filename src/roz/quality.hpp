@@ -25,6 +25,11 @@ struct Limits {
   // dozens. A right-hand side that is smaller beside the sums could be made of these errors alone,
   // and no correction brings a row further down.
   static constexpr R kNoise = 30 * kEpsilon;
+  // What is lost below the range of numbers, for each value of a row. It is no error, and neither
+  // is it where the processor takes subnormal numbers for zero.
+  static constexpr R kVanishing = 10 * std::numeric_limits<R>::min();
+  // A right-hand side that isn't larger has too few digits above that.
+  static constexpr R kLeastSide = std::numeric_limits<R>::min() / kEpsilon;
   // What rounding errors can do to the energy x^H A x of a symmetric matrix, relative to the sizes
   // that it is summed up from: half an epsilon where each value was rounded once. Where values are
   // sums themselves, their errors have both signs.
@@ -40,6 +45,9 @@ struct Limits {
   // What is larger stands out from rounding errors also where these have grown by as much. Growth
   // by one over this leaves hardly a digit.
   static R half_the_digits() { return std::sqrt(kEpsilon); }
+  // What the rounding errors of a right-hand side can leave where a singular matrix has solutions
+  // for others only. Who computes one often takes larger numbers from each other.
+  static R agreement() { return std::pow(kEpsilon, R(2) / 3); }
   // A solution in two numbers explains its right-hand side to epsilon squared. A singular matrix
   // never gets beyond epsilon.
   static R beyond_rounding() { return std::pow(kEpsilon, R(4) / 3); }

@@ -12,15 +12,17 @@ namespace {
 
 // ---- Norms
 
-// The sum of squares as it would be without the scaling.
+// The sum of squares as it would be without the scaling. The squares of all numbers fit into it.
 template <class T, class I>
-double sum_of_squares(const LinearSystem<T, I>& system, const Matrix<const T>& x) {
-  return sum_up<double>(x.rows, system.threads, [&](Range rows) {
-    double sum = 0;
+long double sum_of_squares(const LinearSystem<T, I>& system, const Matrix<const T>& x) {
+  return sum_up<long double>(x.rows, system.threads, [&](Range rows) {
+    long double sum = 0;
     for (int64_t j = 0; j < x.columns; ++j) {
       for (int64_t i = rows.start; i < rows.end(); ++i) {
         const int exponent = system.row_exponents ? -system.row_exponents[i] : 0;
-        sum += std::norm(times_power(Precise<T>(x(i, j)), exponent));
+        const Precise<T> value = times_power(Precise<T>(x(i, j)), exponent);
+        const long double real = std::real(value), imaginary = std::imag(value);
+        sum += real * real + imaginary * imaginary;
       }
     }
     return sum;
@@ -29,27 +31,29 @@ double sum_of_squares(const LinearSystem<T, I>& system, const Matrix<const T>& x
 
 // What norms are relative to. The first right-hand side that isn't zero tells how large they are.
 template <class T, class I>
-double scale_of(const Refinement& refinement, const LinearSystem<T, I>& system,
-                const Matrix<const T>& b) {
+long double scale_of(const Refinement& refinement, const LinearSystem<T, I>& system,
+                     const Matrix<const T>& b) {
   if (refinement.over_all) {
-    return std::sqrt(sum_of_squares(system, b)) / double(b.rows * b.columns);
+    return std::sqrt(sum_of_squares(system, b)) / (long double)(b.rows * b.columns);
   }
-  double sum = 0;
+  long double sum = 0;
   for (int64_t j = 0; j < b.columns && sum == 0; ++j) {
     sum = sum_of_squares<T, I>(system, b.columns_of({j, 1}));
   }
   return std::sqrt(sum);
 }
 
+// Where all right-hand sides are zero, nothing is relative to them.
 template <class T, class I>
-float norm_of(const LinearSystem<T, I>& system, const Matrix<T>& r, double scale) {
-  const double mean = sum_of_squares<T, I>(system, r) / double(r.rows * r.columns);
-  return mean > 0 ? float(std::sqrt(mean) / scale) : float(mean);
+float norm_of(const LinearSystem<T, I>& system, const Matrix<T>& r, long double scale) {
+  const long double mean = sum_of_squares<T, I>(system, r) / (long double)(r.rows * r.columns);
+  return float(std::sqrt(mean) / (scale > 0 ? scale : 1));
 }
 
 // ---- Single columns
 
-template <class T, class I>
+// Looking at what has vanished below the range of numbers takes longer, and is hardly ever needed.
+template <bool kForgives, class T, class I>
 Array<Quality<Real<T>>> examine(const LinearSystem<T, I>& system, const Matrix<const T>& b,
                                 const Matrix<const T>& x) {
   using R = Real<T>;
@@ -57,7 +61,11 @@ Array<Quality<Real<T>>> examine(const LinearSystem<T, I>& system, const Matrix<c
   return examine_rows<Quality<R>>(
       system.a.size(), x.columns, system.threads, [&](Range rows, Quality<R>* own) {
         sums.template run<Sum>(b, x, rows, [&](int64_t i, int64_t j, const Sum<T>& sum) {
-          own[j].take({size_of(b(i, j)), size_of(sum.value), sum.size});
+          Quality<R> row(size_of(b(i, j)), size_of(sum.value), sum.size);
+          if constexpr (kForgives) {
+            sums.forgive(i, Limits<R>::kRowError, row.residual, row.error);
+          }
+          own[j].take(row);
         });
       });
 }
@@ -130,50 +138,61 @@ int32_t make_right(const LinearSystem<T, I>& system, const Matrix<const T>& b, c
   if (system.trust == Trust::kFull) {
     return overflows<T>(b, x) ? kNotSolved : kDone;
   }
-  const auto qualities = examine<T, I>(system, b, x);
+  const auto qualities = examine<false, T, I>(system, b, x);
+  const auto is_good = [&](int64_t j) {
+    const Range one{j, 1};
+    return qualities[j].is_good() ||
+           examine<true, T, I>(system, b.columns_of(one), x.columns_of(one))[0].is_good();
+  };
   Array<int64_t> doubtful;
+  bool units = system.trust == Trust::kNone;
   for (int64_t j = 0; j < x.columns; ++j) {
     const auto& q = qualities[j];
     if (!std::isfinite(q.right_side)) continue;
-    if (system.trust == Trust::kNone || !q.is_good()) doubtful.push_back(j);
+    const bool vanishes = q.right_side > 0 && q.right_side < Limits<Real<T>>::kLeastSide;
+    units |= vanishes;
+    if (system.trust == Trust::kNone || vanishes || !is_good(j)) doubtful.push_back(j);
   }
   if (doubtful.empty()) return kDone;
 
   const int64_t count = int64_t(doubtful.size());
-  Corrections<T, I> some(system, count);
+  Corrections<T, I> some(system, count, units);
   if (!some) return kNoMemory;
   for (int64_t k = 0; k < count; ++k) some.set(k, b, x, doubtful[k]);
   if (const int32_t error = some.refine(steps)) return error;
   std::optional<Gmres<T, I>> gmres;
+  int32_t result = kDone;
   for (int64_t k = 0; k < count; ++k) {
     if (!some.good(k)) {
       if (!gmres && !gmres.emplace(system)) return kNoMemory;
-      if (const int32_t error = some.iterate(k, *gmres, steps)) return error;
+      const int32_t error = some.iterate(k, *gmres, steps);
+      if (error != kDone && error != kNotSolved) return error;
+      result = std::min(result, error);
     }
     some.give_solution(k, x, doubtful[k]);
   }
-  return kDone;
+  return result;
 }
 
 template <class T, class I>
 int32_t refine(const LinearSystem<T, I>& system, const Matrix<const T>& b, const Matrix<T>& x,
                Refinement& refinement) {
   const int64_t n = system.a.size();
-  const double scale = scale_of(refinement, system, b);
+  const long double scale = scale_of(refinement, system, b);
   const Buffer<T> memory = allocate<T>(2 * n * x.columns);
   if (!memory) return kNoMemory;
   const Matrix<T> r{memory.get(), n, x.columns, n},
       correction{memory.get() + n * x.columns, n, x.columns, n};
-  float first = 0;
+  float last = 0;
   refinement.residuals = refinement.steps;
   for (int step = 0; step < refinement.steps; ++step) {
     find_residual<T, I>(system.a, b, x, r, refinement.precise, system.threads);
     const float norm = norm_of(system, r, scale);
-    if (step == 0) first = norm;
-    if ((step > 0 && norm > 0.9 * first) || refinement.tolerance > norm) {
+    if ((step > 0 && norm >= 0.9 * last) || refinement.tolerance > norm) {
       refinement.residuals = step + 1;
       break;
     }
+    last = norm;
     if (const int32_t error = system.solve(r, correction)) return error;
     add(T(1), correction.data, x.data, n * x.columns, system.threads);
   }
@@ -198,13 +217,14 @@ int32_t solve_scaled(const LinearSystem<T, I>& system, const Matrix<const T>& b,
   Refinement& refinement = request.refinement;
   const int32_t *const of_rows = system.row_exponents, *const of_columns = system.column_exponents;
   const int64_t together = request.together(b.columns);
+  bool solved = true;
   for (int64_t start = 0; start < b.columns; start += together) {
     const Range some{start, std::min(together, b.columns - start)};
     const Matrix<T> solution = x.columns_of(some);
     Matrix<const T> right_side = b.columns_of(some);
     if (of_rows) {
       const Matrix<T> scaled{room, b.rows, some.length, b.rows};
-      if (!scale_rows(system, right_side, of_rows, 1, scaled)) return kNotSolved;
+      solved &= scale_rows(system, right_side, of_rows, 1, scaled);
       right_side = scaled;
     }
     int32_t error = kDone;
@@ -216,6 +236,7 @@ int32_t solve_scaled(const LinearSystem<T, I>& system, const Matrix<const T>& b,
     if (!error && refinement.steps != 0) error = refine(system, right_side, solution, refinement);
     if (!error && !request.has_solutions) {
       error = make_right(system, right_side, solution, request.corrections);
+      if (error == kNotSolved) solved = false, error = kDone;  // the others may be right
     }
     if (!error && request.wants_norm) {
       error = find_norm<T, I>(system, right_side, solution, refinement, request.norm);
@@ -223,7 +244,8 @@ int32_t solve_scaled(const LinearSystem<T, I>& system, const Matrix<const T>& b,
     if (error) return error;
   }
   request.corrections += refinement.residuals;
-  return scale_rows<T>(system, x, of_columns, 1, result) ? kDone : kNotSolved;
+  solved &= scale_rows<T>(system, x, of_columns, 1, result);
+  return solved ? kDone : kNotSolved;
 }
 
 #define INSTANTIATE_FOR(T, I)                                                                      \

@@ -42,7 +42,8 @@ int32_t find_norm(const LinearSystem<T, I>& system, const Matrix<const T>& b,
 // Looks at each column of a solution, unless the factor can be trusted fully, and corrects those
 // that are wrong by more than rounding, in the end with GMRES. Returns 0; kNotSolved if a column
 // stays wrong, as with a singular matrix; or as refine() does. Columns whose right-hand sides
-// aren't finite are left as they are. `steps` takes the solves for corrections.
+// aren't finite are left as they are, and those that stay wrong get the best that was found.
+// `steps` takes the solves for corrections.
 template <class T, class I>
 int32_t make_right(const LinearSystem<T, I>& system, const Matrix<const T>& b, const Matrix<T>& x,
                    int& steps);
@@ -67,10 +68,10 @@ struct Request {
 };
 
 // The whole solve with a scaled system, for b and solutions in the caller's units. x has what is to
-// be refined, and may be changed; the solutions go to `result`, which may be x, when all are right.
-// Where the rows are scaled, `room` is for as many columns as are solved with at a time. Returns
-// kNotSolved also where a solution or right-hand side leaves the range of numbers; then `result`
-// has no meaning.
+// be refined, and may be changed; the solutions go to `result`, which may be x. Where the rows are
+// scaled, `room` is for as many columns as are solved with at a time. Returns kNotSolved also where
+// a solution or right-hand side leaves the range of numbers; then `result` has the best that was
+// found, and after other errors nothing.
 template <class T, class I>
 int32_t solve_scaled(const LinearSystem<T, I>& system, const Matrix<const T>& b, const Matrix<T>& x,
                      const Matrix<T>& result, T* room, Request& request);

@@ -79,6 +79,16 @@ class RowSums {
     for (; j < x.columns; ++j) run_some<Kind, 1>(b, x, j, rows, take);
   }
 
+  // Takes away a row's residual and its error, if that is above `usual` only because numbers have
+  // vanished below their range.
+  void forgive(int64_t i, Real<T> usual, Real<T>& residual, Real<T>& error) const {
+    if (!(error > usual)) return;
+    constexpr Real<T> kVanishing = Limits<Real<T>>::kVanishing;
+    Real<T> vanishing = kVanishing;
+    each_element(i, [&](T value, int64_t) { vanishing += kVanishing * size_of(value); });
+    if (residual <= vanishing) residual = error = 0;
+  }
+
  private:
   template <template <class> class Kind, int kCount, class Take>
   void run_some(const Matrix<const T>& b, const Matrix<const T>& x, int64_t first, Range rows,

@@ -134,6 +134,11 @@ TEST_F(DistributedRefinementTest, KeepsRightHandSidesWithoutASolution) {
     auto sides = b;
     EXPECT_EQ(solver.call(33, m, 2, sides.data(), nullptr), -3);
     EXPECT_EQ(sides, b);
+    // Elsewhere goes the best that was found.
+    solver.vazav[5] = 0;
+    std::vector<double> x(b.size(), -1);
+    EXPECT_EQ(solver.call(33, m, 2, sides.data(), x.data()), -3);
+    EXPECT_EQ(std::ranges::count(x, -1), process() == 0 ? 0 : int64_t(x.size()));
   }
 }
 

@@ -78,6 +78,73 @@ TEST_F(HardTest, SolvesForSmallPartsOfASolution) {
       });
 }
 
+// After a point source, most of a solution is smaller than any number. The next step takes it as it
+// is. Another right-hand side has no larger element.
+TEST_F(HardTest, SolvesForWhatFallsOffToNothing) {
+  HardMatrix line{400};
+  line.add_diagonal([](int64_t) { return 1.02; });
+  for (int64_t i = 0; i + 1 < line.n; ++i) line.add(i, i + 1, -0.01);
+  const auto check = [&]<class T, class I>(std::initializer_list<int> mtypes, T, I) {
+    for (const int mtype : mtypes) {
+      const auto m = matrix_of<T, I>(line, mtype);
+      Solver<T, I> solver(mtype);
+      ASSERT_EQ(solver.phase(12, m), 0);
+      for (const int operation : {0, 1, 2}) {
+        SCOPED_TRACE(testing::Message() << "type " << mtype << ", " << sizeof(T) << " bytes");
+        solver.vazav[11] = I(operation);
+        const auto solved = operated(m, operation);
+        Vector<T> b(m.n);
+        b[0] = 1;
+        for (int step = 0; step < 4; ++step) {
+          const auto x = solver.solve(33, m, b);
+          expect_solved(solved, x, b);
+          EXPECT_EQ(solver.vazav[6], 0);
+          b = x;
+        }
+        auto sides = random_vector<T>(3 * m.n);
+        for (int64_t i = m.n; i < 2 * m.n; ++i) sides[i] *= std::numeric_limits<Real<T>>::min();
+        expect_solved(solved, solver.solve(33, m, sides), sides);
+      }
+    }
+  };
+  check({-2, 11}, double(), int64_t());
+  check({-2, 11}, float(), int32_t());
+  check({-4, 6, 13}, std::complex<double>(), int32_t());
+  check({-4, 6, 13}, std::complex<float>(), int64_t());
+}
+
+// What goes from some places to others, and the sums for all places, of which one follows from the
+// others. It has a solution if the right-hand side agrees with that up to rounding.
+TEST_F(HardTest, SolvesWithRedundantConstraintsThatAgree) {
+  const auto check = []<class T, class I>(std::initializer_list<int> mtypes, T, I) {
+    for (const int64_t from : {2, 12}) {
+      const int64_t to = from * 3 / 2, ways = from * to;
+      HardMatrix hard{ways + from + to};
+      hard.add_diagonal([=](int64_t i) { return i < ways ? std::pow(10, double(i % 7 - 3)) : 0; });
+      for (int64_t i = 0; i < ways; ++i) {
+        hard.add(i, ways + i / to, 1);
+        hard.add(i, ways + from + i % to, 1);
+      }
+      for (const int mtype : mtypes) {
+        SCOPED_TRACE(testing::Message()
+                     << "type " << mtype << ", " << sizeof(T) << " bytes, " << from << " places");
+        const auto m = matrix_of<T, I>(hard, mtype);
+        Solver<T, I> solver(mtype);
+        ASSERT_EQ(solver.phase(12, m), 0);
+        auto b = random_vector<T>(m.n), x = b;
+        EXPECT_EQ(solver.call(33, m, 1, b.data(), x.data()), -3);
+        const auto nothing = Vector<T>(m.n);
+        EXPECT_LT(m.residual(x.data(), b.data()), m.residual(nothing.data(), b.data()));
+        for (int64_t i = ways; i < m.n; ++i) b[i] *= 50 * std::numeric_limits<Real<T>>::epsilon();
+        EXPECT_LT(worst_residual(m, solver.solve(33, m, b), b), 100);
+      }
+    }
+  };
+  check({-2, 11}, double(), int64_t());
+  check({-2, 11}, float(), int32_t());
+  check({-4, 6, 13}, std::complex<double>(), int32_t());
+}
+
 // Two equations, one of which has no solution, or one beyond the range of numbers.
 template <class T, class I>
 void expect_unsolved(int mtype, Vector<T> diagonal, Vector<T> b) {

@@ -166,6 +166,46 @@ TEST_F(RefinementTest, StopsWhereItIsToldTo) {
   }
 }
 
+TEST_F(RefinementTest, StopsWhenTheResidualDoes) {
+  const auto m = dominant<double>(100, SparseMatrix<double>::kWhole);
+  auto b = random_vector<double>(m.n);
+  for (const Road road : kRoads) {
+    for (const int steps : {100, -100}) {
+      Solver<double> solver(11);
+      auto x = solver.solve(13, m, b);
+      for (double& value : x) value *= 1.02;
+      solver.vazav[7] = steps;
+      EXPECT_EQ(refine(road, solver, m, b, x), 0);
+      EXPECT_LT(solver.vazav[6], 10);
+      EXPECT_LT(worst_residual(m, x, b), 10);
+    }
+  }
+}
+
+// Squares of the smallest vanish. Where b is zero, nothing is relative to it.
+TEST_F(RefinementTest, MeasuresResidualsOfEverySize) {
+  const auto m = dominant<double>(100, SparseMatrix<double>::kWhole);
+  for (const Road road : kRoads) {
+    Solver<double> solver(11);
+    ASSERT_EQ(solver.phase(12, m), 0);
+    for (const double size : {1.0, 1e-200, 1e200}) {
+      auto b = random_vector<double>(m.n, 3), x = random_vector<double>(m.n, 5);
+      const double expected = size_of_residual(road, m, b, x);
+      for (double& value : b) value *= size;
+      for (double& value : x) value *= size;
+      solver.vazav[25] = -1;
+      ASSERT_EQ(refine(road, solver, m, b, x), 0);
+      EXPECT_NEAR(norm_in(solver.vazav) / expected, 1, 1e-5) << size;
+    }
+    Vector<double> b(m.n), x = random_vector<double>(m.n, 5);
+    double sum = 0;
+    for (const auto value : m.times(x.data())) sum += double(value * value);
+    solver.vazav[25] = -1;
+    ASSERT_EQ(refine(road, solver, m, b, x), 0);
+    EXPECT_NEAR(norm_in(solver.vazav) / std::sqrt(sum / double(m.n)), 1, 1e-5);
+  }
+}
+
 // A factor of one matrix leads to the solution of another near it.
 TEST_F(RefinementTest, TakesOtherValuesThanWereFactorized) {
   auto m = dominant<double>(300, SparseMatrix<double>::kWhole);

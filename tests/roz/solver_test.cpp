@@ -188,10 +188,10 @@ TEST_F(SolverTest, RefinesWhatReplacedPivotsSpoil) {
   // A singular matrix isn't solved, but where the right-hand side fits.
   auto singular = laplacian<double>(2, 1);
   singular.a = {1, 1, 1};
-  std::vector<double> fits = {3, 3}, other = {1, 2}, x(2);
+  std::vector<double> fits = {3, 3}, other = {1, 2}, x(2, NAN);
   EXPECT_LT(worst_residual(singular, solver.solve(13, singular, fits), fits), 1e3);
   EXPECT_EQ(solver.call(33, singular, 1, other.data(), x.data()), -3);
-  EXPECT_EQ(x, std::vector<double>(2));
+  EXPECT_NEAR(x[0] + x[1], 1.5, 0.6);  // the best that was found
 }
 
 // Whole numbers, whose products are exact: with residuals in twice the precision all digits come
