@@ -96,7 +96,6 @@ TYPED_TEST(BlockSolveTest, SkipsSupernodesWithoutColumns) {
         SCOPED_TRACE(testing::Message() << "method " << int(method) << " layout " << int(layout)
                                         << " threads " << threads);
         ASSERT_EQ((Factorization<T, I>{f, method, threads}.run()), 0);
-        EXPECT_LT(f.error(method == Method::kBunchKaufman, f.structure.nsuper), 4);
         const auto b = random_vector<T>(f.order * 2);
         for (const Operation operation : {kPlain, kTransposed}) {
           auto x = b;

@@ -50,7 +50,10 @@ struct Factorization {
     const I sign = f.options.shape == Shape::kHermitian ? -1 : 1, diagonals = 1, bs = I(f.bs);
     const Real<T> eps = Real<T>(pivot_eps);
     int64_t total = 0;
-    for (int64_t s = 0; s < nsuper; ++s) total += view.columns(s).length * view.row_count(s);
+    for (int64_t s = 0; s < nsuper; ++s) {
+      const int64_t width = view.columns(s).length;
+      if (width > 0) total += width * view.row_count(s);
+    }
     std::vector<I> order(nsuper);
     for (I s = 0; s < nsuper; ++s) order[s] = s % 2 ? s + 1 : -(s + 1);
     done.assign(nsuper, 0);
