@@ -81,21 +81,22 @@ class Inverse final : public ProductOperator<T> {
   // The shift was chosen when less was known. One that is much nearer shortens the search; one that
   // is much too near leaves few digits of all eigenvalues but the first.
   bool come_closer(const End& end) override {
-    const double first = 1 / end.first, next = 1 / end.next;  // from the shift
+    if (moves_ >= kMostMoves) return false;
+    // From the shift. What is smaller than the first one's rounding errors lies at least so far
+    // off.
+    const double first = 1 / end.first, next = 1 / std::max(end.next, kRounding * end.first);
     const double too_near = sizeof(T) == 4 ? 0.03 : end.is_urgent ? 1e-4 : 1e-8;
     const double before = shift_;
     double distance = good_distance(next - first);
-    if (is_settled_) return false;
-    if (first < too_near * distance && !std::exchange(has_left_, true)) {
-      if (factorize(before - side_ * (first - distance)) == kDone) return true;
-    }
     // The first eigenvalue may be nearer than it seems.
-    for (int step = 0; step < 3 && first > 4 * distance; ++step) {
+    for (int step = 0; step < 3; ++step) {
+      if (first >= too_near * distance && first <= 4 * distance) break;
+      ++moves_;
       if (factorize(before - side_ * (first - distance)) == kDone) return true;
       distance *= 10;
     }
     if (shift_ == before) return false;
-    is_settled_ = true;
+    moves_ = kMostMoves;
     factorize(before);
     return false;
   }
@@ -109,6 +110,7 @@ class Inverse final : public ProductOperator<T> {
 
  private:
   static constexpr double kRounding = std::numeric_limits<T>::epsilon();
+  static constexpr int kMostMoves = 12;
 
   bool begin_below_zero() {
     const double size = shifted_.diagonal_ratios().least;
@@ -168,8 +170,7 @@ class Inverse final : public ProductOperator<T> {
   double blur_ = 0;  // what rounding errors may add to the eigenvalues that the caller knows
   int side_ = 1;     // of the eigenvalues where the shift is
   Status factored_ = kFailed;
-  // The shift goes away from the first eigenvalue once at most, and nearer until that fails.
-  bool has_left_ = false, is_settled_ = false;
+  int moves_ = 0;  // of the shift
   std::optional<Inertia<I>> inertia_;
 };
 

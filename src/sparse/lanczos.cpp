@@ -181,16 +181,19 @@ class Lanczos {
   }
   bool has_converged(int64_t i) const {
     return is_at_limit(i) ||
-           error(i) <= strictness_ * std::min(tolerance_for(height(i)), loosest());
+           error(i) <= strictness_ * std::min(tolerance_for(height(i)), loosest(height(i)));
   }
 
   double own(double height) const { return sign_ * height; }
   double tolerance_for(double height) const { return search_.tolerance * sizes_(height); }
-  // Larger errors would save little, and mix eigenvectors whose values are close.
-  double loosest() const { return (sizeof(T) == 4 ? 1e-5 : 1e-7) * (top_ - low_); }
+  // Larger errors would save little, and mix eigenvectors whose values are close. An inverse mixes
+  // them anew when it makes the caller's, by more where its own values are smaller.
+  double loosest(double height) const {
+    return (sizeof(T) == 4 ? 1e-5 : 1e-7) * (search_.filters ? top_ - low_ : std::abs(height));
+  }
   // Up to which difference two heights may be those of one eigenvalue.
   double margin(double height) const {
-    return std::min(tolerance_for(height), loosest()) +
+    return std::min(tolerance_for(height), loosest(height)) +
            30 * (kRounding * largest_ + a_.rounding(own(height)));
   }
 
