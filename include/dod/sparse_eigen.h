@@ -11,7 +11,9 @@ DOD_BEGIN_C
      [1] how exact: an eigenvalue is found when the largest element of A x - e x is below
          10^(1 - params[1])
      [2] 1 looks for eigenvalues from the end on; any other value but 0 also makes sure that none
-         is missing; 0 chooses the second for 1000 and more of them, if they are one in 200 at least
+         is missing, by a factorization, which takes much time and memory for graphs without small
+         separators; 0 chooses the second for 1000 and more of them, if they are one in 200 at
+         least, but leaves out a factorization that would take longer than the search
      [3] how many vectors to work with, or 0; at least 12 more than are wanted are taken
      [4] how often to restart; 0 becomes 10000, or 60 with the second way
      [6] other than 0: eigenvectors are wanted, too

@@ -99,7 +99,8 @@ Status solve(const Request<T, I>& request, int64_t rows, const Make& make) {
       std::min<int64_t>(params[kRestarts], kMostRestarts) * (counts ? kRestartsOfOne : 1),
       std::pow(10., 1. - double(params[kExactness])) / unit,
       is_relative,
-      counts};
+      counts,
+      params[kMethod] != 0};
   Eigenpairs<T> found;
   if (const Status status = find_eigenpairs<T>(*a, search, found)) return status;
 

@@ -100,9 +100,9 @@ class Inverse final : public ProductOperator<T> {
     factorize(before);
     return false;
   }
-  std::optional<int64_t> count(double own, bool above) override {
+  std::optional<int64_t> count(double own, bool above, double most) override {
     if (!inertia_) inertia_.emplace(a_, b_);
-    return inertia_->count(shift_ - side_ / own, above == (side_ > 0));
+    return inertia_->count(shift_ - side_ / own, above == (side_ > 0), most);
   }
 
  protected:

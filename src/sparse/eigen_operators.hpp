@@ -60,9 +60,9 @@ class SymmetricMatrix final : public SymmetricOperator<T> {
   }
   SymmetricOperator<T>& closer() override { return inversion_.inverse(); }
   double blur(const T* x) const override { return blur_of(rows_, x); }
-  std::optional<int64_t> count(double own, bool above) override {
+  std::optional<int64_t> count(double own, bool above, double most) override {
     if (!inertia_) inertia_.emplace(rows_);
-    return inertia_->count(own, above);
+    return inertia_->count(own, above, most);
   }
 
  private:
@@ -272,9 +272,9 @@ class Pencil final : public ProductOperator<T> {
   bool come_closer(const End& end) override { return inversion_.prepare(*this, a_, &b_, end); }
   SymmetricOperator<T>& closer() override { return inversion_.inverse(); }
   double blur(const T* x) const override { return blur_of(a_, x); }
-  std::optional<int64_t> count(double own, bool above) override {
+  std::optional<int64_t> count(double own, bool above, double most) override {
     if (!inertia_) inertia_.emplace(a_, &b_);
-    return inertia_->count(own, above);
+    return inertia_->count(own, above, most);
   }
 
  protected:

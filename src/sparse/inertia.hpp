@@ -14,9 +14,15 @@ class Inertia {
   explicit Inertia(const Matrix<T, I>& a, const Matrix<T, I>* b = nullptr)
       : matrix_(a, b), solver_(kIndefinite, a.rows) {}
 
-  // Nothing where memory is short, or when the value is an eigenvalue or very close to one.
-  std::optional<int64_t> count(double value, bool above) {
+  // Nothing where memory is short, when it would take more than so many multiplications, or when
+  // the value is an eigenvalue or very close to one.
+  std::optional<int64_t> count(double value, bool above, double most) {
     matrix_.shift(value);
+    if (!is_analyzed_ && std::isfinite(most)) {
+      if (matrix_.run(solver_, kAnalyze)) return std::nullopt;
+      is_analyzed_ = true;
+    }
+    if (is_analyzed_ && solver_.multiplications() > most) return std::nullopt;
     // An order that was good for another value can leave pivots that are too small for this one.
     for (const Phase phase : {kFactorize, kAnalyzeAndFactorize}) {
       if (phase == kFactorize && !is_analyzed_) continue;

@@ -394,7 +394,10 @@ class Lanczos {
     int64_t last = search_.count - 1;
     while (last > 0 && f[last - 1].height - f[last].height <= 4 * margin(f[last].height)) --last;
     const double line = f[last].height + 2 * margin(f[last].height);
-    const std::optional<int64_t> count = a_.count(own(line), search_.largest);
+    // As many as the basis takes to become orthogonal.
+    const double most = 4 * double(n_) * double(room_) * double(room_);
+    const std::optional<int64_t> count =
+        a_.count(own(line), search_.largest, search_.counts_always ? INFINITY : most);
     if (!count) return std::nullopt;
     return *count - last;
   }

@@ -84,8 +84,9 @@ class SymmetricOperator {
   // Whether it has been prepared before the search, as products of A would take long.
   virtual bool begins_closer() const { return false; }
 
-  // How many own eigenvalues lie above one, or below it. Nothing where that can't be told.
-  virtual std::optional<int64_t> count(double, bool) { return std::nullopt; }
+  // How many own eigenvalues lie above one, or below it. Nothing where that can't be told, or would
+  // take more than so many multiplications.
+  virtual std::optional<int64_t> count(double, bool, double) { return std::nullopt; }
 
  protected:
   explicit SymmetricOperator(int64_t order) : order_(order) {}
@@ -103,6 +104,7 @@ struct Search {
   double tolerance;      // of a residual
   bool relative;         // to the eigenvalue
   bool counts;           // makes sure by counting that none is missing
+  bool counts_always;    // also where that takes longer than the search
   bool filters = true;   // works on polynomials of the operator
 };
 
