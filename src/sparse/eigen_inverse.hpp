@@ -38,9 +38,11 @@ class Inverse final : public ProductOperator<T> {
     end_ = end;
     blur_ = kRounding * end.largest;
     side_ = end.first < end.next ? -1 : 1;
-    // What is known of the first eigenvalue may be wrong.
-    if (end.is_urgent && side_ < 0 && begin_below_zero()) return true;
     double distance = good_distance(std::abs(end.next - end.first));
+    // What is known of the first eigenvalue may be wrong. But few matrices have any below 0, if
+    // they don't seem to.
+    const bool is_near_zero = end.first > 0 && end.first < distance;
+    if (side_ < 0 && (end.is_urgent || is_near_zero) && begin_below_zero()) return true;
     for (int step = 0; step < 5; ++step) {
       if (factorize(end.first + side_ * distance) == kDone) return true;
       distance *= 10;
@@ -70,6 +72,21 @@ class Inverse final : public ProductOperator<T> {
     return status ? status : solve(kSolveForward, columns, y);
   }
   Status translate(int64_t columns, T* x) override { return solve(kSolveBackward, columns, x); }
+  Status straighten(int64_t others, const T* done, T* x) override {
+    if (others == 0) return kDone;
+    const int64_t n = this->order();
+    if (int64_t(between_.size()) < n) between_.resize(n);
+    roz::Array<T> shares(others);
+    const T* bx = x;
+    if (b_) {
+      const Status status = times_vector<T, I>(*b_, 1, x, 0, between_.data());
+      if (status) return status;
+      bx = between_.data();
+    }
+    Threaded<T>::gemv(Operation::kTransposed, n, others, 1, done, n, bx, 1, 0, shares.data(), 1);
+    Threaded<T>::gemv(Operation::kPlain, n, others, -1, done, n, shares.data(), 1, 1, x, 1);
+    return kDone;
+  }
   Status examine(T* x, double& known, double& residual) override {
     const Status status = first_.examine(x, known, residual);
     residual *= own(known) / size_of(known, x);

@@ -416,10 +416,15 @@ class Lanczos {
       for (int64_t i = 0; i < columns; ++i) space_.copy(found_[first + i].column, x + i * n_);
       check(a_.translate(columns, x));
     }
-    for (int64_t i = 0; i < search_.count; ++i) {
-      const Found& pair = found_[i];
+    const bool descend = found_.front().height >= found_.back().height;
+    for (int64_t done = 0; done < search_.count; ++done) {
+      const int64_t i = descend ? done : search_.count - 1 - done;
+      T* const x = &result.vectors[i * n_];
+      check(a_.straighten(done, descend ? result.vectors.data() : x + n_, x));
       // For the vector alone: another team may round the value otherwise, and out of order.
-      examine(pair.column, &result.vectors[i * n_]);
+      examine(found_[i].column, x);
+    }
+    for (const Found& pair : found_) {
       result.values.push_back(pair.known);
       result.residuals.push_back(pair.residual / sizes_(pair.height));
       if (outcome == Outcome::kConverged && result.residuals.back() > search_.tolerance) {

@@ -63,6 +63,9 @@ class SymmetricOperator {
   // A may stand for another operator, whose eigenvalues and eigenvectors are those that the caller
   // knows. This makes such vectors of some of A's own.
   virtual Status translate(int64_t /*columns*/, T* /*x*/) { return kDone; }
+  // Takes out of such a vector what rounding errors have left in it of others, which have larger
+  // own eigenvalues and are done.
+  virtual Status straighten(int64_t /*others*/, const T* /*done*/, T* /*x*/) { return kDone; }
   // For an approximate one of these: its eigenvalue, and the largest element of what is left over.
   virtual Status examine(T* x, double& known, double& residual) = 0;
   virtual double own(double known) const { return known; }
