@@ -283,18 +283,16 @@ class Lanczos {
   struct Found {
     int64_t column;
     double known, height, residual;
-    bool is_zero;  // up to rounding errors; only asked where it may be
+    double blur;  // by rounding errors; only known where it can be 0
   };
 
   // x becomes the vector that the caller knows, after it has been translated.
   Found examine(int64_t column, T* x) {
-    Found pair{column, 0, 0, 0, false};
+    Found pair{column, 0, 0, 0, 0};
     check(a_.examine(x, pair.known, pair.residual));
     check(std::isfinite(pair.residual) ? kDone : kFailed);
     pair.height = sign_ * a_.own(pair.known);
-    // In single precision the vector's own rounding errors add more.
-    constexpr double kMost = sizeof(T) == 4 ? 2000 : 10;
-    if (counts_as_zero(pair)) pair.is_zero = std::abs(pair.known) <= kMost * a_.blur(x);
+    if (counts_as_zero(pair)) pair.blur = 10 * a_.blur(x);
     return pair;
   }
 
@@ -333,17 +331,19 @@ class Lanczos {
   // Whether small eigenvalues may have been taken for 0, or for one another: beside the largest one
   // products don't tell them. It takes more than zeros with a gap behind them.
   bool are_blurred(const Array<Found>& pairs) const {
-    bool has_zero = false;
-    for (const Found& pair : pairs) {
-      if (!counts_as_zero(pair)) continue;
-      if (!pair.is_zero) return true;
-      has_zero = true;
+    if (std::none_of(pairs.begin(), pairs.end(), [&](auto& pair) { return counts_as_zero(pair); }))
+      return false;
+    double gap = largest_;
+    for (int64_t i = 0; i <= std::min(int64_t(pairs.size()), space_.last()); ++i) {
+      const double size = std::abs(height(i));
+      if (size > 0.05 * sizes_.least && size < 10 * sizes_.least) return true;
+      if (size > sizes_.least) gap = std::min(gap, size);
     }
-    for (int64_t i = 0; has_zero && i <= std::min(int64_t(pairs.size()), space_.last()); ++i) {
-      const double size = std::abs(height(i)) / sizes_.least;
-      if (size > 0.05 && size < 10) return true;
-    }
-    return false;
+    return std::any_of(pairs.begin(), pairs.end(), [&](const Found& pair) {
+      // What the vector has of those behind the gap adds to a zero, too.
+      const double error = double(n_) * pair.residual * pair.residual / gap;
+      return counts_as_zero(pair) && std::abs(pair.known) > pair.blur + error;
+    });
   }
 
   Array<Found> examine_first(int64_t count) {
