@@ -159,8 +159,8 @@ DOD_EXPORT void dod_roz_set_panel_memory(double megabytes);
    step needs isn't there. */
 
 #define DOD_DECLARE(p, I, Context, kind, T, R)                                      \
-  /* Phase 22 for the values that a_values shows: those of the last call, or what   \
-     the caller puts there. vazav and x are what that call had, too. */             \
+  /* Phase 22 for the values in a_values and the settings in vazav: those of the    \
+     last call, or what the caller puts there. */                                   \
   DOD_EXPORT int32_t dod_roz_##p##roz_fct_omp_driver_##kind(Context* context);      \
   /* The solve, or the step of it that solve_part names, on nrhs right-hand sides   \
      in rhs. These are in the order and the scale of the factor, which every        \

@@ -240,7 +240,7 @@ int32_t find_structure(Solver<I>& solver) {
       std::fill(&shown.supernode[f.xsuper[s] - 1], &shown.supernode[0] + f.xsuper[s + 1] - 1,
                 I(s + 1));
     }
-    if (solver.type->triangle) f.xunz.clear();
+    if (solver.type->triangle) f.xunz.clear();  // there is no U to show
     return roz::kDone;
   });
 }

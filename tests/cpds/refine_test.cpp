@@ -1,4 +1,6 @@
 // Solutions of the distributed solver that can be trusted, and the steps of its solve.
+#include <dod/roz_blocks.h>
+
 #include <bit>
 
 #include "tests/cpds/solver.hpp"
@@ -348,6 +350,12 @@ TEST_F(DistributedRefinementTest, RefusesStepsThatLackSomething) {
     expect(-1, [](auto&) {});  // no rows are marked
   }
   solver.vazav[30] = 0;
+  // The steps for one process know nothing of such a solver.
+  Sides sides(solver, m.n);
+  for (auto* const step : {dod_roz_roz_fct_omp_driver_real, dod_roz_roz_slv_omp_driver_real,
+                           dod_roz_roz_create_vbsr_omp, dod_roz_roz_nnz_count_omp}) {
+    EXPECT_EQ(step(&sides.context), -1);
+  }
   expect_solution(solver, 33, m, 2);
 }
 
