@@ -110,8 +110,32 @@ class InverseIteration {
     }
   }
 
-  // The vectors of a cluster, one after the other. Equal eigenvalues keep equal shifts: moved apart
-  // one by one, the last of many would be far enough off to bring in vectors of other clusters.
+  // What to subtract from the diagonal for an eigenvalue: itself, or a little less.
+  //
+  // Exactly at several equal eigenvalues rounding errors decide which of their vectors grows, and
+  // it is always the same one. A little below them all grow alike, and those of smaller eigenvalues
+  // have been found already.
+  struct Shift {
+    R exact, less;
+    bool is_tied;
+  };
+
+  Shift shift(const Block<R>& block, Range cluster, int64_t j) const {
+    constexpr R kEqual = 8, kAway = 100;  // rounding errors
+    const R rounding = std::numeric_limits<R>::epsilon() * block.norm;
+    const auto gap_before = [&](int64_t i) {
+      const bool inside = i > cluster.start && i < cluster.end();
+      return inside ? (w_[i] - w_[i - 1]) * block.scale : std::numeric_limits<R>::infinity();
+    };
+    int64_t first = j, end = j + 1;
+    while (gap_before(first) <= kEqual * rounding) --first;
+    while (gap_before(end) <= kEqual * rounding) ++end;
+    const R exact = w_[j] * block.scale;
+    const R away = std::min({kAway * rounding, gap_before(first) / 10, gap_before(end) / 10});
+    return {exact, exact - away, end - first > 1};
+  }
+
+  // The vectors of a cluster, one after the other.
   void solve(const Block<R>& block, Range vectors, const Room& room) const {
     const int64_t n = block.rows.length;
     R* const work = room.work;
@@ -126,7 +150,8 @@ class InverseIteration {
         continue;
       }
       Lapack<R>::larnv(2, seed.data(), n, work);
-      if (!iterate(block, w_[j] * block.scale, {vectors.start, j - vectors.start}, room)) {
+      const Range earlier{vectors.start, j - vectors.start};
+      if (!iterate(block, shift(block, vectors, j), earlier, room)) {
         failures_[j] = j + 1;
       }
       const R largest = work[Reductions<R>::iamax(n, work, 1) - 1];
@@ -142,18 +167,25 @@ class InverseIteration {
 
   // Improves the vector x at the start of work until it has grown enough for two steps more than
   // needed. False when it doesn't.
-  bool iterate(const Block<R>& block, R shift, Range earlier, const Room& room) const {
+  bool iterate(const Block<R>& block, const Shift& shift, Range earlier, const Room& room) const {
     constexpr int kSteps = 5, kGoodSteps = 3;
+    constexpr R kRounding = std::numeric_limits<R>::epsilon();
     const int64_t n = block.rows.length;
     R *const x = room.work, *const above = x + n, *const below = above + n,
              *const diagonal = below + n;
     R* const second = diagonal + n;
-    for (int64_t i = 0; i < n; ++i) diagonal[i] = d_[block.rows.start + i] * block.scale;
-    for (int64_t i = 0; i < n - 1; ++i) {
-      above[i] = below[i] = e_[block.rows.start + i] * block.scale;
-    }
-    Lapack<R>::lagtf(n, diagonal, shift, above, below, 0, second, room.pivots);
-    const R pivot = std::max(std::numeric_limits<R>::epsilon(), std::abs(diagonal[n - 1]));
+    const auto factor = [&](R subtracted) {
+      for (int64_t i = 0; i < n; ++i) diagonal[i] = d_[block.rows.start + i] * block.scale;
+      for (int64_t i = 0; i < n - 1; ++i) {
+        above[i] = below[i] = e_[block.rows.start + i] * block.scale;
+      }
+      Lapack<R>::lagtf(n, diagonal, subtracted, above, below, 0, second, room.pivots);
+    };
+    factor(shift.is_tied ? shift.less : shift.exact);
+    // With such a pivot the solution could outgrow all numbers.
+    const auto vanishes = [](R pivot) { return std::abs(pivot) < kRounding * kRounding; };
+    if (!shift.is_tied && std::any_of(diagonal, diagonal + n, vanishes)) factor(shift.less);
+    const R pivot = std::max(kRounding, std::abs(diagonal[n - 1]));
     const R enough = std::sqrt(R(0.1) / R(n));
     const auto largest = [=] { return std::abs(x[Reductions<R>::iamax(n, x, 1) - 1]); };
     R tolerance = 0;

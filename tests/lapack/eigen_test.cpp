@@ -70,6 +70,18 @@ Tridiagonal<R> glued_matrix(int64_t n) {
   return glued_copies<R>(n, 21);
 }
 
+// Copies of a matrix with whole numbers that hardly know of each other: every eigenvalue is there
+// as many times, to the last digit.
+template <class R>
+Tridiagonal<R> tied_copies(int64_t n, int64_t rows, R coupling) {
+  Tridiagonal<R> a{std::vector<R>(n), std::vector<R>(n, 1)};
+  for (int64_t i = 0; i < n; ++i) {
+    a.d[i] = rows > 2 ? i % 3 : 0;
+    if (i % rows == rows - 1) a.e[i] = coupling;
+  }
+  return a;
+}
+
 // Blocks of different sizes and scales, among them single elements and equal blocks.
 template <class R>
 Tridiagonal<R> split_matrix(int64_t n) {
@@ -519,6 +531,15 @@ TYPED_TEST(EigenTest, IteratesInversely) {
   }
   // Many vectors for one eigenvalue.
   EXPECT_LE(stein_error<TypeParam>(glued_copies<Real<TypeParam>>(600, 7)), allowed_apart(600));
+  using Limits = std::numeric_limits<Real<TypeParam>>;
+  for (const auto coupling : {Limits::epsilon() / 16, 64 * Limits::min()}) {
+    for (const int64_t rows : {1, 2, 5}) {
+      for (const int64_t n : {6, 20, 600}) {
+        EXPECT_LE(stein_error<TypeParam>(tied_copies(n, rows, coupling)), allowed_apart(n))
+            << rows << " of " << n << " rows, coupled by " << coupling;
+      }
+    }
+  }
   double errors[3];
 #pragma omp parallel for num_threads(3)
   for (int i = 0; i < 3; ++i)
