@@ -23,15 +23,53 @@ int64_t deflate(const PairWindow<dod_complex_double>& window) {
   return dod_lapack_xzdeflate(&window);
 }
 
-// The Frobenius norm of x without what lies further than so many rows below the diagonal.
+// What follows leaves out what lies further than so many rows below the diagonal.
+
+template <class T>
+int64_t rows_of_column(const Matrix<T>& x, int64_t j, int64_t below) {
+  return std::min(x.rows, j + 1 + below);
+}
+
+// The Frobenius norm.
 template <class T>
 Real<T> norm(const Matrix<T>& x, int64_t below) {
   Real<T> total = 0;
   for (int64_t j = 0; j < x.columns; ++j) {
-    const int64_t rows = std::min(x.rows, j + 1 + below);
+    const int64_t rows = rows_of_column(x, j, below);
     total = std::hypot(total, Lapack<T>::lange('F', rows, 1, x.at(0, j), x.ld, nullptr));
   }
   return total;
+}
+
+// Calls visit with every real and imaginary part.
+template <class T, class Visit>
+void each_part(const Matrix<T>& x, int64_t below, Visit visit) {
+  for (int64_t j = 0; j < x.columns; ++j) {
+    auto* const parts = reinterpret_cast<Real<T>*>(x.at(0, j));
+    std::for_each_n(parts, kParts<T> * rows_of_column(x, j, below), visit);
+  }
+}
+
+// The power of two in the largest part; 0 where there is none or an infinite one.
+template <class T>
+int exponent_of(const Matrix<T>& x, int64_t below) {
+  Real<T> largest = 0;
+  each_part(x, below, [&](Real<T> part) { largest = std::max(largest, std::abs(part)); });
+  return largest > 0 && std::isfinite(largest) ? std::ilogb(largest) : 0;
+}
+
+template <class T>
+void multiply_by_power(int exponent, const Matrix<T>& x, int64_t below) {
+  if (exponent == 0) return;
+  each_part(x, below, [=](Real<T>& part) { part = std::scalbn(part, exponent); });
+}
+
+// Whether products of a few such numbers stay in range, and far from what counts as zero.
+template <class R>
+bool is_usual(R norm) {
+  using Limits = std::numeric_limits<R>;
+  return norm > std::scalbn(R(1), Limits::min_exponent / 4) &&
+         norm < std::scalbn(R(1), Limits::max_exponent / 4);
 }
 
 template <class T>
@@ -335,15 +373,34 @@ int64_t hgeqz(const RoutineName& name, char job, char compq, char compz, int64_t
                                               {16, z.ld >= (wantz ? least : 1)},
                                               {18, lwork >= least || lwork == -1}});
   if (info || lwork == -1) return info;
+  const Range rows{ilo - 1, ihi - ilo + 1};
+  const Matrix<T> active = t.block(rows, rows);
+  const Real<T> h_norm = norm(h.block(rows, rows), 1), t_norm = norm(active, 0);
+  if (!is_usual(h_norm) || !is_usual(t_norm)) {
+    const int in_h = exponent_of(h, 1), in_t = exponent_of(t, 0);
+    if (in_h != 0 || in_t != 0) {
+      multiply_by_power(-in_h, h, 1);
+      multiply_by_power(-in_t, t, 0);
+      const int64_t failed =
+          hgeqz(name, job, compq, compz, ilo, ihi, h, t, alpha, beta, q, z, work, lwork, rwork);
+      multiply_by_power(in_h, h, 1);
+      multiply_by_power(in_t, t, 0);
+      multiply_by_power(in_h, Matrix<T>{alpha, 1, n, 1}, 0);
+      multiply_by_power(in_t, Matrix<T>{beta, 1, n, 1}, 0);
+      return failed;
+    }
+  }
   const auto finish = [&](char with_q, char with_z) {
     const int64_t failed =
         Lapack<T>::hgeqz(job, with_q, with_z, n, ilo, ihi, h.data, h.ld, t.data, t.ld, alpha, beta,
                          q.data, q.ld, z.data, z.ld, work, lwork, rwork);
+    // It can leave rounding errors there.
+    for (int64_t j = 0; j < active.columns; ++j) {
+      std::fill(active.at(j + 1, j), active.at(active.rows, j), T{});
+    }
     *work = as_work_size<T>(least);
     return failed;
   };
-  const Range rows{ilo - 1, ihi - ilo + 1};
-  const Real<T> h_norm = norm(h.block(rows, rows), 1), t_norm = norm(t.block(rows, rows), 0);
   // Numbers that aren't finite would keep the iteration busy for minutes, and never converge.
   if (!std::isfinite(h_norm) || !std::isfinite(t_norm)) return n;
   // Below, the windows would be a large part of the whole.

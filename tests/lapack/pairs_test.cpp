@@ -244,6 +244,46 @@ TYPED_TEST(PairsTest, AreIteratedOnByThemselves) {
   }
 }
 
+template <class T>
+void multiply_by_power(int exponent, Square<T>& x) {
+  for (T& value : x.a) {
+    value = {std::scalbn(value.real(), exponent), std::scalbn(value.imag(), exponent)};
+  }
+}
+
+// Products of their elements would leave the range of numbers, or count as zeros.
+TYPED_TEST(PairsTest, BecomeTrianglesWhateverTheirSizes) {
+  using Limits = std::numeric_limits<Real<TypeParam>>;
+  const int large = Limits::max_exponent - 12, small = Limits::min_exponent + 32;
+  for (const int64_t n : {5, 100, 260}) {
+    Pair<TypeParam> reduced(n);
+    ASSERT_EQ(reduced.reduce(), 0);
+    for (const auto& [in_h, in_t] :
+         {std::pair{large, large}, {large, small}, {small, 0}, {small, small}, {0, small}}) {
+      Pair<TypeParam> pair = reduced;
+      multiply_by_power(in_h, pair.s);
+      multiply_by_power(in_t, pair.t);
+      ASSERT_EQ(pair.iterate(), 0) << n << ", " << in_h << ", " << in_t;
+      EXPECT_TRUE(pair.alpha[0] == pair.s(0, 0) && pair.beta[0] == pair.t(0, 0));
+      multiply_by_power(-in_h, pair.s);
+      multiply_by_power(-in_t, pair.t);
+      EXPECT_LE(pair.error(0), allowed<TypeParam>(n)) << n << ", " << in_h << ", " << in_t;
+    }
+  }
+}
+
+TYPED_TEST(PairsTest, BecomeTrianglesWhereColumnsDifferInSize) {
+  for (const int64_t n : {80, 150, 260}) {
+    Pair<TypeParam> pair(n);
+    for (int64_t j = 0; j < n; ++j) {
+      for (int64_t i = 0; i <= j; ++i) pair.b(i, j) *= std::exp2(Real<TypeParam>(-60 * j / n));
+    }
+    ASSERT_EQ(pair.reduce(), 0);
+    ASSERT_EQ(pair.iterate(), 0);
+    EXPECT_LE(pair.error(0), allowed<TypeParam>(n)) << n;
+  }
+}
+
 // Every eigenvalue of a cycle has the same size: only exceptional shifts begin to tell them apart.
 TYPED_TEST(PairsTest, ConvergeForACycle) {
   const int64_t n = 300;
