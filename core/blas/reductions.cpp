@@ -9,9 +9,27 @@
 namespace dod::core {
 namespace {
 
+// A long vector in single precision is added up in pieces, and these in double precision: one by
+// one, equal numbers would all be rounded the same way.
+template <class T>
+constexpr int64_t kPiece = std::is_same_v<Real<T>, float> ? (64 << 10) / sizeof(T) : INT64_MAX;
+
+template <class T, class Part>
+auto add_pieces(int64_t n, Part part) {
+  using Sum = decltype(part(Slice{}));
+  std::conditional_t<kParts<Sum> == 2, std::complex<double>, double> total = 0;
+  for (int64_t i = 0; i < n; i += kPiece<T>) {
+    total += part(Slice{i, std::min(kPiece<T>, n - i), n});
+  }
+  return Sum(total);
+}
+
 template <class R, class T>
 R asum(int64_t n, const T* x, int64_t incx) {
   if (n <= 0 || incx <= 0) return 0;
+  if (n > kPiece<T>) {
+    return add_pieces<T>(n, [=](Slice s) { return asum<R>(s.length, s.of(x, incx), incx); });
+  }
   if (incx != 1) return add<R, true>(n, [=](int64_t i) { return magnitude(x[i * incx]); });
   // The parts of contiguous complex numbers are a real vector.
   const R* const parts = reinterpret_cast<const R*>(x);
@@ -71,11 +89,16 @@ DOD_SUMS(EXPORT)
 DOD_NORMS(EXPORT)
 #undef EXPORT
 
-#define EXPORT(R, routine, parameters, arguments)                                \
-  extern "C" R routine##_ parameters;                                            \
-  R dod_blas_x##routine parameters {                                             \
-    return *incx == 1 && *incy == 1 ? routine##_ arguments                       \
-                                    : dod::core::dot<R>(*n, x, *incx, y, *incy); \
+#define EXPORT(R, routine, parameters, arguments)                                          \
+  extern "C" R routine##_ parameters;                                                      \
+  R dod_blas_x##routine parameters {                                                       \
+    if (*n > dod::core::kPiece<R>) {                                                       \
+      return dod::core::add_pieces<R>(*n, [=](dod::Slice s) {                              \
+        return dod_blas_x##routine(&s.length, s.of(x, *incx), incx, s.of(y, *incy), incy); \
+      });                                                                                  \
+    }                                                                                      \
+    return *incx == 1 && *incy == 1 ? routine##_ arguments                                 \
+                                    : dod::core::dot<R>(*n, x, *incx, y, *incy);           \
   }
 DOD_REAL_DOTS(EXPORT)
 #undef EXPORT
@@ -92,6 +115,14 @@ double dod_blas_xdsdot(const int64_t* n, const float* x, const int64_t* incx, co
   extern "C" T p##routine##_(const int64_t*, const T*, const int64_t*, const T*, const int64_t*); \
   void dod_blas_x##p##routine(T* result, const int64_t* n, const T* x, const int64_t* incx,       \
                               const T* y, const int64_t* incy) {                                  \
+    if (*n > dod::core::kPiece<T>) {                                                              \
+      *result = dod::core::add_pieces<T>(*n, [=](dod::Slice s) {                                  \
+        T product;                                                                                \
+        dod_blas_x##p##routine(&product, &s.length, s.of(x, *incx), incx, s.of(y, *incy), incy);  \
+        return product;                                                                           \
+      });                                                                                         \
+      return;                                                                                     \
+    }                                                                                             \
     *result = *incx == 1 && *incy == 1 ? p##routine##_(n, x, incx, y, incy)                       \
                                        : dod::core::dot<T>(*n, x, *incx, y, *incy, conjugate);    \
   }

@@ -1,5 +1,7 @@
 #include "core/lapack/qr_panel.hpp"
 
+#include <algorithm>
+
 #include "core/blas/columns.hpp"
 #include "core/service/arithmetic.hpp"
 #include "core/service/simd.hpp"
@@ -16,19 +18,27 @@ class Pass {
 
   DOD_INLINED void run() {
     constexpr int kVectors = kComplex ? 2 : 4;
+    constexpr int64_t kTogether = kVectors * kRows;
     const int64_t m = s_.rows.rows;
     const auto do_few = [&](auto rows, int64_t first) DOD_INLINED { do_rows<1, rows>(first); };
     int64_t i = rows_before_alignment();
     each_run<kRows / 2>(0, i, do_few);
-    for (; i + kVectors * kRows <= m; i += kVectors * kRows) do_rows<kVectors, kRows>(i);
+    while (i + kTogether <= m) {
+      const int64_t end = std::min(m, i + kPiece);
+      for (; i + kTogether <= end; i += kTogether) do_rows<kVectors, kRows>(i);
+      if (i + kTogether <= m) empty_sums();
+    }
     each_run<kRows>(i, m, do_few);
-    for (int64_t c = 0; c < s_.rows.columns; ++c) s_.products[c] = product(c);
+    empty_sums();
+    for (int64_t c = 0; c < s_.rows.columns; ++c) s_.products[c] = T(totals_[c]);
   }
 
  private:
   using Vector = Lanes<Real<T>, kBytes>;
   static constexpr bool kComplex = kParts<T> == 2;
   static constexpr int kRows = kBytes / sizeof(T);
+  // Products of so many rows are added up in registers. Equal ones round the same way each time.
+  static constexpr int64_t kPiece = 4096;
 
   // Aligned registers take two thirds of the time, if they are so in all columns.
   DOD_INLINED int64_t rows_before_alignment() const {
@@ -108,21 +118,27 @@ class Pass {
     }
   }
 
-  DOD_INLINED T product(int64_t column) const {
-    Real<T> sums[kParts<T>];
-    sums_[column].add_up(sums);
-    if constexpr (kComplex) {
-      Real<T> swapped[2];
-      swapped_sums_[column].add_up(swapped);
-      return {sums[0] + sums[1], swapped[0] - swapped[1]};
-    } else {
-      return sums[0];
+  DOD_INLINED void empty_sums() {
+    for (int64_t c = 0; c < s_.rows.columns; ++c) {
+      Real<T> sums[kParts<T>];
+      sums_[c].add_up(sums);
+      sums_[c] = {};
+      if constexpr (kComplex) {
+        Real<T> swapped[2];
+        swapped_sums_[c].add_up(swapped);
+        swapped_sums_[c] = {};
+        totals_[c] += Total(sums[0] + sums[1], swapped[0] - swapped[1]);
+      } else {
+        totals_[c] += sums[0];
+      }
     }
   }
 
   const PanelStep<T>& s_;
   // Of products with the column, and with its real and imaginary parts exchanged.
   Vector sums_[kNarrowPanel], swapped_sums_[kComplex ? kNarrowPanel : 1];
+  using Total = std::conditional_t<kComplex, std::complex<double>, double>;
+  Total totals_[kNarrowPanel] = {};
 };
 
 template <class T>

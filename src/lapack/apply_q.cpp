@@ -31,6 +31,7 @@ int64_t apply_q(const RoutineName& name, Direction direction, Storage storage,
   const bool by_columns = storage == Storage::kByColumns;
   const auto& [side, trans, k, a, lda, tau, c, work, lwork] = call;
   const int64_t order = call.order();
+  const bool empty = c.empty() || k == 0;
   const int64_t info =
       check_arguments(name, {{1, is_one_of("LR", side)},
                              {2, is_one_of(kParts<T> == 2 ? "NC" : "NT", trans)},
@@ -39,9 +40,9 @@ int64_t apply_q(const RoutineName& name, Direction direction, Storage storage,
                              {5, 0 <= k && k <= order},
                              {7, lda >= std::max<int64_t>(1, by_columns ? order : k)},
                              {10, c.ld >= std::max<int64_t>(1, c.rows)},
-                             {12, lwork >= std::max<int64_t>(1, call.vectors()) || lwork == -1}});
+                             {12, lwork >= (empty ? 1 : call.vectors()) || lwork == -1}});
   if (info) return info;
-  if (c.empty() || k == 0) {
+  if (empty) {
     *work = T(1);
     return 0;
   }

@@ -71,7 +71,7 @@ void geqrf(const RoutineName& name, const Matrix<T>& a, T* tau, Stop stop) {
       threads_for({.multiplications = kWeight<T> * double(m) * double(n) * double(count)},
                   DOD_DOMAIN_ALL, kLeast);
   if (tall || count < tuning(3, name, m, n) || !factor_by_blocks(name, a, tau, threads, stop)) {
-    factor_panel(a, tau);
+    factor_panel<T>(a, tau, nullptr, 0, [&](int64_t column) { return stop(0, column); });
   }
 }
 
@@ -98,12 +98,13 @@ int64_t gelqf(const RoutineName& name, const Matrix<T>& a, T* tau, T* work, int6
 template <class T>
 bool begin(const RoutineName& name, const Matrix<T>& a, int64_t length, T* work, int64_t lwork,
            int64_t* info) {
+  const int64_t least = a.empty() ? 1 : length;
   *info = check_arguments(name, {{1, a.rows >= 0},
                                  {2, a.columns >= 0},
                                  {4, a.ld >= std::max<int64_t>(1, a.rows)},
-                                 {7, lwork == -1 || lwork >= std::max<int64_t>(1, length)}});
+                                 {7, lwork == -1 || lwork >= least}});
   if (*info) return false;
-  *work = as_work_size<T>(a.empty() ? 1 : length);
+  *work = as_work_size<T>(least);
   return lwork != -1 && !a.empty();
 }
 

@@ -40,12 +40,14 @@ void copy_adjoint(const Matrix<T>& a, const Matrix<T>& b) {
 }
 
 template <class T>
-void factor_panel(const Matrix<T>& a, T* tau, T* t, int64_t ldt) {
-  const auto factor_square = [&](const Matrix<T>& square) { factor_panel(square, tau, t, ldt); };
+void factor_panel(const Matrix<T>& a, T* tau, T* t, int64_t ldt, const StopAt& stop) {
+  const auto factor_square = [&](const Matrix<T>& square) {
+    factor_panel(square, tau, t, ldt, stop);
+  };
   if (a.columns > 2 * a.rows && factor_wide(a, tau, factor_square)) return;
   const int64_t count = std::min(a.rows, a.columns);
   const auto factor = [&](auto& team, const PanelMemory<T>& memory) {
-    QrPanel panel(a, tau, team, memory);
+    QrPanel panel(a, tau, team, memory, stop);
     t ? panel.factor({t, count, count, ldt}) : panel.factor();
   };
   OneWorker alone;
@@ -62,7 +64,7 @@ void factor_panel(const Matrix<T>& a, T* tau, T* t, int64_t ldt) {
 
 #define INSTANTIATE(p, T)                                         \
   template void copy_adjoint(const Matrix<T>&, const Matrix<T>&); \
-  template void factor_panel(const Matrix<T>&, T*, T*, int64_t);
+  template void factor_panel(const Matrix<T>&, T*, T*, int64_t, const StopAt&);
 DOD_FOR_EACH_TYPE(INSTANTIATE)
 
 namespace {

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <limits>
 
 #include "core/blas/gemm.hpp"
@@ -47,11 +48,15 @@ class PanelBuffer {
   PanelMemory<T> memory_ = {};
 };
 
+// Asked after every few columns but the first, with the number of the first of them. A panel for
+// which it says true is left as it is then.
+using StopAt = std::function<bool(int64_t)>;
+
 template <class T, class Team>
 class QrPanel {
  public:
-  QrPanel(const Matrix<T>& a, T* tau, Team& team, const PanelMemory<T>& memory)
-      : a_(a), tau_(tau), team_(team), memory_(memory) {}
+  QrPanel(const Matrix<T>& a, T* tau, Team& team, const PanelMemory<T>& memory, StopAt stop = {})
+      : a_(a), tau_(tau), team_(team), memory_(memory), stop_(std::move(stop)) {}
 
   void factor() {
     const int64_t width = memory_.width;
@@ -70,15 +75,20 @@ class QrPanel {
   void factor(Range columns, const Matrix<T>& t, bool whole_t) {
     const int64_t count = reflectors(columns);
     if (count == 0) return;
-    if (columns.length <= kNarrowPanel) return factor_narrow(columns, t);
+    if (columns.length <= kNarrowPanel) {
+      factor_narrow(columns, t);
+      stopped_ = stop_ && columns.start > 0 && stop_(columns.start + 1);
+      return;
+    }
     const int64_t half = round_up((count + 1) / 2, kNarrowPanel);
     const Range left{columns.start, std::min({half, count, memory_.width})};
     const Range right{left.end(), columns.length - left.length};
     const Range first{0, left.length}, second{left.length, count - left.length};
     factor(left, t, true);
+    if (stopped_) return;
     update(left, t, right);
     factor(right, whole_t ? t.block(second, second) : t, whole_t);
-    if (whole_t && second.length > 0) {
+    if (!stopped_ && whole_t && second.length > 0) {
       connect(left, {right.start, second.length}, t, t.block(first, second));
     }
   }
@@ -296,6 +306,8 @@ class QrPanel {
   T* tau_;
   Team& team_;
   PanelMemory<T> memory_;
+  StopAt stop_;
+  bool stopped_ = false;
 };
 
 // B = A^H on all cores.
@@ -305,7 +317,8 @@ void copy_adjoint(const Matrix<T>& a, const Matrix<T>& b);
 // A = Q R, with the rows shared by as many threads as that deserves. t, if not null, takes the
 // triangular factor of the reflectors.
 template <class T>
-void factor_panel(const Matrix<T>& a, T* tau, T* t = nullptr, int64_t ldt = 0);
+void factor_panel(const Matrix<T>& a, T* tau, T* t = nullptr, int64_t ldt = 0,
+                  const StopAt& stop = {});
 
 // For a matrix that consists mostly of columns beside a square: factor(square) comes first, and
 // then its reflectors go to the others. False, with nothing done, when memory is short.

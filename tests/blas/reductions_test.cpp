@@ -119,6 +119,27 @@ TEST_F(Reductions, SumsAndNormsEqualPlainOnes) {
   DOD_NORMS(EXPECT_NORM)
 }
 
+// Added one by one, they would all be rounded the same way.
+TEST_F(Reductions, KeepTheDigitsOfManyEqualNumbers) {
+  const int64_t n = 1'000'000;
+  const float x = 0.1f;
+  const Vector<float> real(2 * n, x);
+  const Vector<dod_complex_float> complex(2 * n, {x, x});
+  dod_serv_set_num_threads(1);
+  for (const int64_t inc : {1, 2}) {
+    dod_complex_float u, c;
+    dod_blas_cdotu(&u, &n, complex.data(), &inc, complex.data(), &inc);
+    dod_blas_cdotc(&c, &n, complex.data(), &inc, complex.data(), &inc);
+    const double sum = n * double(x), squares = sum * x;
+    for (const double ratio : {dod_blas_sdot(&n, real.data(), &inc, real.data(), &inc) / squares,
+                               u.imag() / (2 * squares), c.real() / (2 * squares),
+                               dod_blas_sasum(&n, real.data(), &inc) / sum,
+                               dod_blas_scasum(&n, complex.data(), &inc) / (2 * sum)}) {
+      EXPECT_NEAR(ratio, 1, 2e-5) << inc;
+    }
+  }
+}
+
 TEST_F(Reductions, NormSurvivesSquaresOutOfRange) {
   const int64_t n = 40000, one = 1;
   for (double size : {1e-300, 1e-160, 1e160, 1e300}) {

@@ -177,6 +177,25 @@ TYPED_TEST(QTest, ProductsEqualReflectionsOneByOne) {
   }
 }
 
+// Added one by one, equal products would all be rounded the same way.
+TYPED_TEST(QTest, KeepsTheDigitsOfManyEqualNumbers) {
+  using R = Real<TypeParam>;
+  const int64_t m = 1'000'000, one = 1;
+  const R x = R(0.1);
+  const Vector<TypeParam> v(m, x);
+  const TypeParam tau(R(2 / (1 + (m - 1) * double(x) * double(x))));
+  const double sum = 1 + (m - 1) * double(x), removed = double(std::real(tau)) * sum;
+  dod_serv_set_num_threads(1);
+  for (const int64_t n : {1, 3, 12}) {
+    Vector<TypeParam> c(m * n, TypeParam(1)), work(n);
+    int64_t info = -77;
+    Routines<TypeParam>::kMultiply[0]("L", "N", &m, &n, &one, v.data(), &m, &tau, c.data(), &m,
+                                      work.data(), &n, &info);
+    ASSERT_EQ(info, 0);
+    EXPECT_NEAR(std::real(c[0]) / (1 - removed), 1, 3e-5) << n;
+  }
+}
+
 // The vectors of Q, of which there may be more than reflectors.
 template <class T>
 struct Generated {
@@ -389,7 +408,10 @@ TEST(QArgumentsTest, AreChecked) {
                                                    {'L', 'N', 5, 4, 3, 4, 5, 4, -7},
                                                    {'L', 'N', 5, 4, 3, 5, 4, 4, -10},
                                                    {'L', 'N', 5, 4, 3, 5, 5, 3, -12},
-                                                   {'L', 'N', 5, 0, 3, 5, 5, 1, 0}}) {
+                                                   {'L', 'N', 5, 0, 3, 5, 5, 1, 0},
+                                                   {'R', 'N', 5, 0, 0, 5, 5, 1, 0},
+                                                   {'L', 'N', 5, 4, 0, 5, 5, 1, 0},
+                                                   {'L', 'N', 5, 4, 0, 5, 5, 0, -12}}) {
     int64_t info = -77;
     double work;
     dod_lapack_dormqr(&c.side, &c.trans, &c.m, &c.n, &c.k, nullptr, &c.lda, nullptr, nullptr,

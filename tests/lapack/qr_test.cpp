@@ -217,6 +217,25 @@ TYPED_TEST(QrTest, TellsTinyColumnsFromZeros) {
   }
 }
 
+// As every fit of a line has them. Added one by one, they would all be rounded the same way.
+TYPED_TEST(QrTest, KeepsTheDigitsOfManyEqualNumbers) {
+  using R = Real<TypeParam>;
+  const int64_t m = 1'000'000, n = 2;
+  const R x = 1 / R(0.3);
+  dod_serv_set_num_threads(1);
+  Factors<TypeParam> qr(m, n), lq(n, m);
+  for (int64_t i = 0; i < m; ++i) {
+    qr.at(i, 0) = lq.at(0, i) = x;
+    qr.at(i, 1) = lq.at(1, i) = R(i) / R(m);
+  }
+  ASSERT_EQ(qr.qr(), 0);
+  ASSERT_EQ(lq.lq(), 0);
+  const double norm = std::sqrt(double(m)) * x;
+  for (const double ratio : {std::abs(qr.at(0, 0)) / norm, std::abs(lq.at(0, 0)) / norm}) {
+    EXPECT_NEAR(ratio, 1, 64 * std::numeric_limits<R>::epsilon());
+  }
+}
+
 TYPED_TEST(QrTest, PanelsComeWithTheirTriangularFactor) {
   for (const auto& [m, n] : {std::pair<int64_t, int64_t>{1, 1},
                              {5, 9},
@@ -302,14 +321,16 @@ int32_t progress(const int64_t*, const int64_t* step, const char* stage, int32_t
 TEST(QrProgressTest, ReportsAndStops) {
   dod_serv_set_num_threads(4);
   dod_serv_set_progress(progress);
-  for (int64_t stop : {10000, 1}) {
-    reports.clear();
-    stop_at = stop;
-    EXPECT_EQ(Factors<double>(700, 700).qr(), stop == 1 ? -1002 : 0);
-    ASSERT_FALSE(reports.empty());
-    EXPECT_GT(reports.front(), 1);
-    EXPECT_TRUE(std::is_sorted(reports.begin(), reports.end()));
-    if (stop == 1) EXPECT_EQ(reports.size(), 1u);
+  for (const auto& [m, n] : {std::pair<int64_t, int64_t>{700, 700}, {20000, 100}, {100, 20000}}) {
+    for (int64_t stop : {100000, 1}) {
+      reports.clear();
+      stop_at = stop;
+      EXPECT_EQ(Factors<double>(m, n).qr(), stop == 1 ? -1002 : 0);
+      ASSERT_FALSE(reports.empty()) << m << " x " << n;
+      EXPECT_GT(reports.front(), 1);
+      EXPECT_TRUE(std::is_sorted(reports.begin(), reports.end()));
+      if (stop == 1) EXPECT_EQ(reports.size(), 1u);
+    }
   }
   dod_serv_set_progress(nullptr);
 }
@@ -318,15 +339,17 @@ TEST(QrArgumentsTest, AreCheckedAndAnswered) {
   const struct {
     int64_t m, n, lda, lwork, info;
     double work;
-  } cases[] = {{-1, 5, 5, 5, -1, 0},   {5, -1, 5, 5, -2, 0}, {5, 5, 4, 5, -4, 0},
-               {5, 5, 5, 4, -7, 0},    {0, 5, 5, -1, 0, 1},  {5, 0, 5, 1, 0, 1},
-               {90, 80, 90, -1, 0, 80}};
+  } cases[] = {{-1, 5, 5, 5, -1, 0}, {5, -1, 5, 5, -2, 0}, {5, 5, 4, 5, -4, 0},
+               {5, 5, 5, 4, -7, 0},  {0, 5, 5, -1, 0, 1},  {5, 0, 5, 1, 0, 1},
+               {0, 5, 5, 1, 0, 1},   {0, 5, 5, 0, -7, 0},  {90, 80, 90, -1, 0, 80}};
   for (const auto& c : cases) {
-    int64_t info = -77;
-    double work = 0;
-    dod_lapack_dgeqrf(&c.m, &c.n, nullptr, &c.lda, nullptr, &work, &c.lwork, &info);
-    EXPECT_EQ(info, c.info);
-    EXPECT_GE(work, c.work);
+    for (const auto factor : {dod_lapack_dgeqrf, dod_lapack_dgelqf}) {
+      int64_t info = -77;
+      double work = 0;
+      factor(&c.m, &c.n, nullptr, &c.lda, nullptr, &work, &c.lwork, &info);
+      EXPECT_EQ(info, c.info);
+      EXPECT_GE(work, c.work);
+    }
   }
   // Panels answer in any case with room for all threads.
   dod_serv_set_num_threads(8);
