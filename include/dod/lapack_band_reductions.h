@@ -33,8 +33,8 @@ DOD_DECLARE(z, dod_complex_double, double, hb)
 
 /* The first nb sweeps of such a reduction on one thread, for a band of nb off-diagonals with lda >=
    2 nb + 1; the diagonal of an upper triangle is in row 2 nb + 1, and its sweeps begin at the last
-   column. Step s of sweep j leaves its vector in column j + s nb of v and its factor in tau. work
-   has nb elements; lwork -1 asks for its length. */
+   column. The nb rows beside the band must be zero. Step s of sweep j leaves its vector in column
+   j + s nb of v and its factor in tau. work has nb elements; lwork -1 asks for its length. */
 #define DOD_DECLARE(name, T)                                                                 \
   DOD_EXPORT void dod_lapack_##name##_block_rfg(                                             \
       const char* uplo, const int64_t* n, const int64_t* nb, T* a, const int64_t* lda, T* v, \
@@ -49,9 +49,9 @@ DOD_DECLARE(zhetrd_hb2st, dod_complex_double)
    above it, with zeros where B has no more rows.
 
    vect 'Q', 'P' or 'B' asks for Q, P^H or both. With orient > 0, q becomes q Q and pt becomes
-   P^H pt; otherwise q becomes Q^H q and pt becomes pt P. q is m x m and pt n x n. c, an m x ncc
-   matrix, becomes Q^H c where ldc >= m; otherwise it is not touched. lwork >= 2 (kl + ku +
-   max(m, n)), for which -1 asks. */
+   P^H pt; otherwise q becomes Q^H q and pt becomes pt P. q is m x m, whatever ncc is, and pt n x n.
+   c, an m x ncc matrix, becomes Q^H c where ldc >= m; otherwise it is not touched. lwork >= 2 (kl +
+   ku + max(m, n)), for which -1 asks. */
 #define DOD_DECLARE(p, T)                                                                       \
   DOD_EXPORT void dod_lapack_##p##gbbrdm(                                                       \
       const char* vect, const int64_t* orient, const int64_t* m, const int64_t* n,              \
@@ -61,10 +61,11 @@ DOD_DECLARE(zhetrd_hb2st, dod_complex_double)
 DOD_FOR_EACH_TYPE(DOD_DECLARE)
 #undef DOD_DECLARE
 
-/* A = A Q, where A is m x n and Q the product of short reflectors H(g) = I - tau(g) v v^H: the last
-   nb of them first, then the nb before these, each time in ascending order. H(g) begins at column g
-   of A and has at most nb elements, which stand from row g on in column (g - 1) mod nb + 1 of v.
-   work has max(m, n) elements. */
+/* A = A Q, where A is m x n and Q the product of short reflectors H(g) = I - tau(g) v v^H. They
+   come in groups of nb, of which only the last one can be shorter: that group first, then the one
+   before it and so on, each in ascending order. H(g) begins at column g of A and has at most nb
+   elements, which stand from row g on in column (g - 1) mod nb + 1 of v. work has max(m, n)
+   elements. */
 #define DOD_DECLARE(p, T)                                                                      \
   DOD_EXPORT void dod_lapack_##p##laeh2(const int64_t* m, const int64_t* n, const int64_t* nb, \
                                         const T* tau, const T* v, const int64_t* ldv, T* a,    \

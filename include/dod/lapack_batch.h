@@ -52,7 +52,7 @@ DOD_FOR_EACH_TYPE(DOD_DECLARE)
 #undef DOD_DECLARE
 
 /* Least squares and solutions of least norm, as gels gives them for each matrix. Without memory
-   every info is 1000. */
+   every info is 1000, and -8 where ldb is enough for n rows, but not for m. */
 #define DOD_DECLARE(p, T)                                                                        \
   DOD_EXPORT void dod_lapack_##p##gels_batch_strided(                                            \
       const char* trans, const void* m, const void* n, const void* nrhs, T* a, const void* lda,  \
@@ -61,15 +61,17 @@ DOD_FOR_EACH_TYPE(DOD_DECLARE)
 DOD_FOR_EACH_TYPE(DOD_DECLARE)
 #undef DOD_DECLARE
 
-/* A = U S V^H, of which the largest singular values are kept and the others become 0. options[0]
+/* A = U S V^H with an m x m matrix U and an n x n matrix V^H, of which the largest singular values
+   are kept and the others become 0. options[0]
    says which: as many as rank tells (0), those above tol (1), or those above tol times the largest
    (2); rank returns their number. options[1] is 0 where U and V^H are wanted, options[2] is not
    used, and with options[3] 1 aux takes the Frobenius norm of A - U S V^H. Any other options mean
    0, 0, 0, 1. A null tol means 1e-8. A stays as it is.
 
    lwork -1 asks for the length of work; with a shorter one the routine takes memory of its own.
-   What prevents the whole call stands in info[0] alone: 1 for missing memory, 4 for a null address.
- */
+   What prevents the whole call stands in info[0] alone: 1 for missing memory, 4 for a null address,
+   and minus the position of an invalid argument. The info of a matrix with a NaN or an infinity is
+   -4. */
 #define DOD_DECLARE(p, T, R)                                                                      \
   DOD_EXPORT void dod_lapack_##p##gesvda_batch_strided(                                           \
       const void* options, void* rank, const void* m, const void* n, const T* a, const void* lda, \

@@ -4,7 +4,7 @@
    info is -i when argument i is invalid, which an unknown format is here too; then nothing is
    computed. Otherwise it is what the first matrix that fails would get alone. A matrix without an
    inverse or a Cholesky factor has no meaning afterwards; the others are not affected. work is not
-   used: a query, with lwork -1, answers 1. */
+   used, but work[0] becomes 1 unless lwork is 0: that is what a query, with lwork -1, asks for. */
 #ifndef DOD_LAPACK_COMPACT_H
 #define DOD_LAPACK_COMPACT_H
 

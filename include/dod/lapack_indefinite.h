@@ -9,7 +9,8 @@ DOD_BEGIN_ROUTINES
 /* sy and sp: full and packed storage of symmetric matrices, he and hp of Hermitian ones.
 
    trf: A = L D L^T or U D U^T with blocks of one and two columns in D. info is the first zero
-   block. A work array of one element is enough; lwork -1 asks for its best size, which work takes.
+   block or, for the upper triangle, the last one. A work array of one element is enough; lwork -1
+   asks for its best size, which work takes.
 
    trs: the solve with these factors.
 

@@ -7,7 +7,11 @@
 
 DOD_BEGIN_ROUTINES
 /* A symmetric or Hermitian matrix to real tridiagonal form, T = Q^H A Q: in full storage, in packed
-   storage, and one panel of nb columns with the matrix w that updates the rest. */
+   storage, and one panel of nb columns with the matrix w that updates the rest.
+
+   Q leaves one element as it is: the first for the lower triangle, where ormqr with order n - 1 and
+   a from its second row on multiplies the others; the last for the upper triangle, where ormql does
+   so with a from its second column on. */
 #define DOD_DECLARE(p, T, R, sy, sp)                                                             \
   DOD_EXPORT void dod_lapack_##p##sy##trd(const char* uplo, const int64_t* n, T* a,              \
                                           const int64_t* lda, R* d, R* e, T* tau, T* work,       \

@@ -30,8 +30,9 @@ DOD_FOR_EACH_TYPE(DOD_DECLARE)
 #undef DOD_DECLARE
 
 /* Packed storage: the Cholesky factorization, the solve with it, and the solve with a triangle.
-   info of pptrf is the order of the first leading minor that is not positive, of which smaller ones
-   are factored and the rest is as it was; -1002 when the progress callback asked to stop. */
+   info of pptrf is the order of the first leading minor that is not positive: smaller ones are
+   factored then, and what the rest holds is undefined. It is -1002 when the progress callback asked
+   to stop. */
 #define DOD_DECLARE(p, T)                                                                          \
   DOD_EXPORT void dod_lapack_##p##pptrf(const char* uplo, const int64_t* n, T* ap, int64_t* info); \
   DOD_EXPORT void dod_lapack_##p##pptrs(const char* uplo, const int64_t* n, const int64_t* nrhs,   \

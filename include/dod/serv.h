@@ -89,10 +89,10 @@ DOD_EXPORT void dod_serv_print_verbose_info(int32_t interface_code, const char* 
 DOD_EXPORT void* dod_serv_malloc(uint64_t bytes, int32_t alignment);
 DOD_EXPORT void dod_serv_free(void* block);
 
-/* potrf, pptrf, geqrf, gbtrf and the direct sparse solver report their progress to the callback, if
-   there is one, and stop when it returns nonzero. stage is the routine's name or that of a phase,
-   and step the columns that are done or, from the solver, the per cent. Any thread of a call may
-   report, one at a time. */
+/* potrf, pptrf, geqrf, getsqr, gbtrf and the direct sparse solver report their progress to the
+   callback, if there is one, and stop when it returns nonzero. stage is the routine's name or that
+   of a phase, and step the columns that are done; from geqrf the first column of the panel that is
+   done, and from the solver the per cent. Any thread of a call may report, one at a time. */
 typedef int32_t (*dod_progress_callback)(const int64_t* thread, const int64_t* step,
                                          const char* stage, int32_t stage_length);
 DOD_EXPORT void dod_serv_set_progress(dod_progress_callback callback);
