@@ -54,7 +54,7 @@ class Inverse final : public ProductOperator<T> {
   bool begin(bool is_relative) {
     const double largest = shifted_.diagonal_ratios().greatest;
     const Sizes sizes = is_relative ? Sizes{first_.negligible(largest), largest} : Sizes{};
-    end_ = {0, largest, largest, sizes, true};
+    end_ = {0, largest, largest, sizes, true, 0};
     return begin_below_zero();
   }
 
@@ -204,7 +204,7 @@ class Inversion {
 
   // Whether it can be time for an inverse of a matrix with so many rows.
   bool is_due(int64_t rows, const End& end) const {
-    return !is_refused_ && most(end) >= kForEachRow * double(rows);
+    return !is_refused_ && most(end) >= work_on_basis(rows, end);
   }
 
   // Makes the inverse for an operator with the eigenvalues of the pair. False if it isn't time for
@@ -213,7 +213,7 @@ class Inversion {
                const End& end) {
     if (!is_due(a.rows, end) || !analyse(first, a, b)) return false;
     const double price =
-        kForEachRow * double(a.rows) + inverse_->multiplications() + kSolves * inverse_->bytes();
+        work_on_basis(a.rows, end) + inverse_->multiplications() + kSolves * inverse_->bytes();
     if (most(end) < price) return false;
     return inverse_->begin(end) || refuse();
   }
@@ -228,8 +228,12 @@ class Inversion {
   }
 
  private:
-  // To analyse the matrix, and to orthogonalise. Most searches take some 20 half solves of blocks.
-  static constexpr double kForEachRow = 4e5, kSolves = 60;
+  // To analyse the matrix, and to orthogonalise some 80 vectors. Most searches take some 20 half
+  // solves of blocks.
+  static constexpr double kForEachRow = 4e5, kVectors = 80, kSolves = 60;
+  static double work_on_basis(int64_t rows, const End& end) {
+    return kForEachRow * double(end.basis) / kVectors * double(rows);
+  }
 
   bool refuse() {
     is_refused_ = true;

@@ -142,7 +142,8 @@ class Lanczos {
 
   bool come_closer(double next, bool is_urgent) {
     const double first = found_.empty() ? height(0) + uncertainty(0) : found_.front().height;
-    return a_.come_closer({own(first), own(next), largest_, sizes_, is_urgent});
+    return a_.come_closer(
+        {own(first), own(next), largest_, sizes_, is_urgent, search_.closer_basis});
   }
   Eigenpairs<T> go_on_closer() {
     space_.release();

@@ -35,6 +35,7 @@ struct End {
   double largest;  // eigenvalue of all, by its size
   Sizes sizes;
   bool is_urgent;  // products are too inexact for what is wanted
+  int64_t basis;   // how many vectors a search with a closer operator takes
 };
 
 // A, known by its products.
