@@ -197,9 +197,11 @@ template <class T, class I>
 class Inversion {
  public:
   void add_work(double bytes) { work_ += bytes; }
-  // A factorization like that of A - shift B is also good for as much work.
-  void add_work(int64_t rows, double multiplications, double bytes) {
-    work_ += kForEachRow * double(rows) + multiplications + kSolves * bytes;
+  // A factorization like that of A - shift B is also good for as much work. Products then take as
+  // long as the inverse's, and more of them are needed.
+  void add_factorization(double multiplications, double bytes) {
+    work_ += multiplications + kSolves * bytes;
+    has_factor_ = true;
   }
 
   // Whether it can be time for an inverse of a matrix with so many rows.
@@ -231,8 +233,8 @@ class Inversion {
   // To analyse the matrix, and to orthogonalise some 80 vectors. Most searches take some 20 half
   // solves of blocks.
   static constexpr double kForEachRow = 4e5, kVectors = 80, kSolves = 60;
-  static double work_on_basis(int64_t rows, const End& end) {
-    return kForEachRow * double(end.basis) / kVectors * double(rows);
+  double work_on_basis(int64_t rows, const End& end) const {
+    return has_factor_ ? 0 : kForEachRow * double(end.basis) / kVectors * double(rows);
   }
 
   bool refuse() {
@@ -246,6 +248,7 @@ class Inversion {
   }
 
   double work_ = 0;
+  bool has_factor_ = false;
   bool is_refused_ = false;
   std::optional<Inverse<T, I>> inverse_;
 };

@@ -242,7 +242,7 @@ class Pencil final : public ProductOperator<T> {
     const double elements = double(a_.entries()) + 2 * factor_->bytes() / sizeof(T);
     cost_ = 10 + elements / double(this->order());
     if (!has_few_entries()) {
-      inversion_.add_work(b_.rows, factor_->multiplications(), factor_->bytes());
+      inversion_.add_factorization(factor_->multiplications(), factor_->bytes());
     }
     return kDone;
   }
