@@ -36,6 +36,7 @@ class Pass {
  private:
   using Vector = Lanes<Real<T>, kBytes>;
   static constexpr bool kComplex = kParts<T> == 2;
+  using Total = std::conditional_t<kComplex, std::complex<double>, double>;
   static constexpr int kRows = kBytes / sizeof(T);
   // Products of so many rows are added up in registers. Equal ones round the same way each time.
   static constexpr int64_t kPiece = 4096;
@@ -137,7 +138,6 @@ class Pass {
   const PanelStep<T>& s_;
   // Of products with the column, and with its real and imaginary parts exchanged.
   Vector sums_[kNarrowPanel], swapped_sums_[kComplex ? kNarrowPanel : 1];
-  using Total = std::conditional_t<kComplex, std::complex<double>, double>;
   Total totals_[kNarrowPanel] = {};
 };
 

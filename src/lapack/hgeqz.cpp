@@ -376,6 +376,7 @@ int64_t hgeqz(const RoutineName& name, char job, char compq, char compz, int64_t
   const Range rows{ilo - 1, ihi - ilo + 1};
   const Matrix<T> active = t.block(rows, rows);
   const Real<T> h_norm = norm(h.block(rows, rows), 1), t_norm = norm(active, 0);
+  // All that follows multiplies elements of both matrices, and compares with absolute numbers.
   if (!is_usual(h_norm) || !is_usual(t_norm)) {
     const int in_h = exponent_of(h, 1), in_t = exponent_of(t, 0);
     if (in_h != 0 || in_t != 0) {
@@ -394,7 +395,7 @@ int64_t hgeqz(const RoutineName& name, char job, char compq, char compz, int64_t
     const int64_t failed =
         Lapack<T>::hgeqz(job, with_q, with_z, n, ilo, ihi, h.data, h.ld, t.data, t.ld, alpha, beta,
                          q.data, q.ld, z.data, z.ld, work, lwork, rwork);
-    // It can leave rounding errors there.
+    // It can leave rounding errors below T's diagonal.
     for (int64_t j = 0; j < active.columns; ++j) {
       std::fill(active.at(j + 1, j), active.at(active.rows, j), T{});
     }
