@@ -3,9 +3,9 @@
 
    The context has the pattern in a_row_ptr and a_col_index, with whole rows or, where store_u is 0,
    those of the upper triangle. Everything counts from 0, each row's columns ascend, and the
-   diagonal is there. Memory that a step takes comes from dod_serv_malloc, counts in bytes_now and
-   belongs to the context. The steps return 0, -1 for missing arrays or a pattern that makes no
-   sense, and -2 when memory is short. */
+   diagonal is there. Memory that a step takes counts in bytes_now and belongs to the context: the
+   caller releases it with dod_serv_free, also where the context is a solver's. The steps return 0,
+   -1 for missing arrays or a pattern that makes no sense, and -2 when memory is short. */
 #ifndef DOD_ROZ_BLOCKS_H
 #define DOD_ROZ_BLOCKS_H
 
