@@ -119,29 +119,47 @@ Operand<T> backward_rows(const System& system, const Panel<T, I>& panel) {
   return {system.kind.lu() && !system.transposed ? panel.u : panel.below(), system.mirror()};
 }
 
+// What a step does with a supernode's own part of x: an interchange and a solve with a triangle, or
+// both the other way round when it goes backward.
 template <class T, class I>
-void solve_diagonal_forward(const System& system, const Panel<T, I>& panel, const Matrix<T>& x) {
+struct DiagonalStep {
+  const I* pivots;  // null where all rows keep their places
+  Triangle triangle;
+  Diagonal diagonal;
+  Operand<T> a;
+};
+
+template <class T, class I>
+DiagonalStep<T, I> forward_step(const System& system, const Panel<T, I>& panel) {
   if (system.transposed) {
-    interchange(panel.jpiv, x, system.side);
-    return divide(Triangle::kUpper, Diagonal::kStored, transposed(panel.diagonal()), x,
-                  system.side);
+    return {panel.jpiv, Triangle::kUpper, Diagonal::kStored, transposed(panel.diagonal())};
   }
   const bool cholesky = system.kind.factorization == Factorization::kCholesky;
-  if (!cholesky) interchange(panel.ipiv, x, system.side);
-  divide(Triangle::kLower, cholesky ? Diagonal::kStored : Diagonal::kUnit,
-         Operand<T>(panel.diagonal()), x, system.side);
+  return {cholesky ? nullptr : panel.ipiv, Triangle::kLower,
+          cholesky ? Diagonal::kStored : Diagonal::kUnit, Operand<T>(panel.diagonal())};
+}
+template <class T, class I>
+DiagonalStep<T, I> backward_step(const System& system, const Panel<T, I>& panel) {
+  if (system.kind.lu() && !system.transposed) {
+    return {panel.jpiv, Triangle::kUpper, Diagonal::kStored, Operand<T>(panel.diagonal())};
+  }
+  const bool cholesky = system.kind.factorization == Factorization::kCholesky;
+  return {cholesky ? nullptr : panel.ipiv, Triangle::kLower,
+          cholesky ? Diagonal::kStored : Diagonal::kUnit,
+          Operand<T>(panel.diagonal(), system.mirror())};
 }
 
 template <class T, class I>
+void solve_diagonal_forward(const System& system, const Panel<T, I>& panel, const Matrix<T>& x) {
+  const DiagonalStep<T, I> step = forward_step(system, panel);
+  interchange(step.pivots, x, system.side);
+  divide(step.triangle, step.diagonal, step.a, x, system.side);
+}
+template <class T, class I>
 void solve_diagonal_backward(const System& system, const Panel<T, I>& panel, const Matrix<T>& x) {
-  if (system.kind.lu() && !system.transposed) {
-    divide(Triangle::kUpper, Diagonal::kStored, Operand<T>(panel.diagonal()), x, system.side);
-    return undo_interchange(panel.jpiv, x, system.side);
-  }
-  const bool cholesky = system.kind.factorization == Factorization::kCholesky;
-  divide(Triangle::kLower, cholesky ? Diagonal::kStored : Diagonal::kUnit,
-         Operand<T>(panel.diagonal(), system.mirror()), x, system.side);
-  if (!cholesky) undo_interchange(panel.ipiv, x, system.side);
+  const DiagonalStep<T, I> step = backward_step(system, panel);
+  divide(step.triangle, step.diagonal, step.a, x, system.side);
+  undo_interchange(step.pivots, x, system.side);
 }
 
 // x = D^-1 x, for rows that have been interchanged.
@@ -151,7 +169,15 @@ void solve_with_d(Kind kind, const Panel<T, I>& panel, const Matrix<T>& x,
   const auto element = [&](int64_t j, int64_t k) -> T& {
     return side == Side::kLeft ? x(k, j) : x(j, k);
   };
-  divide_by_d(kind, panel.diagonal(), panel.ipiv, count_vectors(side, x), element, true);
+  const Matrix<T> d = panel.diagonal();
+  const int64_t count = count_vectors(side, x);
+  if (!moves_nothing(panel.ipiv, d.columns)) {
+    return divide_by_d(kind, d, panel.ipiv, count, element, true);
+  }
+  for (int64_t k = 0; k < d.columns; ++k) {  // there are no blocks of 2
+    const T inverse = T(1) / d(k, k);
+    for (int64_t i = 0; i < count; ++i) element(i, k) = times(element(i, k), inverse);
+  }
 }
 
 }  // namespace dod::roz

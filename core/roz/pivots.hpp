@@ -62,9 +62,18 @@ void divide_by_d(Kind kind, const Matrix<T>& diagonal, const I* ipiv, int64_t co
       });
 }
 
+// Whether all rows stay in their places, as most do.
+template <class I>
+bool moves_nothing(const I* ipiv, int64_t n) {
+  bool moves = false;
+  for (int64_t k = 0; k < n; ++k) moves |= ipiv[k] != k + 1;
+  return !moves;
+}
+
 // Calls swap(k, p) for the interchanges that a list of pivots tells, one after the other.
 template <class I, class Swap>
 void each_interchange(const I* ipiv, int64_t n, const Swap& swap) {
+  if (moves_nothing(ipiv, n)) return;
   for (int64_t k = 0; k < n; ++k) {
     if (ipiv[k] < 0) ++k;  // the second row of a block of 2 is the one that moved
     const int64_t p = std::abs(int64_t(ipiv[k])) - 1;
@@ -75,6 +84,7 @@ void each_interchange(const I* ipiv, int64_t n, const Swap& swap) {
 // The same backward, which undoes them.
 template <class I, class Swap>
 void each_interchange_backward(const I* ipiv, int64_t n, const Swap& swap) {
+  if (moves_nothing(ipiv, n)) return;
   for (int64_t k = n - 1; k >= 0; --k) {
     const int64_t p = std::abs(int64_t(ipiv[k])) - 1;
     if (p != k) swap(k, p);

@@ -113,8 +113,8 @@ class WholeSolve {
     const bool takes_marked = part == 1 || part == 2, gives_marked = part == 1 || part == 3;
     const int64_t scaled = system_.row_exponents ? n_ * request.together(nrhs) : 0,
                   chosen = takes_marked ? n_ * nrhs : 0;
-    const Buffer<T> memory = allocate<T>(scaled + chosen);
-    if (!memory) return kNoMemory;
+    const Buffer<T> memory = scaled + chosen > 0 ? allocate<T>(scaled + chosen) : nullptr;
+    if (!memory && scaled + chosen > 0) return kNoMemory;
     const auto columns = [&]<class V>(V* data) { return Matrix<V>{data, n_, nrhs, n_}; };
     Matrix<const T> b = columns(static_cast<const T*>(c_.b));
     if (takes_marked) {

@@ -30,8 +30,9 @@ struct Link {
 // other factors, such as incomplete ones, all supernodes form one subtree, whose thread takes them
 // in their order; and also where most of them have one column, for which sharing doesn't pay.
 struct Division {
-  // A subtree has at most this part of the factor, so that every thread finds enough of them.
-  static constexpr int64_t kSubtrees = 256;
+  // A subtree has at most this part of the factor, so that every thread finds enough of them; but
+  // in a small factor so many values, since to bring subtrees together takes time, too.
+  static constexpr int64_t kSubtrees = 256, kLeastValues = 1 << 14;
 
   Array<Subtree> subtrees;
   int64_t debts = 0, highest = 0, values = 0;  // the latter two of the panels
@@ -87,12 +88,13 @@ struct Division {
       parent.size += tree.size;
       parent.values += tree.values;
     }
+    const int64_t most = std::max(values / kSubtrees, kLeastValues);
     Array<int64_t> depth(f.nsuper);
     Array<char> marks(f.n, 0);
     for (int64_t s = f.nsuper; s-- > 0;) {
       const Tree& tree = trees[s];
       const bool together = s + 1 - tree.first == tree.size;  // unless the order is another one
-      if (!together || tree.values > values / kSubtrees) {
+      if (!together || tree.values > most) {
         depth[s] = tree.parent < 0 ? 0 : depth[tree.parent] + 1;
         top.push_back(s);
         continue;

@@ -12,6 +12,7 @@
 #include <optional>
 
 #include "core/blas/openblas.hpp"
+#include "core/roz/narrow.hpp"
 #include "core/service/buffer.hpp"
 #include "src/roz/errors.hpp"
 #include "src/service/team.hpp"
@@ -195,9 +196,11 @@ class Sweep {
                 [&](int64_t from, int64_t to, int64_t length) { run(from - width, to, length); });
   }
 
-  // For a single column, a kernel and the copies that it needs take longer than the work itself.
+  // For a single column, a kernel and the copies that it needs take longer than the work itself;
+  // for a single right-hand side, also for a few columns.
   bool is_narrow(const Panel<T, I>& panel) const {
-    return panel.l.columns == 1 && f_.bs == 1 && !f_.xblk;
+    const int64_t width = panel.l.columns;
+    return (width == 1 || (x_.rows == 1 && roz::is_narrow(width))) && f_.bs == 1 && !f_.xblk;
   }
   // Calls work(row below the diagonal, row of the matrix).
   template <class Work>
@@ -212,12 +215,15 @@ class Sweep {
   void each_element(const Matrix<Outside>& columns, const I* rows, const Move& move) const {
     constexpr int64_t kTogether = 256;
     const Range share = me_.share(x_.columns);
-    for (int64_t start = share.start; start < share.end(); start += kTogether) {
-      const int64_t end = std::min(start + kTogether, share.end());
-      for (int64_t j = 0; j < x_.rows; ++j) {
-        for (int64_t i = start; i < end; ++i) move(columns(rows ? rows[i] : i, j), x_(j, i));
+    const auto run = [&](const auto& row) {
+      for (int64_t start = share.start; start < share.end(); start += kTogether) {
+        const int64_t end = std::min(start + kTogether, share.end());
+        for (int64_t j = 0; j < x_.rows; ++j) {
+          for (int64_t i = start; i < end; ++i) move(columns(row(i), j), x_(j, i));
+        }
       }
-    }
+    };
+    rows ? run([=](int64_t i) { return rows[i]; }) : run([](int64_t i) { return i; });
   }
   void conjugate() const {
     const Conjugation<T> conjugated(true);
@@ -231,6 +237,29 @@ class Sweep {
     const int64_t count = rows * x_.rows;
     if (count >= kWorthACall) return Kernels<T>::axpy(count, factor, from, 1, to, 1);
     for (int64_t i = 0; i < count; ++i) to[i] += times(factor, from[i]);
+  }
+
+  // ---- Narrow supernodes with a single right-hand side; `rows` lists those below
+
+  void forward_narrow(const Panel<T, I>& panel, const I* rows, int64_t end, T* owed) const {
+    const DiagonalStep<T, I> step = forward_step(system_, panel);
+    const Matrix<T> own = own_rows(panel), below = forward_rows(system_, panel);
+    interchange(step.pivots, own, system_.side);
+    kernels_.forward[!step.a.plain()][own.columns - 1](
+        {step.a.stored, step.diagonal == Diagonal::kUnit}, below, own.data, values_);
+    int64_t inside = below.rows;
+    while (inside > 0 && rows[inside - 1] > end) --inside;
+    for (int64_t k = 0; k < inside; ++k) x_.data[rows[k] - 1] -= values_[k];
+    for (int64_t k = inside; k < below.rows; ++k) owed[place_[rows[k] - 1]] += values_[k];
+  }
+  void backward_narrow(const Panel<T, I>& panel, const I* rows) const {
+    const DiagonalStep<T, I> step = backward_step(system_, panel);
+    const Matrix<T> own = own_rows(panel);
+    const Matrix<const T> below = backward_rows(system_, panel).stored;
+    for (int64_t k = 0; k < below.rows; ++k) values_[k] = x_.data[rows[k] - 1];
+    kernels_.backward[!step.a.plain()][own.columns - 1](
+        {step.a.stored, step.diagonal == Diagonal::kUnit}, below, own.data, values_);
+    undo_interchange(step.pivots, own, system_.side);
   }
 
   // ---- Forward
@@ -249,6 +278,10 @@ class Sweep {
     for (int64_t s = run.start; s < run.end(); ++s) {
       const Panel<T, I> panel = this->panel(s, forward_part(system_), {s, run.end() - s}, held);
       const Matrix<T> own = own_rows(panel), product = scratch(forward_rows(system_, panel).rows);
+      if (x_.rows == 1 && is_narrow(panel)) {
+        forward_narrow(panel, f_.rows(s) + own.columns, end, owed.data);
+        continue;
+      }
       solve_diagonal_forward(system_, panel, own);
       if (is_narrow(panel)) {
         const T* const column = forward_rows(system_, panel).data;
@@ -414,6 +447,10 @@ class Sweep {
       const Panel<T, I> panel =
           this->panel(s, backward_part(system_), {run.start, s + 1 - run.start}, held);
       const Matrix<T> own = own_rows(panel);
+      if (x_.rows == 1 && is_narrow(panel)) {
+        backward_narrow(panel, f_.rows(s) + own.columns);
+        continue;
+      }
       if (is_narrow(panel)) {
         const T* const column = backward_rows(system_, panel).stored.data;
         each_row_below(s, [&](int64_t k, int64_t row) {
@@ -437,6 +474,7 @@ class Sweep {
   T *const values_, *const debts_;
   int32_t* const steps_;
   const int32_t before_;
+  const NarrowKernels<T>& kernels_ = narrow_kernels<T>();
 };
 
 }  // namespace
@@ -469,9 +507,14 @@ int64_t solve(const SolveTask<T, I>& task) try {
   const int threads = apart ? int(std::min<int64_t>(wanted, groups)) : wanted;
   const int64_t teams = apart ? threads : 1, values = division.highest * together,
                 owed = division.debts * together;
-  Array<I> places(threads * x.rows);
-  Array<T> work(threads * values + 1), debts(teams * owed + 1), rows(teams * together * x.rows);
-  Array<int32_t> steps(teams * task.factor.nsuper, 0);
+  // A small system, which is one subtree, needs nothing to bring them together.
+  const int64_t places_each = owed > 0 ? x.rows : 0,
+                steps_each = division.top.empty() ? 0 : task.factor.nsuper;
+  Array<I> places(threads * places_each);
+  Array<T> numbers(threads * values + teams * (owed + together * x.rows));
+  T *const work = numbers.data(), *const debts = work + threads * values,
+           *const rows = debts + teams * owed;
+  Array<int32_t> steps(teams * steps_each, 0);
   const System system(task.kind, task.operation, Side::kRight);
   std::optional<PanelPool<T, I>> from_file;
   PanelPool<T, I>* const pool =
@@ -486,11 +529,10 @@ int64_t solve(const SolveTask<T, I>& task) try {
     int32_t before = 0;
     for (int64_t i = team; i < groups; i += step, before += 2) {
       const Range some = balanced_range(x.columns, i, groups);
-      const Matrix<T> in_rows{rows.data() + team * together * x.rows, some.length, x.rows,
-                              some.length};
-      Sweep<T, I>(task, system, division, pool, in_rows, me, places.data() + all.index * x.rows,
-                  work.data() + all.index * values, debts.data() + team * owed,
-                  steps.data() + team * task.factor.nsuper, before)
+      const Matrix<T> in_rows{rows + team * together * x.rows, some.length, x.rows, some.length};
+      Sweep<T, I>(task, system, division, pool, in_rows, me,
+                  places.data() + all.index * places_each, work + all.index * values,
+                  debts + team * owed, steps.data() + team * steps_each, before)
           .run(some);
       me.meet();  // the next ones may lie where another thread still has a part of these
     }

@@ -21,6 +21,7 @@ void each_run(int64_t n, int threads, const Work& work) {
 // The sum of part(run), whose order doesn't depend on the threads.
 template <class Total, class Part>
 Total sum_up(int64_t n, int threads, const Part& part) {
+  if (n <= kRun) return part(Range{0, n});
   Array<Total> sums((n + kRun - 1) / kRun);
   each_run(n, threads, [&](int64_t i, Range run) { sums[i] = part(run); });
   Total total = 0;

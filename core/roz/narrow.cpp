@@ -1,0 +1,274 @@
+#include "core/roz/narrow.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <utility>
+
+#include "core/service/arithmetic.hpp"
+#include "core/service/simd.hpp"
+
+namespace dod::roz {
+namespace {
+
+#pragma clang fp reassociate(on) contract(fast)
+
+// How many rows are multiplied side by side. Complex ones take less time one by one.
+template <class T>
+constexpr int kRows = kParts<T> == 1 ? 32 / sizeof(T) : 1;
+
+// sum += a b, in one step where the processor has that.
+template <class R>
+DOD_INLINED inline void add_product(R& sum, R a, R b) {
+  sum += a * b;
+}
+template <class R>
+DOD_INLINED inline void add_product(std::complex<R>& sum, std::complex<R> a, std::complex<R> b) {
+  sum = {sum.real() + a.real() * b.real() - a.imag() * b.imag(),
+         sum.imag() + a.real() * b.imag() + a.imag() * b.real()};
+}
+
+// x = A^-1 x from the first row on or, for an upper triangle, from the last one.
+template <int kWidth, bool kUpper, bool kTransposed, class T>
+DOD_INLINED inline void divide(const NarrowTriangle<T>& triangle, T (&x)[kWidth]) {
+  const Matrix<const T> a = triangle.a;
+  const bool unit = triangle.unit;
+  T inverse[kWidth];  // at hand before x comes to them
+  for (int j = 0; j < kWidth && !unit; ++j) inverse[j] = T(1) / a(j, j);
+#pragma unroll
+  for (int step = 0; step < kWidth; ++step) {
+    const int j = kUpper ? kWidth - 1 - step : step;
+    if (!unit) x[j] = times(x[j], inverse[j]);
+#pragma unroll
+    for (int left = step + 1; left < kWidth; ++left) {
+      const int i = kUpper ? kWidth - 1 - left : left;
+      add_product(x[i], -(kTransposed ? a(j, i) : a(i, j)), x[j]);
+    }
+  }
+}
+
+// values = a x, or values + a x.
+template <int kWidth, class T>
+DOD_INLINED inline void multiply_vector(const Matrix<const T>& a, const T (&x)[kWidth], bool adds,
+                                        T* values) {
+#pragma clang loop vectorize(assume_safety) vectorize_width(kRows<T>) interleave_count(1)
+  for (int64_t i = 0; i < a.rows; ++i) {
+    T sum = adds ? values[i] : T{};
+#pragma unroll
+    for (int j = 0; j < kWidth; ++j) add_product(sum, a(i, j), x[j]);
+    values[i] = sum;
+  }
+}
+
+// ---- The kernels, as NarrowKernels has them
+
+template <int kWidth, bool kTransposed, class T>
+DOD_INLINED inline void forward(const NarrowTriangle<T>& a, const Matrix<const T>& below, T* x,
+                                T* values) {
+  T own[kWidth];
+  std::copy_n(x, kWidth, own);
+  divide<kWidth, false, kTransposed>(a, own);
+  std::copy_n(own, kWidth, x);
+  multiply_vector(Matrix<const T>(below), own, false, values);
+}
+
+template <int kWidth, bool kTransposed, class T>
+DOD_INLINED inline void backward(const NarrowTriangle<T>& a, const Matrix<const T>& given, T* x,
+                                 T* values) {
+  const Matrix<const T> below = given;
+  T own[kWidth] = {};
+#pragma clang loop vectorize(assume_safety) vectorize_width(kRows<T>) interleave_count(1)
+  for (int64_t i = 0; i < below.rows; ++i) {
+#pragma unroll
+    for (int j = 0; j < kWidth; ++j) add_product(own[j], below(i, j), values[i]);
+  }
+  for (int j = 0; j < kWidth; ++j) own[j] = x[j] - own[j];
+  divide<kWidth, true, kTransposed>(a, own);
+  std::copy_n(own, kWidth, x);
+}
+
+template <int kWidth, bool kTransposed, class T>
+DOD_INLINED inline void finish_rows(const NarrowTriangle<T>& triangle, const Matrix<T>& given) {
+  const Matrix<const T> a = triangle.a;
+  const Matrix<T> rows = given;
+  const Conjugation<T> conjugate(triangle.conjugated);
+  T u[kWidth][kWidth], inverse[kWidth];
+#pragma unroll
+  for (int j = 0; j < kWidth; ++j) {
+#pragma unroll
+    for (int k = 0; k < j; ++k) u[k][j] = -conjugate(kTransposed ? a(j, k) : a(k, j));
+    inverse[j] = triangle.unit ? T(1) : T(1) / conjugate(a(j, j));
+  }
+#pragma clang loop vectorize(assume_safety) vectorize_width(kRows<T>) interleave_count(1)
+  for (int64_t i = 0; i < rows.rows; ++i) {
+    T x[kWidth];
+#pragma unroll
+    for (int j = 0; j < kWidth; ++j) {
+      x[j] = rows(i, j);
+#pragma unroll
+      for (int k = 0; k < j; ++k) add_product(x[j], x[k], u[k][j]);
+      rows(i, j) = x[j] = times(x[j], inverse[j]);
+    }
+  }
+}
+
+template <int kWidth, class T>
+DOD_INLINED inline void multiply(const Matrix<const T>& x, const Matrix<const T>& y,
+                                 bool conjugated, bool subtracts, const Matrix<T>& z) {
+  const Conjugation<T> conjugate(conjugated);
+  const Real<T> sign = subtracts ? -1 : 1;
+  const Matrix<const T> a = x;
+  for (int64_t i = 0; i < y.rows; ++i) {
+    T row[kWidth];
+    for (int j = 0; j < kWidth; ++j) row[j] = sign * conjugate(y(i, j));
+    multiply_vector(a, row, subtracts, z.at(0, i));
+  }
+}
+
+// A column in a register.
+template <int kWidth, class R>
+using Column = R __attribute__((ext_vector_type(kWidth > 4   ? 8
+                                                : kWidth > 2 ? 4
+                                                             : 2)));
+
+// The pivot is mostly on the diagonal already.
+template <int kWidth, class R>
+DOD_INLINED inline void factor(const Matrix<R>& a, int64_t* pivots) {
+  Column<kWidth, R> column[kWidth];
+#pragma unroll
+  for (int j = 0; j < kWidth; ++j) {
+    column[j] = R(0);
+#pragma unroll
+    for (int i = 0; i < kWidth; ++i) column[j][i] = a(i, j);
+  }
+#pragma unroll
+  for (int k = 0; k < kWidth; ++k) {
+    Column<kWidth, R> below = column[k];
+#pragma unroll
+    for (int i = 0; i < k; ++i) below[i] = 0;
+    const Column<kWidth, R> sizes = __builtin_elementwise_abs(below);
+    int pivot = k;
+    if (__builtin_reduce_max(sizes) > sizes[k]) [[unlikely]] {
+      for (int i = k + 1; i < kWidth; ++i) pivot = sizes[i] > sizes[pivot] ? i : pivot;
+      for (Column<kWidth, R>& each : column) {
+        const R other = each[pivot];
+        each[pivot] = each[k];
+        each[k] = other;
+      }
+      below[pivot] = below[k];
+    }
+    pivots[k] = pivot + 1;
+    // A pivot below the range of numbers has nothing larger beside it, and will be replaced.
+    const R found = column[k][k], size = std::abs(found);
+    const R inverse = 1 / (size < std::numeric_limits<R>::min() ? R(1) : found);
+#pragma unroll
+    for (int i = 0; i <= k; ++i) below[i] = 0;
+    below *= inverse;
+#pragma unroll
+    for (int i = k + 1; i < kWidth; ++i) column[k][i] = below[i];
+#pragma unroll
+    for (int j = k + 1; j < kWidth; ++j) column[j] -= below * column[j][k];
+  }
+#pragma unroll
+  for (int j = 0; j < kWidth; ++j) {
+#pragma unroll
+    for (int i = 0; i < kWidth; ++i) a(i, j) = column[j][i];
+  }
+}
+
+template <int kWidth, class R>
+DOD_INLINED inline bool factor_symmetric(const Matrix<R>& a, R share, bool cholesky) {
+  Column<kWidth, R> column[kWidth];
+#pragma unroll
+  for (int j = 0; j < kWidth; ++j) {
+    column[j] = R(0);
+#pragma unroll
+    for (int i = j; i < kWidth; ++i) column[j][i] = a(i, j);
+  }
+  R pivots[kWidth];
+  bool good = true;
+#pragma unroll
+  for (int k = 0; k < kWidth; ++k) {
+    Column<kWidth, R> below = column[k];
+    const R pivot = pivots[k] = below[k];
+#pragma unroll
+    for (int i = 0; i <= k; ++i) below[i] = 0;
+    const R largest = __builtin_reduce_max(__builtin_elementwise_abs(below));
+    good &= cholesky ? pivot > 0 : std::abs(pivot) >= share * largest;
+    good &= std::abs(pivot) >= std::numeric_limits<R>::min();
+    const Column<kWidth, R> l = below * (1 / pivot);
+#pragma unroll
+    for (int j = k + 1; j < kWidth; ++j) column[j] -= l * below[j];
+    column[k] = l;
+  }
+  if (!good) return false;
+#pragma unroll
+  for (int j = 0; j < kWidth; ++j) {
+    const R root = cholesky ? std::sqrt(pivots[j]) : 1;
+    a(j, j) = cholesky ? root : pivots[j];
+#pragma unroll
+    for (int i = j + 1; i < kWidth; ++i) a(i, j) = column[j][i] * root;
+  }
+  return true;
+}
+
+// Their functions, compiled for one instruction set.
+#define KERNELS(Name)                                                                         \
+  template <int kWidth, class T>                                                              \
+  struct Name {                                                                               \
+    template <bool kTransposed>                                                               \
+    static void forward(const NarrowTriangle<T>& a, const Matrix<const T>& below, T* x,       \
+                        T* values) {                                                          \
+      roz::forward<kWidth, kTransposed>(a, below, x, values);                                 \
+    }                                                                                         \
+    template <bool kTransposed>                                                               \
+    static void backward(const NarrowTriangle<T>& a, const Matrix<const T>& below, T* x,      \
+                         T* values) {                                                         \
+      roz::backward<kWidth, kTransposed>(a, below, x, values);                                \
+    }                                                                                         \
+    template <bool kTransposed>                                                               \
+    static void finish_rows(const NarrowTriangle<T>& a, const Matrix<T>& rows) {              \
+      roz::finish_rows<kWidth, kTransposed>(a, rows);                                         \
+    }                                                                                         \
+    static void multiply(const Matrix<const T>& x, const Matrix<const T>& y, bool conjugated, \
+                         bool subtracts, const Matrix<T>& z) {                                \
+      roz::multiply<kWidth>(x, y, conjugated, subtracts, z);                                  \
+    }                                                                                         \
+    static void factor(const Matrix<T>& a, int64_t* pivots) {                                 \
+      if constexpr (kParts<T> == 1) roz::factor<kWidth>(a, pivots);                           \
+    }                                                                                         \
+    static bool factor_symmetric(const Matrix<T>& a, Real<T> share, bool cholesky) {          \
+      if constexpr (kParts<T> == 1) return roz::factor_symmetric<kWidth>(a, share, cholesky); \
+      return false;                                                                           \
+    }                                                                                         \
+  };
+KERNELS(Baseline)
+DOD_TARGET_AVX2
+KERNELS(Avx2)
+DOD_TARGET_END
+
+template <template <int, class> class Set, class T, int... i>
+constexpr NarrowKernels<T> list(std::integer_sequence<int, i...>) {
+  return {.forward = {{Set<i + 1, T>::template forward<false>...},
+                      {Set<i + 1, T>::template forward<true>...}},
+          .backward = {{Set<i + 1, T>::template backward<false>...},
+                       {Set<i + 1, T>::template backward<true>...}},
+          .finish_rows = {{Set<i + 1, T>::template finish_rows<false>...},
+                          {Set<i + 1, T>::template finish_rows<true>...}},
+          .multiply = {Set<i + 1, T>::multiply...},
+          .factor = {(kParts<T> == 1 ? Set<i + 1, T>::factor : nullptr)...},
+          .factor_symmetric = {(kParts<T> == 1 ? Set<i + 1, T>::factor_symmetric : nullptr)...}};
+}
+template <template <int, class> class Set, class T>
+constexpr NarrowKernels<T> kKernels = list<Set, T>(std::make_integer_sequence<int, kNarrow>());
+
+}  // namespace
+}  // namespace dod::roz
+
+#define EXPORT(p, T)                                                                  \
+  const dod::roz::NarrowKernels<T>* dod_roz_x##p##narrow() {                          \
+    using namespace dod::roz;                                                         \
+    return dod::processor_profile().code_path >= dod::kAvx2 ? &kKernels<Avx2, T>      \
+                                                            : &kKernels<Baseline, T>; \
+  }
+DOD_FOR_EACH_TYPE(EXPORT)
