@@ -30,6 +30,23 @@ struct EntryCopy {
   }
 };
 
+// The same as below for a matrix of single elements without a scaling.
+template <class T, class I>
+void assemble_elements(Kind kind, const Supernodes<T, I>& f, const Entries<T, I>& e, int64_t s) {
+  const Range own = f.columns(s);
+  const Conjugation<T> mirror(kind.hermitian && !kind.lu());
+  for (int64_t k = e.ia[own.start] - 1; k < e.ia[own.end()] - 1; ++k) {
+    const int64_t position = e.apos[k];
+    const T value = e.a[e.avpos[k] - 1];
+    f.lnz[std::abs(position) - 1] = position < 0 ? mirror(value) : value;
+  }
+  if (!kind.lu()) return;
+  const I* const numbers = e.avpos + e.ia[f.n] - 1;  // the entries of L stand first
+  for (int64_t k = e.iau[own.start] - 1; k < e.iau[own.end()] - 1; ++k) {
+    f.unz[e.aposu[k] - 1] = e.a[numbers[k] - 1];
+  }
+}
+
 // Fills a supernode's panel with the values of the matrix, and `diagonal`, if any, with those on
 // the matrix's diagonal.
 template <class T, class I>
@@ -40,6 +57,11 @@ void assemble(Kind kind, const Supernodes<T, I>& f, const Entries<T, I>& e, int6
   const bool blocks = f.bs > 1, lu = kind.lu();
   std::fill_n(panel.l.data, panel.l.rows * panel.l.columns, T(0));
   if (lu) std::fill_n(panel.u.data, panel.u.rows * panel.u.columns, T(0));
+  if (!blocks && !e.scale) {
+    assemble_elements(kind, f, e, s);
+    for (int64_t j = 0; diagonal && j < own.length; ++j) diagonal[panel.first + j] = panel.l(j, j);
+    return;
+  }
 
   const auto source = [&](int64_t number) {
     return e.a + (e.avoff && blocks ? e.avoff[number] : number * f.bs * f.bs);

@@ -7,6 +7,7 @@
 
 #include "core/blas/operations.hpp"
 #include "core/lapack/kernels.hpp"
+#include "core/roz/narrow.hpp"
 #include "core/roz/pivots.hpp"
 
 namespace dod::roz {
@@ -16,6 +17,7 @@ struct Pivots {
   int64_t replaced = 0;                // those that were too small
   int64_t zero = 0;                    // those that nothing could replace
   int64_t positive = 0, negative = 0;  // eigenvalues of a symmetric or Hermitian matrix
+  int64_t sure = 0;                    // pivots that show that it is positive definite
   double smallest = INFINITY;          // the size of the smallest one, as it was found
   double largest = 0;                  // tells how far values have grown
 
@@ -24,6 +26,7 @@ struct Pivots {
     zero += other.zero;
     positive += other.positive;
     negative += other.negative;
+    sure += other.sure;
     smallest = std::min(smallest, other.smallest);
     largest = std::max(largest, other.largest);
     return *this;
@@ -67,6 +70,23 @@ T safe_pivot(T pivot, Real<T> least, Pivots& pivots) {
   return size > 0 ? pivot * (least / size) : T(least);
 }
 
+// Does that with all pivots of a diagonal. Mostly there is nothing to replace.
+template <class T>
+void make_safe(const Matrix<T>& a, Real<T> least, Pivots& pivots) {
+  Real<T> smallest = INFINITY, largest = 0, sum = 0;
+  for (int64_t k = 0; k < a.columns; ++k) {
+    const Real<T> size = std::abs(a(k, k));
+    smallest = std::min(smallest, size);
+    largest = std::max(largest, size);
+    sum += size;
+  }
+  if (smallest >= least && smallest > 0 && std::isfinite(sum)) {
+    pivots.see(smallest);
+    return pivots.see(largest);
+  }
+  for (int64_t k = 0; k < a.columns; ++k) a(k, k) = safe_pivot(a(k, k), least, pivots);
+}
+
 // Counts the eigenvalues of D's blocks of 1 and 2; for Hermitian ones off is |D21|^2.
 template <class R>
 void count_eigenvalue(R pivot, Pivots& pivots) {
@@ -98,7 +118,9 @@ void multiply_by_d(Kind kind, const Matrix<T>& diagonal, const I* ipiv,
   each_block_of_d(
       diagonal, ipiv,
       [&](int64_t k, T d) {
-        for (int64_t i = 0; i < x.rows; ++i) to(i, k) = times(x(i, k), d);
+        const T* const from = x.at(0, k);
+        T* const column = to.at(0, k);
+        for (int64_t i = 0; i < x.rows; ++i) column[i] = times(from[i], d);
       },
       [&](int64_t k, T d11, T d21, T d22) {
         const T d12 = mirror(d21);
@@ -243,10 +265,13 @@ int64_t factor_diagonal(Kind kind, const Panel<T, I>& panel, Real<T> least_pivot
                         const PanelScratch<T>& scratch, Pivots& pivots) {
   const Matrix<T> a = panel.diagonal();
   const int64_t n = a.columns, zero = pivots.zero;
+  const bool narrow = kParts<T> == 1 && is_narrow(n);
   switch (kind.factorization) {
     case Factorization::kCholesky: {
-      const int64_t info = Lapack<T>::potrf('L', n, a.data, a.ld);
-      if (info != 0) return info;
+      if (!narrow || !narrow_kernels<T>().factor_symmetric[n - 1](a, 0, true)) {
+        const int64_t info = Lapack<T>::potrf('L', n, a.data, a.ld);
+        if (info != 0) return info;
+      }
       for (int64_t k = 0; k < n; ++k) {  // LAPACK doesn't stop at what isn't a number
         if (!std::isfinite(std::real(a(k, k)))) return k + 1;
       }
@@ -258,12 +283,16 @@ int64_t factor_diagonal(Kind kind, const Panel<T, I>& panel, Real<T> least_pivot
         factor_in_order(a, least_pivot, pivots);
         return pivots.zero > zero ? -1 : 0;
       }
-      Lapack<T>::getrf(n, n, a.data, a.ld, scratch.pivots);
+      if (narrow) {
+        narrow_kernels<T>().factor[n - 1](a, scratch.pivots);
+      } else {
+        Lapack<T>::getrf(n, n, a.data, a.ld, scratch.pivots);
+      }
       for (int64_t k = 0; k < n; ++k) {
         panel.ipiv[k] = I(scratch.pivots[k]);
         if (panel.jpiv) panel.jpiv[k] = I(k + 1);
-        a(k, k) = safe_pivot(a(k, k), least_pivot, pivots);
       }
+      make_safe(a, least_pivot, pivots);
       return pivots.zero > zero ? -1 : 0;
     }
     case Factorization::kDiagonalPivots:
@@ -274,11 +303,30 @@ int64_t factor_diagonal(Kind kind, const Panel<T, I>& panel, Real<T> least_pivot
         factor_with_diagonal_pivots(kind, a, panel.ipiv, least_pivot, scratch, pivots);
         break;
       }
-      factor_bunch_kaufman(kind, a, panel.ipiv, least_pivot, scratch, pivots);
+      // As long as LAPACK would interchange nothing.
+      constexpr Real<T> kShare = 0.6403882;  // (1 + sqrt(17)) / 8
+      if (narrow && narrow_kernels<T>().factor_symmetric[n - 1](a, kShare, false)) {
+        for (int64_t k = 0; k < n; ++k) panel.ipiv[k] = I(k + 1);
+        make_safe(a, least_pivot, pivots);
+      } else {
+        factor_bunch_kaufman(kind, a, panel.ipiv, least_pivot, scratch, pivots);
+      }
       break;
   }
   count_eigenvalues(a, panel.ipiv, pivots);
   return pivots.zero > zero ? -1 : 0;
+}
+
+// rows = rows A^-1 with a triangle that is or becomes an upper one.
+template <class T>
+void divide_rows(Triangle triangle, Diagonal diagonal, const Operand<T>& a, const Matrix<T>& rows) {
+  if (rows.empty()) return;
+  if (!is_narrow(a.rows())) {
+    return OneThread::trsm(Side::kRight, triangle, diagonal, T(1), a, rows);
+  }
+  const bool conjugated = a.operation == Operation::kConjugated;
+  narrow_kernels<T>().finish_rows[!a.plain()][a.rows() - 1](
+      {a.stored, diagonal == Diagonal::kUnit, conjugated}, rows);
 }
 
 // Finishes rows below a factored diagonal block, and those of U.
@@ -287,14 +335,14 @@ void finish_rows(Kind kind, const Matrix<T>& diagonal, const I* ipiv, const Matr
                  const Matrix<T>& u) {
   const Operand<T> mirrored(diagonal, kind.mirror());
   if (kind.factorization == Factorization::kCholesky) {
-    OneThread::trsm(Side::kRight, Triangle::kLower, Diagonal::kStored, T(1), mirrored, below);
+    divide_rows(Triangle::kLower, Diagonal::kStored, mirrored, below);
   } else if (kind.lu()) {
-    OneThread::trsm(Side::kRight, Triangle::kUpper, Diagonal::kStored, T(1), diagonal, below);
+    divide_rows(Triangle::kUpper, Diagonal::kStored, Operand<T>(diagonal), below);
     interchange_columns(u, ipiv);
-    OneThread::trsm(Side::kRight, Triangle::kLower, Diagonal::kUnit, T(1), mirrored, u);
+    divide_rows(Triangle::kLower, Diagonal::kUnit, mirrored, u);
   } else {
     interchange_columns(below, ipiv);
-    OneThread::trsm(Side::kRight, Triangle::kLower, Diagonal::kUnit, T(1), mirrored, below);
+    divide_rows(Triangle::kLower, Diagonal::kUnit, mirrored, below);
     divide_by_d(kind, diagonal, ipiv, below.rows,
                 [&](int64_t i, int64_t k) -> T& { return below(i, k); });
   }

@@ -40,11 +40,9 @@ template <class T, class I>
 double multiplications_of(const FactorizationTask<T, I>& task, int64_t s,
                           const Array<char>& changed) {
   const Supernodes<T, I>& f = task.factor;
-  const double height = double(f.row_count(s));
-  double sum = 0;
-  for (int64_t j = 0; j < f.columns(s).length; ++j) {
-    sum += (height - double(j)) * (height - double(j)) / 2;
-  }
+  const double height = double(f.row_count(s)), width = double(f.columns(s).length);
+  // Half of the squares from height down, one for each column.
+  double sum = width * (height * (height - width + 1) + (width - 1) * (2 * width - 1) / 6) / 2;
   for (int64_t u = task.updates.xupd[s]; u < task.updates.xupd[s + 1]; ++u) {
     const int64_t source = task.updates.updsn[u] - 1, length = task.updates.updlen[u];
     if (changed[source]) continue;
@@ -62,7 +60,8 @@ template <class T, class I>
 FactorizationResult factorize_changes(const FactorizationTask<T, I>& task, bool prints,
                                       Array<char>& changed, Outcome& outcome) try {
   const Supernodes<T, I>& f = task.factor;
-  if (changed.empty() || outcome.factorization != task.kind.factorization) {
+  const bool all = changed.empty() || outcome.factorization != task.kind.factorization;
+  if (all) {
     changed.assign(f.nsuper, 1);
     outcome.pivots.assign(f.nsuper, Pivots());
   }
@@ -76,7 +75,7 @@ FactorizationResult factorize_changes(const FactorizationTask<T, I>& task, bool 
     outcome.multiplications += multiplications_of(task, s, changed);
     // The first supernode that it changes does the same to the others.
     const int64_t width = f.columns(s).length;
-    if (f.row_count(s) > width) {
+    if (!all && f.row_count(s) > width) {
       const I* const end = f.xsuper + f.nsuper;
       changed[std::upper_bound(f.xsuper + s, end, f.rows(s)[width]) - f.xsuper - 1] = 1;
     }

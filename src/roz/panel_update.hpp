@@ -72,6 +72,11 @@ class PanelUpdater {
   // too.
   int64_t locate(const I* blocks, int64_t count) const {
     int64_t rows = 0, inside = 0;
+    if (f_.bs == 1 && !f_.xblk) {
+      for (int64_t k = 0; k < count; ++k) work_.rows[k] = work_.place[blocks[k] - 1];
+      while (inside < count && work_.rows[inside] < panel_.l.columns) ++inside;
+      return inside;
+    }
     for (int64_t k = 0; k < count; ++k) {
       const int64_t block = blocks[k] - 1, size = f_.size(block), place = work_.place[block];
       if (place < panel_.l.columns) inside += size;
@@ -84,20 +89,24 @@ class PanelUpdater {
   // with row `above` of the panel.
   void subtract(const Matrix<T>& x, const Operand<T>& y, const Matrix<T>& to, int64_t first_row,
                 int64_t first_column, int64_t above) const {
-    if (x.rows == 0) return;
+    if (x.rows == 0 || x.columns == 0) return;
     const I *const rows = work_.rows + first_row, *const columns = work_.rows + first_column;
     // The lower triangle is all that symmetric matrices need.
     const bool triangle = !kind_.lu();
     const auto together = [](const I* places, int64_t count) {
       return places[count - 1] - places[0] == count - 1;
     };
-    if (together(rows, x.rows) && together(columns, y.columns())) {
-      multiply(x, y, T(-1), T(1), triangle,
-               to.block({rows[0] - above, x.rows}, {columns[0], y.columns()}));
-      return;
+    const bool direct = together(rows, x.rows) && together(columns, y.columns());
+    const Matrix<T> product = direct
+                                  ? to.block({rows[0] - above, x.rows}, {columns[0], y.columns()})
+                                  : Matrix<T>{work_.product, x.rows, y.columns(), x.rows};
+    if (x.columns <= kNarrow) {
+      kernels_.multiply[x.columns - 1](x, y.stored, y.operation == Operation::kConjugated, direct,
+                                       product);
+    } else {
+      multiply(x, y, direct ? T(-1) : T(1), direct ? T(1) : T(0), triangle, product);
     }
-    const Matrix<T> product{work_.product, x.rows, y.columns(), x.rows};
-    multiply(x, y, T(1), T(0), triangle, product);
+    if (direct) return;
     for (int64_t j = 0; j < product.columns; ++j) {
       T* const column = to.at(-above, columns[j]);
       const T* const values = product.at(0, j);
@@ -119,6 +128,7 @@ class PanelUpdater {
   const Supernodes<T, I>& f_;
   const Panel<T, I> panel_;
   const Workspace<T, I>& work_;
+  const NarrowKernels<T>& kernels_ = narrow_kernels<T>();
 };
 
 }  // namespace dod::roz

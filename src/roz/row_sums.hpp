@@ -17,8 +17,9 @@ struct Sum {
   Sum() = default;
   explicit Sum(T first) : value(first), size(size_of(first)) {}
   void subtract(T a, T x) {
-    value -= times(a, x);
-    size += size_of(a) * size_of(x);
+    const T product = times(a, x);
+    value -= product;
+    size += kParts<T> == 1 ? size_of(product) : size_of(a) * size_of(x);
   }
   T get() const { return value; }
 };

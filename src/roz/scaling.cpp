@@ -35,6 +35,45 @@ struct Exponents {
   }
   // Whether balancing would leave factors of which none is too large, but not the best ones.
   bool are_far_apart() const { return highest - lowest > 20; }
+  // Whether one factor for all would do as well. It would change no digit, and only matters where
+  // numbers could leave their range.
+  bool are_alike() const { return highest - lowest <= 2 && lowest >= -16 && highest <= 16; }
+};
+
+// What a single thread learns of a matrix without factors by one look at each value.
+template <class R>
+struct Look {
+  // The sizes of the largest entries of rows and columns, and whether all entries are numbers.
+  R lowest = std::numeric_limits<R>::max(), highest = 0;
+  bool finite;
+
+  template <class T, class I>
+  Look(const Pattern<I>& a, const T* values) {
+    const auto take = [&](R size) {
+      lowest = size > 0 && size < lowest ? size : lowest;
+      highest = size > highest ? size : highest;
+    };
+    R sum = 0;
+    Array<R> in_column(a.n, 0);
+    for (int64_t i = 0; i < a.n; ++i) {
+      R in_row = 0;
+      for (int64_t k = a.begin(i); k < a.end(i); ++k) {
+        const R size = size_of(values[k]);
+        R& other = in_column[a.column(k)];
+        other = size > other ? size : other;
+        in_row = size > in_row ? size : in_row;
+        sum += size;
+      }
+      if (a.triangle) {
+        in_column[i] = std::max(in_column[i], in_row);
+      } else {
+        take(in_row);
+      }
+    }
+    for (const R size : in_column) take(size);
+    finite = std::isfinite(sum);
+  }
+  Exponents exponents() const { return {exponent_of(lowest), exponent_of(highest)}; }
 };
 
 // Halves the exponents of the largest entries of rows and columns, again and again, until none is
@@ -84,6 +123,7 @@ Exponents balance(const Pattern<I>& a, const Columns<I>& columns, const T* value
       if (pass == 0 && me.index == 0) before = all;
       if (tries && pass == 0 && all.are_far_apart()) return;
       if (all.lowest >= -1 && all.highest <= 1) return;
+      if (tries && pass == 0 && all.are_alike()) return;
       std::copy_n(next_columns.data() + share.start, share.length,
                   scaling.columns.data() + share.start);
       if (!a.triangle) {
@@ -245,9 +285,19 @@ void improve(const Pattern<I>& a, const Columns<I>& columns, const T* values, in
 template <class T, class I>
 Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
               Scaling& scaling, Scaling last, T* scaled, const char* kept) {
+  const bool may_be_alike = !scaling.columns.empty() && !kept && scaling.is_neutral();
+  if (kParts<T> == 1 && threads == 1 && may_be_alike) {
+    const Look<Real<T>> look(a, values);
+    if (look.finite && look.exponents().are_alike()) {
+      scaling = {};
+      std::copy_n(values, a.end(a.n - 1), scaled);
+      return look.highest;
+    }
+  }
   if (!scaling.columns.empty()) {
     improve(a, columns, values, threads, scaling, kept, std::move(last));
   }
+  if (scaling.is_neutral()) scaling = {};
   const int32_t *const of_column = scaling.of_columns(), *const of_row = scaling.of_rows();
   struct Largest {
     Real<T> of_all = 0, of_others = 0;

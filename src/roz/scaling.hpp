@@ -17,6 +17,13 @@ struct Scaling {
 
   const int32_t* of_columns() const { return columns.empty() ? nullptr : columns.data(); }
   const int32_t* of_rows() const { return rows.empty() ? of_columns() : rows.data(); }
+
+  bool is_neutral() const {
+    int32_t any = 0;
+    for (const int32_t exponent : columns) any |= exponent;
+    for (const int32_t exponent : rows) any |= exponent;
+    return any == 0;
+  }
 };
 
 // The size of a value, at most 1.4 times as large for a complex one.
@@ -28,7 +35,8 @@ Real<T> size_of(T value) {
 // Keeps what isn't a number.
 template <class R>
 void take_larger(R& largest, R size) {
-  if (size > largest || std::isnan(size)) largest = size;
+  if (size <= largest) return;
+  if (!std::isnan(largest)) largest = size;
 }
 
 // value * 2^exponent.
@@ -71,7 +79,7 @@ void improve(const Pattern<I>& a, const Columns<I>& columns, const T* values, in
              Scaling& scaling, const char* kept = nullptr, Scaling last = {});
 
 // Does that with a scaling, if there is one, and stores the scaled values. Returns the largest of
-// them, which is infinite or NaN if one is.
+// them, which is infinite or NaN if one is. What needs no factors loses its scaling.
 template <class T, class I>
 Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
               Scaling& scaling, Scaling last, T* scaled, const char* kept = nullptr);
