@@ -62,11 +62,11 @@ void divide_by_d(Kind kind, const Matrix<T>& diagonal, const I* ipiv, int64_t co
       });
 }
 
-// Whether all rows stay in their places, as most do.
+// Whether all rows stay in their places, as most do, and all without a list.
 template <class I>
 bool moves_nothing(const I* ipiv, int64_t n) {
   bool moves = false;
-  for (int64_t k = 0; k < n; ++k) moves |= ipiv[k] != k + 1;
+  for (int64_t k = 0; ipiv && k < n; ++k) moves |= ipiv[k] != k + 1;
   return !moves;
 }
 

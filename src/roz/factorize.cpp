@@ -90,8 +90,13 @@ int64_t finish_supernode(const FactorizationTask<T, I>& task, const Supernodes<T
   if (!task.eliminates(s)) return kDone;
 
   const int64_t info = factor_panel(task.kind, panel, task.least_pivot, work.scratch, pivots);
-  if (task.kind.factorization == Factorization::kCholesky && task.matrix_diagonal && info == 0) {
-    compare_pivots(panel.l, task.matrix_diagonal + panel.first, pivots);
+  if (task.matrix_diagonal && info == 0) {
+    const T* const diagonal = task.matrix_diagonal + panel.first;
+    if (task.kind.factorization == Factorization::kCholesky) {
+      compare_pivots(panel.l, diagonal, pivots);
+    } else if (task.kind.hermitian && task.entries.ia) {
+      count_sure_pivots(panel.l, panel.ipiv, diagonal, pivots);
+    }
   }
   if (task.pivots) {
     const bool squares = task.kind.factorization == Factorization::kCholesky;
@@ -127,6 +132,7 @@ FactorizationResult factorize(const FactorizationTask<T, I>& task) {
     const Workspace<T, I> work = workspaces.of(me.index);
     Pivots own;
     const auto finish = [&](const Supernodes<T, I>& inside, int64_t first, Range run) {
+      int64_t work_done = 0;
       for (int64_t s = run.start; s < run.end(); ++s) {
         if (!task.wants(s)) continue;
         if (error.get() == kDone) {
@@ -134,14 +140,17 @@ FactorizationResult factorize(const FactorizationTask<T, I>& task) {
           error.set(finish_supernode(task, inside, first, s, done, work, pivots));
           if (task.outcomes) task.outcomes[s] = pivots;
           own += pivots;
-          if (task.progress) task.progress->advance(task.work_of(s));
-          if (task.progress && me.index == 0 && !task.progress->report()) error.set(kStopped);
+          work_done += task.work_of(s);
         }
         // Also after an error, so that nobody waits for ever.
         if (error.get() != kDone || task.eliminates(s)) {
           flag(done, s).store(1, std::memory_order_release);
         }
       }
+      // All threads count together, and would wait for each other after every supernode.
+      if (!task.progress || error.get() != kDone) return;
+      task.progress->advance(work_done);
+      if (me.index == 0 && !task.progress->report()) error.set(kStopped);
     };
     if (windows) {
       windows->run(me, begin, work, finish);

@@ -82,6 +82,16 @@ void compare_pivots(const Matrix<T>& l, const T* diagonal, Pivots& pivots) {
   }
 }
 
+// Counts those of a block L D L^H that a positive definite matrix has, far from a singular one.
+template <class T, class I>
+void count_sure_pivots(const Matrix<T>& l, const I* ipiv, const T* diagonal, Pivots& pivots) {
+  if (!moves_nothing(ipiv, l.columns)) return;
+  for (int64_t j = 0; j < l.columns; ++j) {
+    const Real<T> own = std::real(diagonal[j]);
+    pivots.sure += own > 0 && std::real(l(j, j)) >= Limits<Real<T>>::half_the_digits() * own;
+  }
+}
+
 // `largest` is the largest value of the matrix that was factorized. The pivots of a positive
 // definite one have been compared with its diagonal.
 template <class R>
@@ -89,7 +99,9 @@ Trust trust_in(const Pivots& pivots, Kind kind, R largest) {
   const bool definite = kind.factorization == Factorization::kCholesky;
   const double least = double(Limits<R>::nearly_zero()) * (definite ? 1 : double(largest));
   if (pivots.replaced > 0 || pivots.smallest < least) return Trust::kNone;
-  return definite && pivots.smallest >= Limits<R>::half_the_digits() ? Trust::kFull : Trust::kUsual;
+  const bool sure = definite ? pivots.smallest >= Limits<R>::half_the_digits()
+                             : pivots.sure > 0 && pivots.sure == pivots.positive + pivots.negative;
+  return sure ? Trust::kFull : Trust::kUsual;
 }
 
 // ---- Solutions
