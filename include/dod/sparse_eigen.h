@@ -31,9 +31,9 @@ DOD_BEGIN_C
    eigenvectors one after the other, of length 1, and may be null; residuals has the largest
    elements of A x - e x as [7] says.
 
-   gv: the same for A x = e B x with a positive definite B, and x^T B x = 1. What is left over counts
-   times the length of x, which makes it the same in all units. B is of A's format and base, and
-   described alike. A B that isn't positive definite is not supported.
+   gv: the same for A x = e B x with a positive definite B, and x^T B x = 1. What is left over
+   counts times the length of x, which makes it the same in all units. B is of A's format and base,
+   and described alike. A B that isn't positive definite is not supported.
 
    Matrices are in CSR, or in BSR with blocks by rows if base is 0 and by columns if it is 1. Only
    the upper triangle of a general matrix counts. */

@@ -67,6 +67,7 @@ constexpr int32_t code_of(Outcome outcome) {
     case Outcome::kInexact:
       return -2;
     case Outcome::kStagnant:
+    case Outcome::kBlurred:
       return -4;
   }
   return 0;

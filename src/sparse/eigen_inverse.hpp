@@ -42,7 +42,7 @@ class Inverse final : public ProductOperator<T> {
     // What is known of the first eigenvalue may be wrong. But few matrices have any below 0, if
     // they don't seem to.
     const bool is_near_zero = end.first > 0 && end.first < distance;
-    if (side_ < 0 && (end.is_urgent || is_near_zero) && begin_below_zero()) return true;
+    if (side_ < 0 && (end.need != Need::kSpeed || is_near_zero) && begin_below_zero()) return true;
     for (int step = 0; step < 5; ++step) {
       if (factorize(end.first + side_ * distance) == kDone) return true;
       distance *= 10;
@@ -54,7 +54,7 @@ class Inverse final : public ProductOperator<T> {
   bool begin(bool is_relative) {
     const double largest = shifted_.diagonal_ratios().greatest;
     const Sizes sizes = is_relative ? Sizes{first_.negligible(largest), largest} : Sizes{};
-    end_ = {0, largest, largest, sizes, true, 0};
+    end_ = {0, largest, largest, sizes, Need::kSpeed, 0};
     return begin_below_zero();
   }
 
@@ -102,7 +102,7 @@ class Inverse final : public ProductOperator<T> {
     // From the shift. What is smaller than the first one's rounding errors lies at least so far
     // off.
     const double first = 1 / end.first, next = 1 / std::max(end.next, kRounding * end.first);
-    const double too_near = sizeof(T) == 4 ? 0.03 : end.is_urgent ? 1e-4 : 1e-8;
+    const double too_near = sizeof(T) == 4 ? 0.03 : end.need == Need::kSpeed ? 1e-8 : 1e-4;
     const double before = shift_;
     double distance = good_distance(next - first);
     // The first eigenvalue may be nearer than it seems.
@@ -243,8 +243,9 @@ class Inversion {
     return false;
   }
   double most(const End& end) const {
-    constexpr double kSmall = 1e10;
-    return end.is_urgent ? 10 * work_ + kSmall : work_;
+    constexpr double kSmall = 1e9, kLarge = 1e12;
+    if (end.need == Need::kSpeed) return work_;
+    return 10 * work_ + (end.need == Need::kDigits ? kSmall : kLarge);
   }
 
   double work_ = 0;

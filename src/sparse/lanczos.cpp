@@ -45,7 +45,8 @@ class Lanczos {
   Eigenpairs<T> run() {
     look_around();
     const double cut = estimated_cut();
-    if (come_closer(std::max(cut, first_unwanted(search_.count)), false)) return go_on_closer();
+    if (come_closer(std::max(cut, first_unwanted(search_.count)), Need::kSpeed))
+      return go_on_closer();
     begin(cut);
     constexpr int64_t kMostMore = 10;
     std::optional<int64_t> missing;
@@ -140,10 +141,9 @@ class Lanczos {
 
   // ---- Another operator
 
-  bool come_closer(double next, bool is_urgent) {
+  bool come_closer(double next, Need need) {
     const double first = found_.empty() ? height(0) + uncertainty(0) : found_.front().height;
-    return a_.come_closer(
-        {own(first), own(next), largest_, sizes_, is_urgent, search_.closer_basis});
+    return a_.come_closer({own(first), own(next), largest_, sizes_, need, search_.closer_basis});
   }
   Eigenpairs<T> go_on_closer() {
     space_.release();
@@ -232,7 +232,7 @@ class Lanczos {
       if (!is_full) continue;
       if (++cycle_ >= search_.cycles) return RoundEnd::kCyclesOver;
       // A closer operator begins from nothing. Where all have been found, the end is nearer.
-      if (wanted > 0 && come_closer(first_unwanted(wanted), false)) return RoundEnd::kCloser;
+      if (wanted > 0 && come_closer(first_unwanted(wanted), Need::kSpeed)) return RoundEnd::kCloser;
       if (wanted > 0 && visible == 0) return RoundEnd::kHidden;
       space_.keep(std::min((wanted + space_.size()) / 2, space_.size() - block_));
       ++restarts_;
@@ -316,10 +316,10 @@ class Lanczos {
       }
       // A few blocks after a restart, an inverse knows little beyond the wanted ones.
       const double next = search_.filters ? first_unwanted(count) : height(count - 1);
-      if (come_closer(next, true)) return RoundEnd::kCloser;
+      if (come_closer(next, Need::kDigits)) return RoundEnd::kCloser;
     }
     if (search_.filters && !is_blurred_ && are_blurred(pairs)) {
-      if (come_closer(first_unwanted(count), true)) return RoundEnd::kCloser;
+      if (come_closer(first_unwanted(count), Need::kSense)) return RoundEnd::kCloser;
       is_blurred_ = true;
     }
     set_aside(pairs);
@@ -406,8 +406,6 @@ class Lanczos {
   Eigenpairs<T> deliver(Outcome outcome) {
     Eigenpairs<T> result;
     result.outcome = outcome;
-    // Then nothing but a zero may pass for one.
-    if (is_blurred_) sizes_.least = std::min(sizes_.least, kRounding * largest_);
     std::sort(found_.begin(), found_.end(),
               [](const Found& a, const Found& b) { return a.known < b.known; });
     result.vectors.resize(n_ * search_.count);
@@ -432,6 +430,7 @@ class Lanczos {
         result.outcome = Outcome::kStagnant;
       }
     }
+    if (is_blurred_ && outcome == Outcome::kConverged) result.outcome = Outcome::kBlurred;
     return result;
   }
 

@@ -28,14 +28,21 @@ struct Sizes {
   }
 };
 
+// What products lack.
+enum class Need {
+  kSpeed,
+  kDigits,  // as many as are wanted
+  kSense    // rounding errors may have spoilt all digits
+};
+
 // What a search knows of the end of the spectrum that it works at, in own eigenvalues.
 struct End {
   double first;    // the outermost eigenvalue, or a little beyond it
   double next;     // about where the unwanted ones begin
   double largest;  // eigenvalue of all, by its size
   Sizes sizes;
-  bool is_urgent;  // products are too inexact for what is wanted
-  int64_t basis;   // how many vectors a search with a closer operator takes
+  Need need;
+  int64_t basis;  // how many vectors a search with a closer operator takes
 };
 
 // A, known by its products.
@@ -116,7 +123,8 @@ enum class Outcome {
   kConverged,
   kUnconverged,  // not all of them when the cycles were over
   kInexact,      // residuals were too large when the cycles were over
-  kStagnant      // rounding errors don't let them become small enough
+  kStagnant,     // rounding errors don't let them become small enough
+  kBlurred       // and may have taken small eigenvalues for 0 or for one another
 };
 
 // In ascending order.
