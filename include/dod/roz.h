@@ -122,7 +122,8 @@ DOD_BEGIN_C
      [20] for indefinite matrices: 2 takes pivots of one row only
      [21], [22] out: positive and negative eigenvalues of a symmetric or Hermitian matrix
      [25] negative: phases 13, 23 and 33 replace it by the size of the residual, a 32-bit float: the
-          root of its mean square over the size of the first right-hand side that isn't zero
+          root of its mean square over the size of the first right-hand side that isn't zero, or
+          over 1 if all are
      [27] 1: single precision: a, b and x have float elements
      [30] only the rows that perm marks with 1 count: 2 of b, 3 of the solution, 1 of both
      [34] 1: rows and columns count from 0

@@ -213,6 +213,8 @@ class Corrections {
     const Matrix<T> r = part(kR).columns_of(one), rest = part(kMore).columns_of(one),
                     open = part(kCorrection).columns_of(one), x = part(kX).columns_of(one);
     const int threads = system_.threads;
+    const Array<T> given(x.data, x.data + n_);
+    const R residual = columns_[j].quality.residual;
     // What a correction leaves comes from the singular pivots alone.
     if (const int32_t error = system_.solve(r, open)) return error;
     find_residual<T, I>(system_.a, r, open, rest, false, threads);
@@ -235,6 +237,7 @@ class Corrections {
     const bool fulfils =
         !columns_[j].meaningless && left <= Limits<R>::half_the_digits() * right_side &&
         q.error <= Limits<R>::half_the_digits() && q.residual <= Limits<R>::agreement() * q.sum;
+    if (!fulfils && !(q.residual <= residual)) std::copy(given.begin(), given.end(), x.data);
     return fulfils ? kDone : kNotSolved;
   }
 

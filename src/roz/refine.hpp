@@ -9,7 +9,7 @@
 namespace dod::roz {
 
 // Norms of residuals are the root of their mean square over the size of the first right-hand side
-// that isn't zero.
+// that isn't zero, or over 1 if all are.
 
 // A refinement as callers ask for it. All columns together are corrected until the norm is below
 // the tolerance or has stopped to shrink.
