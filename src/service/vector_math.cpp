@@ -112,7 +112,8 @@ void thread_kernel(int32_t n, float cost, void* module, const void* input, Work 
   int32_t threads = dod_serv_domain_get_max_threads(DOD_DOMAIN_ELW);
   if (threads > 1 && dod_serv_get_dynamic()) dod_elw_serv_GetMinN(&threads, n, cost);
   if (threads <= 1) return work(n, 0);
-  if (!module) {  // nor a state that threads could take over
+  if (!module && !std::atomic_ref(elw_kernel_hooks.loaded).load(std::memory_order_acquire)) {
+    // There is no state that threads could take over.
     return split(n, threads, [=](Slice s) {
       if (s.length > 0) work(s.length, s.start);
     });
