@@ -3,6 +3,7 @@
 
 #include <cmath>
 
+#include "src/sparse/schedule.hpp"
 #include "src/sparse/use.hpp"
 #include "src/spblas/threads.hpp"
 
@@ -96,9 +97,9 @@ Status keep_diagonal(Matrix<T, I>& a, const Use& use) {
   return a.derived.template get<FactoredDiagonal<T>>({}, make) ? kDone : kNoMemory;
 }
 
-// The inverses of what a solve takes for the blocks on the diagonal of M, by rows; for CSR and CSC
-// those of its elements. Null without memory.
+// What a schedule takes for the blocks on the diagonal of M; for CSR and CSC for its elements.
+// Nothing without memory.
 template <class T, class I>
-Buffer<T> inverse_diagonal(const Matrix<T, I>& a, const Use& use);
+std::optional<Divisors<T>> divisors_of(const Matrix<T, I>& a, const Use& use);
 
 }  // namespace dod::sparse

@@ -18,20 +18,21 @@ std::optional<Schedule<T, I>> schedule_for(const Matrix<T, I>& lines, const Use&
   const Variant& variant = use.variant;
   const bool is_identity =
       variant.diagonal == OnDiagonal::kOnes && (use.whole_diagonal || lines.block_size == 1);
-  const Buffer<T> inverses = is_identity ? nullptr : inverse_diagonal(lines, use);
-  if (!is_identity && !inverses) return std::nullopt;
+  const std::optional<Divisors<T>> divisors = is_identity ? Divisors<T>() : divisors_of(lines, use);
+  if (!divisors) return std::nullopt;
   // Of tiny elements there is no inverse to multiply by, but natural order can divide by them.
   const auto is_finite = [](T inverse) {
     return std::isfinite(std::real(inverse)) && std::isfinite(std::imag(inverse));
   };
   const int64_t count = is_identity ? 0 : lines.rows * lines.block_size * lines.block_size;
-  if (!std::all_of(inverses.get(), inverses.get() + count, is_finite)) return Schedule<T, I>();
+  const T* const elements = divisors->elements.get();
+  if (!std::all_of(elements, elements + count, is_finite)) return Schedule<T, I>();
   const bool turned = !gathers(variant), lower = variant.part == Part::kLower;
   const bool conjugated = variant.conjugated;
   const auto across = turned ? transpose(lines) : std::nullopt;
   if (turned && !across) return std::nullopt;
-  return Schedule<T, I>((turned ? *across : lines).bsr(), lower != turned, conjugated,
-                        inverses.get(), threads);
+  return Schedule<T, I>((turned ? *across : lines).bsr(), lower != turned, conjugated, *divisors,
+                        threads);
 }
 
 }  // namespace

@@ -91,6 +91,15 @@ struct Overhead {
   }
 };
 
+// What solves take for each block on the diagonal: its inverse by rows or, where products with that
+// would lose digits, the factors of the stored block.
+template <class T>
+struct Divisors {
+  Buffer<T> elements;      // null where the blocks are identities
+  Buffer<int64_t> pivots;  // those of factors, and 0 beside inverses; null where all are inverses
+  Variant variant;         // with which factors solve
+};
+
 // The rows are taken in steps: a level that is worth it is one, cut into shares of equal work;
 // other levels in a row are another, all in the first share. Each share has its rows packed in the
 // order of its steps, and before each step waits only for the shares that it reads from. Where a
@@ -100,10 +109,9 @@ template <class T, class I>
 class Schedule {
  public:
   // For the rows of `a` and what they have below the diagonal, or above it, and for solves on as
-  // many threads as there are shares. inverses are those of the blocks on the diagonal, by rows;
-  // null where these are identities. Throws without memory.
-  Schedule(const Bsr<T, I>& a, bool lower, bool conjugated, const T* inverses, int shares)
-      : shares_(shares), size_(a.size) {
+  // many threads as there are shares. Throws without memory.
+  Schedule(const Bsr<T, I>& a, bool lower, bool conjugated, const Divisors<T>& divisors, int shares)
+      : shares_(shares), size_(a.size), diagonal_(divisors.variant) {
     const auto for_columns = [&blocks = a.blocks, lower](int64_t row, auto visit) {
       for (int64_t entry = blocks.begin(row); entry < blocks.end(row); ++entry) {
         const int64_t column = blocks.column(entry);
@@ -112,7 +120,7 @@ class Schedule {
     };
     const Levels<I> levels = best_levels(a.blocks, lower, for_columns);
     const std::vector<Place> places = take_steps(levels);
-    if (is_worthwhile()) pack(a, levels, places, for_columns, Conjugation<T>(conjugated), inverses);
+    if (is_worthwhile()) pack(a, levels, places, for_columns, Conjugation<T>(conjugated), divisors);
   }
 
   // For solves that are better done in natural order.
@@ -214,7 +222,8 @@ class Schedule {
   // Lays the rows out part by part; a part is one step of one share.
   template <class ForColumns>
   void pack(const Bsr<T, I>& a, const Levels<I>& levels, const std::vector<Place>& places,
-            const ForColumns& for_columns, const Conjugation<T>& conj, const T* inverses) {
+            const ForColumns& for_columns, const Conjugation<T>& conj,
+            const Divisors<T>& divisors) {
     const int64_t rows = a.blocks.rows, elements = size_ * size_, parts = shares_ * steps_;
     const int threads = threads_for_entries(double(a.blocks.entries()) * double(elements));
     const auto part_of = [&](int64_t row) {
@@ -237,7 +246,8 @@ class Schedule {
 
     columns_.resize(entry_end_[rows]);
     values_.resize(entry_end_[rows] * elements);
-    if (inverses) inverses_.resize(rows * elements);
+    if (divisors.elements) divisors_.resize(rows * elements);
+    if (divisors.pivots) pivots_.resize(rows * size_);
     std::vector<int64_t> needed(parts * shares_);  // the steps of each share that a part reads
     run_parts(parts, threads, [&](int64_t part) {
       int64_t* const steps = &needed[part * shares_];
@@ -257,8 +267,11 @@ class Schedule {
             }
           }
         });
-        if (inverses) {
-          std::copy_n(inverses + row * elements, elements, &inverses_[place * elements]);
+        if (divisors.elements) {
+          std::copy_n(&divisors.elements[row * elements], elements, &divisors_[place * elements]);
+        }
+        if (divisors.pivots) {
+          std::copy_n(&divisors.pivots[row * size_], size_, &pivots_[place * size_]);
         }
       }
     });
@@ -299,7 +312,8 @@ class Schedule {
     const I *const rows = rows_.data(), *const ends = entry_end_.data(),
                    *const columns = columns_.data();
     const T* const values = values_.data();
-    const T* const inverses = given ? given : inverses_.empty() ? nullptr : inverses_.data();
+    const T* const inverses = given ? given : divisors_.empty() ? nullptr : divisors_.data();
+    const int64_t* const pivots = kSize == 1 || pivots_.empty() ? nullptr : pivots_.data();
     Some own[kSmall];
     Some* const left = size <= kSmall ? own : reinterpret_cast<Some*>(room);
     // Most rows read the one before, and would wait for it to come back from memory.
@@ -333,15 +347,30 @@ class Schedule {
         latest = inverses ? sum.total() : left[i];
         y.put(first + i, latest);
       }
+      if (pivots && pivots[place * size] != 0) [[unlikely]] {
+        for (int64_t i = 0; i < size; ++i) y.put(first + i, left[i]);
+        solve_with_factors({inverses + place * elements, pivots + place * size}, y, first);
+      }
       last = first;
     }
+  }
+
+  // Solves for one row of blocks, as natural order does.
+  template <int kWidth, bool kByRows>
+  void solve_with_factors(const BlockFactors<T>& block, Block<T, kWidth, kByRows> y,
+                          int64_t first) const {
+    const Bsr<T, I> one{{.rows = 1, .columns = 1}, size_, false, true};
+    const Dense<T> rows{y.run(first, 0), y.leading, kByRows, size_, kWidth - y.repeated};
+    core::bsr_solve(one, diagonal_, rows, block);
   }
 
   int shares_ = 0;
   int64_t size_ = 1, steps_ = 0;
   std::vector<int64_t> part_end_;  // from 0 on
   std::vector<I> rows_, entry_end_, columns_;
-  std::vector<T> values_, inverses_;  // blocks by rows; the values as they are added
+  std::vector<T> values_, divisors_;  // blocks by rows; the values as they are added
+  std::vector<int64_t> pivots_;       // as in Divisors, for each row of rows_
+  Variant diagonal_;
   Steps order_;
 };
 

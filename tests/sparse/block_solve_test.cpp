@@ -214,6 +214,55 @@ TYPED_TEST(BlockSolveTest, SolvesOnAnyNumberOfThreadsOnceAnalysed) {
   }
 }
 
+// Two of three blocks on the diagonal are nearly singular, as a whole or in the triangle that
+// counts. Products with their inverses would leave much of a B whose X is small.
+TYPED_TEST(BlockSolveTest, LeavesLittleOfBWithNearlySingularBlocks) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  for (const auto& [size, by_rows] : {std::pair{3, true}, {5, false}}) {
+    for (const uint32_t type : {kTriangular, kBlockTriangular}) {
+      auto stored = layered<T>(600, size);
+      for (auto& e : stored.entries) {
+        const int64_t block = e.row / size, i = e.row % size, j = e.column % size;
+        if (e.column / size != block || block % 3 == 0) continue;
+        e.value = type == kBlockTriangular ? T(1) / T(i + j + 1) : T(i == j ? 0.02 : 1);
+      }
+      Blocks<T, I> blocks(stored, size, 0, by_rows);
+      constexpr int64_t kColumns = 3;
+      for (const uint32_t fill : {kLower, kUpper}) {
+        for (const int32_t operation : {kPlain, kTransposed, kConjugated}) {
+          SCOPED_TRACE(testing::Message()
+                       << size << ' ' << type << ' ' << fill << ' ' << operation);
+          const sparse_descr descr{type, fill, kStored};
+          const auto op = block_operand(stored, size, operation, descr);
+          const Vector<T> b = System<T>(op, kColumns).b;
+          const OwnedHandle<I> a = with_blocks(blocks, 0, by_rows);
+          ASSERT_EQ(Analysis<I>::set_sm(a.get(), operation, descr, kByColumns, kColumns, 100), 0);
+          ASSERT_EQ(ForAll<I>::optimize(a.get()), 0);
+          Vector<T> x(b.size());
+          ASSERT_EQ((Routines<T, I>::trsm(operation, T(1), a.get(), descr, kByColumns, b.data(),
+                                          kColumns, stored.rows, x.data(), stored.rows)),
+                    0);
+          std::vector<Wide<T>> left(b.begin(), b.end());
+          std::vector<double> sizes(b.size());
+          for (const auto& e : op.entries) {
+            for (int64_t start = 0; start < stored.rows * kColumns; start += stored.rows) {
+              const Wide<T> product = e.value * widen(x[start + e.column]);
+              left[start + e.row] -= product;
+              sizes[start + e.row] += double(std::abs(product));
+            }
+          }
+          double most = 0;
+          for (size_t i = 0; i < b.size(); ++i) {
+            most = std::max(most, double(std::abs(left[i])) / sizes[i]);
+          }
+          EXPECT_LT(most, 200 * std::numeric_limits<Real<T>>::epsilon());
+        }
+      }
+    }
+  }
+}
+
 // Wherever memory runs out, the analysis or the solve says so, or has done its work.
 TYPED_TEST(BlockSolveTest, NeverGivesWrongResultsWithoutMemory) {
   using T = typename TypeParam::T;
