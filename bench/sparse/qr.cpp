@@ -72,6 +72,20 @@ LeastSquares gradients(int64_t side) {
   return made;
 }
 
+// The same with sums over all unknowns, which differ in their weights.
+LeastSquares gradients_and_sums(int64_t side) {
+  LeastSquares made = gradients(side);
+  std::mt19937_64 random(2);
+  for (int sum = 0; sum < 200; ++sum) {
+    for (int64_t node = 0; node < made.columns; ++node) {
+      made.add(node, double(random() % 1000 + 500) / 1000);
+    }
+    made.end_row();
+  }
+  made.finish();
+  return made;
+}
+
 enum Phase { kAnalysis, kFactorization, kSolve };
 
 class Ours {
@@ -189,6 +203,7 @@ const bench::Comparison kComparisons[] = {
     compare("measurements_solve", kMeasured, measurements, kSolve),
     compare("gradients_analysis", kGrid, gradients, kAnalysis),
     compare("gradients_factorization", kGrid, gradients, kFactorization),
-    compare("gradients_solve", kGrid, gradients, kSolve)};
+    compare("gradients_solve", kGrid, gradients, kSolve),
+    compare("sums_factorization", {60}, gradients_and_sums, kFactorization)};
 
 }  // namespace

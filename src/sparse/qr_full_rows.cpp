@@ -24,7 +24,19 @@ bool GrowingQr<T>::add(const T* column, T tolerance) {
 }
 
 template <class T>
+void GrowingQr<T>::add(const dod::Matrix<const T>& columns) {
+  const Matrix<T> to{values_.data() + columns_ * rows_, rows_, columns.columns, rows_};
+  for (int64_t j = 0; j < to.columns; ++j) {
+    std::copy_n(columns.at(0, j), rows_, to.at(0, j));
+    multiply_by_q(to.at(0, j));
+  }
+  factor_panel(to.rows_of({columns_, rows_ - columns_}), &tau_[columns_]);
+  columns_ += to.columns;
+}
+
+template <class T>
 void GrowingQr<T>::multiply_by_q(T* y) const {
+#pragma clang fp reassociate(on) contract(fast)
   for (int64_t i = 0; i < columns_; ++i) {
     const T* const v = values_.data() + i * rows_;
     T sum = y[i];
@@ -59,7 +71,7 @@ FullRows<T, I>::FullRows(int64_t count, Array<T> w, const Array<I>& dependent, c
   }
   // Unknowns that only the full rows determine come first. Behind the others, their values would
   // get rounding errors times the weights of these rows.
-  for (size_t j = 0; j < dependent.size(); ++j) {
+  for (size_t j = 0; j < dependent.size() && rank() < count; ++j) {
     const T* const open = &s[j * count];
     std::copy_n(open, count, column.data());
     T largest = 0;
@@ -69,12 +81,13 @@ FullRows<T, I>::FullRows(int64_t count, Array<T> w, const Array<I>& dependent, c
       determined_.push_back(dependent[j]);
     }
   }
+  Array<T> others(2 * count * count, T(0));
   for (int64_t i = 0; i < count; ++i) {
-    std::fill(column.begin(), column.end(), T(0));
-    for (int64_t k = i; k < count; ++k) column[k] = all(i, k);
-    column[count + i] = 1;
-    small_.add(column.data(), T(0));
+    T* const own = &others[2 * count * i];
+    for (int64_t k = i; k < count; ++k) own[k] = all(i, k);
+    own[count + i] = 1;
   }
+  small_.add({others.data(), 2 * count, count, 2 * count});
 }
 
 template <class T, class I>

@@ -2,6 +2,7 @@
 // corrected for them.
 #pragma once
 
+#include "core/blas/matrix.hpp"
 #include "src/sparse/qr_order.hpp"
 
 namespace dod::sparse {
@@ -14,6 +15,8 @@ class GrowingQr {
 
   // Copies a column and adds it if more than the tolerance is left of it.
   bool add(const T* column, T tolerance);
+  // The same with several columns of which none depends on others.
+  void add(const dod::Matrix<const T>& columns);
   void multiply_by_q(T* y) const;  // y = Q^T y
   void solve(T* y) const;          // y = R^-1 y
 

@@ -267,13 +267,19 @@ void divide(FrontTree<I>& tree) {
 
 template <class I>
 FrontTree<I> plan_in_order(const Rows<I>& rows, bool leaves_out, Array<I> perm) {
-  constexpr size_t kMostFull = 64;
   const Csr<char, I>& a = rows.a;
   FrontTree<I> tree;
+  double squares = 0;
   for (int64_t row = 0; row < a.rows; ++row) {
-    if (leaves_out && rows.is_long(row)) tree.full_rows.push_back(I(row));
+    if (!leaves_out || !rows.is_long(row)) continue;
+    tree.full_rows.push_back(I(row));
+    squares += double(rows.length(row)) * double(rows.length(row));
   }
-  if (tree.full_rows.size() > kMostFull) tree.full_rows.clear();
+  // In the factor each of them takes at least the square of its length in steps, outside it some
+  // for every column and every other one: too many where there are a lot, or where they are short.
+  constexpr double kFew = 64, kSteps = 4;
+  const double full = double(tree.full_rows.size());
+  if (full > kFew && squares < kSteps * double(a.columns) * full * full) tree.full_rows.clear();
 
   Array<I> place = roz::inverse(perm);
   const Graph<I> graph = stars(rows, first_places(rows, place, tree.full_rows), perm);

@@ -1,7 +1,7 @@
 // Front by front: up the trees with Q^T, and down again with R.
 #include "src/sparse/qr_solve.hpp"
 
-#include "core/blas/kernels.hpp"
+#include "core/blas/operations.hpp"
 #include "src/service/team.hpp"
 
 namespace dod::sparse {
@@ -80,19 +80,31 @@ bool QrSolver<T, I>::solve(T* x) const {
 
 template <class T, class I>
 bool QrSolver<T, I>::solve_transposed(const dod::Matrix<T>& x) const {
+  constexpr int64_t kTogether = 32;  // enough for fast products
   const int threads = threads_for({.bytes = double(factor.memory.bytes()) * double(x.columns)});
+  const int64_t parts =
+      std::max((x.columns + kTogether - 1) / kTogether, std::min<int64_t>(threads, x.columns));
   const Buffer<T> rooms = allocate<T>(x.columns * tree.most_columns + 1);
   if (!rooms) return false;
-  run_parts(x.columns, threads, [&](int64_t k) {
-    T *const to = x.at(0, k), *const y = rooms.get() + k * tree.most_columns;
+  run_parts(parts, threads, [&](int64_t part) {
+    const Range some = balanced_range(x.columns, part, parts);
+    const dod::Matrix<T> to = x.columns_of(some);
     for (const FactoredFront<T, I>& front : factor.fronts) {
-      const int64_t rank = front.rank, others = front.width - rank;
+      const int64_t rank = front.rank, width = front.width;
       if (rank == 0) continue;
-      for (int64_t j = 0; j < front.width; ++j) y[j] = to[front.columns[j]];
-      Kernels<T>::trsv('U', 'T', 'N', rank, front.r, rank, y, 1);
-      Kernels<T>::gemv('T', rank, others, T(-1), front.r + rank * rank, rank, y, 1, T(1), y + rank,
-                       1);
-      for (int64_t j = 0; j < front.width; ++j) to[front.columns[j]] = y[j];
+      const dod::Matrix<T> r{front.r, rank, width, rank},
+          y{rooms.get() + some.start * tree.most_columns, width, some.length, width};
+      for (int64_t k = 0; k < y.columns; ++k) {
+        for (int64_t j = 0; j < width; ++j) y(j, k) = to(front.columns[j], k);
+      }
+      const Range own{0, rank}, others{rank, width - rank};
+      OneThread::trsm(Side::kLeft, Triangle::kUpper, Diagonal::kStored, T(1),
+                      transposed(r.columns_of(own)), y.rows_of(own));
+      OneThread::gemm(T(-1), transposed(r.columns_of(others)), y.rows_of(own), T(1),
+                      y.rows_of(others));
+      for (int64_t k = 0; k < y.columns; ++k) {
+        for (int64_t j = 0; j < width; ++j) to(front.columns[j], k) = y(j, k);
+      }
     }
   });
   return true;
