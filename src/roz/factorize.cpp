@@ -94,7 +94,8 @@ int64_t finish_supernode(const FactorizationTask<T, I>& task, const Supernodes<T
     const T* const diagonal = task.matrix_diagonal + panel.first;
     if (task.kind.factorization == Factorization::kCholesky) {
       compare_pivots(panel.l, diagonal, pivots);
-    } else if (task.kind.hermitian && task.entries.ia) {
+    } else if (sizeof(Real<T>) == 8 && task.kind.hermitian && task.entries.ia) {
+      // In single precision, singular matrices can have such pivots, too.
       count_sure_pivots(panel.l, panel.ipiv, diagonal, pivots);
     }
   }
