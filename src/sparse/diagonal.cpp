@@ -66,13 +66,13 @@ std::optional<FactoredDiagonal<T>> factor_diagonal(const Matrix<T, I>& a, const 
   return made;
 }
 
-// Whether products with the inverse E of a block D lose more than two digits. Their rounding errors
+// Whether products with the inverse E of a block D lose about two digits. Their rounding errors
 // leave up to |D| |E| |D| |x| of a right-hand side, where factors leave little more than |D| |x|.
 // The elements of x are taken for as large as those in the columns of D are small, so that units
 // don't count. each(visit) calls visit(i, j, element) for D, room is for three vectors.
 template <class T, class Each>
 bool loses_digits(int64_t size, const T* inverse, const Each& each, Real<T>* room) {
-  constexpr Real<T> kMost = 100;
+  const Real<T> most = Real<T>(30 * size);  // large blocks stay further below the bound
   const auto x = room, b = x + size, left = b + size;
   std::fill_n(room, 3 * size, Real<T>(0));
   each([=](int64_t, int64_t j, T element) { x[j] += std::abs(element); });
@@ -83,7 +83,7 @@ bool loses_digits(int64_t size, const T* inverse, const Each& each, Real<T>* roo
   }
   each([=](int64_t i, int64_t j, T element) { left[i] += std::abs(element) * x[j]; });
   bool is_fine = true;  // NaN isn't
-  for (int64_t i = 0; i < size; ++i) is_fine &= left[i] <= kMost * b[i];
+  for (int64_t i = 0; i < size; ++i) is_fine &= left[i] <= most * b[i];
   return !is_fine;
 }
 
