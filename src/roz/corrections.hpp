@@ -226,17 +226,24 @@ class Corrections {
     std::fill_n(rest.data, n_, T(0));
     std::fill_n(largest_sums().at(0, j), n_, R(0));
     look(one);
-    // The caller compares them in his units.
-    long double left = 0, right_side = 0;
+    // The caller compares them in his units. Each part answers for itself.
+    struct Sizes {
+      long double left = 0, right_side = 0;
+    };
+    Array<Sizes> sizes(parts_ ? parts_->count() : 1, Sizes());
     for (int64_t i = 0; i < n_; ++i) {
       const int exponent = system_.row_exponents ? -system_.row_exponents[i] : 0;
-      take_larger(left, std::ldexp((long double)size_of(r(i, 0)), exponent));
-      take_larger(right_side, std::ldexp((long double)size_of(part(kB)(i, j)), exponent));
+      Sizes& of_part = sizes[parts_ ? parts_->of_row(i) : 0];
+      take_larger(of_part.left, std::ldexp((long double)size_of(r(i, 0)), exponent));
+      take_larger(of_part.right_side, std::ldexp((long double)size_of(part(kB)(i, j)), exponent));
     }
+    const bool explains = std::all_of(sizes.begin(), sizes.end(), [](const Sizes& s) {
+      return s.left <= Limits<R>::half_the_digits() * s.right_side;
+    });
     const Quality<R>& q = columns_[j].quality;
-    const bool fulfils =
-        !columns_[j].meaningless && left <= Limits<R>::half_the_digits() * right_side &&
-        q.error <= Limits<R>::half_the_digits() && q.residual <= Limits<R>::agreement() * q.sum;
+    const bool fulfils = !columns_[j].meaningless && explains &&
+                         q.error <= Limits<R>::half_the_digits() &&
+                         q.residual <= Limits<R>::agreement() * q.sum;
     if (!fulfils && !(q.residual <= residual)) std::copy(given.begin(), given.end(), x.data);
     return fulfils ? kDone : kNotSolved;
   }
