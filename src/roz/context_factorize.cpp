@@ -1,6 +1,5 @@
 // The numerical factorization on a solver's context, and the Schur complement of the last rows.
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 #include <cstdio>
 #include <optional>
@@ -227,26 +226,6 @@ void take_layout(const Context<I>& c, FactorizationTask<T, I>& task) {
   task.eliminated = {0, makes_schur<I>(c) ? c.sn_of_col[c.n - c.n_trailing] - 1 : c.nsuper};
 }
 
-// Whether each diagonal element is larger than all others of its row together. Such a matrix is as
-// far from a singular one as the least of these differences says, and has a good factor.
-template <class T, class I>
-bool diagonal_dominates(const Pattern<I>& a, const T* values, int threads) {
-  const Real<T> share = 1 - Limits<Real<T>>::half_the_digits();
-  std::atomic<bool> dominates = true;
-  split(a.n, threads, [&](Slice rows) {
-    for (int64_t i = rows.start; i < rows.start + rows.length; ++i) {
-      Real<T> others = 0, diagonal = 0;
-      for (int64_t k = a.begin(i); k < a.end(i); ++k) {
-        const bool own = a.column(k) == i;
-        others += own ? 0 : size_of(values[k]);
-        if (own) diagonal = std::abs(values[k]);
-      }
-      if (!(others < share * diagonal)) return dominates.store(false, std::memory_order_relaxed);
-    }
-  });
-  return dominates;
-}
-
 }  // namespace
 
 template <class T, class I>
@@ -289,11 +268,6 @@ int32_t factorize_values(Context<I>& c) {
   Pivots pivots = result.pivots;
   if (result.error == 0 && makes_schur<I>(c)) result.error = finish_schur(c, task, pivots);
   factor.trust = trust_in(pivots, task.kind, largest);
-  if (task.kind.lu() && factor.trust == Trust::kUsual && !makes_schur<I>(c) &&
-      diagonal_dominates(solver_of<I>(c).pattern(), static_cast<const T*>(c.a_values),
-                         task.threads)) {
-    factor.trust = Trust::kFull;
-  }
   if (inverts && result.error == 0) {
     const int64_t end = c.vazav[kSchur] == 2 ? int64_t(c.nsuper) : task.eliminated.end();
     result.error = invert_diagonal_blocks<T, I>(c, task, end);
