@@ -115,11 +115,14 @@ class Matcher {
   double column_scale(int64_t column) const { return column_price_[column]; }
 
  private:
+  // The nearest is on top of a heap, and among equals the first: a search that follows its latest
+  // step wanders through the whole graph where many entries have the same size.
   struct Step {
     double distance;
-    I column;
-    bool operator<(const Step& other) const {  // the nearest on top of a heap
-      return distance != other.distance ? distance > other.distance : column > other.column;
+    I reached, column;  // how many columns had been reached before
+    bool operator<(const Step& other) const {
+      if (distance != other.distance) return distance > other.distance;
+      return reached != other.reached ? reached > other.reached : column > other.column;
     }
   };
 
@@ -146,7 +149,7 @@ class Matcher {
           nearest_end = distance;
           end = column;
         } else {
-          heap_.push_back({distance, column});
+          heap_.push_back({distance, I(reached_.size()), column});
           std::push_heap(heap_.begin(), heap_.end());
         }
       }
