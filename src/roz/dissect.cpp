@@ -1,7 +1,10 @@
 #include "src/roz/dissect.hpp"
 
+#include <pthread.h>
+
 #include <atomic>
 #include <mutex>
+#include <new>
 #include <numeric>
 
 #include "core/roz/order.hpp"
@@ -18,10 +21,16 @@ int32_t error_of(int status) {
 
 constexpr int64_t kSmall = 200;  // vertices that aren't worth cutting or more threads
 
+// The thread that has it doesn't go on in a child of the process.
+constinit std::mutex one_at_a_time;
+__attribute__((constructor)) void watch_forks() {
+  pthread_atfork(nullptr, nullptr, [] { new (&one_at_a_time) std::mutex; });
+}
+
 // What METIS is asked to do. If others use it too, only one thread may call it at a time.
 class Request {
  public:
-  explicit Request(const DissectionOptions& options) : lock_(one_at_a_time_, std::defer_lock) {
+  explicit Request(const DissectionOptions& options) : lock_(one_at_a_time, std::defer_lock) {
     std::fill_n(options_, METIS_NOPTIONS, -1);  // as METIS likes it
     options_[METIS_OPTION_SEED] = 1;
     options_[METIS_OPTION_COMPRESS] = 0;
@@ -86,8 +95,6 @@ class Request {
   }
 
  private:
-  static inline std::mutex one_at_a_time_;
-
   std::unique_lock<std::mutex> lock_;
   idx_t options_[METIS_NOPTIONS];
 };

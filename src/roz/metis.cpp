@@ -1,8 +1,11 @@
 #include "src/roz/metis.hpp"
 
 #include <dlfcn.h>
-#include <dod/core/serv.h>
+#include <pthread.h>
 
+#include <atomic>
+
+#include "core/service/spin.hpp"
 #include "src/service/system.hpp"
 #include "src/service/unload.hpp"
 
@@ -20,10 +23,25 @@ Metis open() {
   return {FIND(dod_metis_order), FIND(dod_metis_separate), FIND(dod_metis_refine), !own};
 }
 
+constinit Metis metis;
+constinit std::atomic<bool> opened{false};
+
+// A process is forked before METIS is opened or after that: the child could never go on with what a
+// thread of its parent has begun.
+constinit int32_t opening = 0;
+__attribute__((constructor)) void watch_forks() {
+  const auto go_on = [] { dod_serv_unlock(&opening); };
+  pthread_atfork([] { dod_serv_lock(&opening); }, go_on, go_on);
+}
+
 }  // namespace
 
 const Metis& Metis::get() {
-  static const Metis metis = open();
+  if (!opened.load(std::memory_order_acquire)) {
+    const LockGuard guard(opening);
+    if (!opened) metis = open();
+    opened.store(true, std::memory_order_release);
+  }
   return metis;
 }
 

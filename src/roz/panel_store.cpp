@@ -2,6 +2,7 @@
 #include "src/roz/panel_store.hpp"
 
 #include <dod/roz.h>
+#include <pthread.h>
 
 #include <atomic>
 #include <cstdlib>
@@ -29,6 +30,14 @@ int64_t chosen_bytes() {
 // it. Memory that a call has taken and not touched yet counts as free for the system.
 int32_t lock = 0;
 int64_t free_at_first = 0, taken = 0;
+
+// The calls of other threads don't go on in a child of the process, nor give back what they have.
+__attribute__((constructor)) void watch_forks() {
+  pthread_atfork(nullptr, nullptr, [] {
+    lock = 0;
+    taken = 0;
+  });
+}
 
 }  // namespace
 

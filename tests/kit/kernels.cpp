@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <dod/blas_reductions.h>
 #include <dod/core/blas.h>
+#include <pthread.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -20,6 +21,11 @@ struct Calls {
 };
 
 std::mutex calls_lock;
+// A child of the process counts, too.
+[[gnu::constructor]] void watch_forks() {
+  const auto go_on = [] { calls_lock.unlock(); };
+  pthread_atfork([] { calls_lock.lock(); }, go_on, go_on);
+}
 // Never destroyed: threads may still call kernels when main has returned.
 std::map<std::string, Calls>& calls = *new std::map<std::string, Calls>;
 std::string awaited;  // the routine whose callers wait for a second one
