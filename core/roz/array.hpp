@@ -5,6 +5,7 @@
 
 #include <dod/core/serv.h>
 
+#include <cstddef>
 #include <new>
 #include <utility>
 #include <vector>
@@ -26,8 +27,11 @@ struct LibraryMemory {
   LibraryMemory(const LibraryMemory<U>&) {}
 
   T* allocate(size_t count) {
-    void* const block = dod_serv_allocate(count * sizeof(T), 128);
-    return block ? static_cast<T*>(block) : throw OutOfMemory(int64_t(count * sizeof(T)));
+    // A small system is solved in less time than aligned memory takes for its many arrays.
+    constexpr size_t kSmall = 4096;
+    const size_t bytes = count * sizeof(T);
+    void* const block = dod_serv_allocate(bytes, bytes < kSmall ? alignof(std::max_align_t) : 128);
+    return block ? static_cast<T*>(block) : throw OutOfMemory(int64_t(bytes));
   }
   void deallocate(T* block, size_t) { dod_serv_deallocate(block); }
 

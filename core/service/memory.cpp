@@ -4,6 +4,7 @@
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <cstddef>
 #include <cstdlib>
 #include <cstring>
 
@@ -31,6 +32,11 @@ void* aligned_block(uint64_t bytes, int32_t alignment) {
   constexpr size_t kMapped = 128 << 10;  // blocks that the allocator would map at first
   if (bytes >= kMapped) {
     [[maybe_unused]] static const bool kept_from_now_on = keeps_freed_blocks();
+  }
+  // Who asks for what every block has gets it several times as fast.
+  constexpr int32_t kAnyAlignment = alignof(std::max_align_t);
+  if (alignment == kAnyAlignment && bytes < kMapped) {
+    return std::malloc(std::max<uint64_t>(bytes, 1));
   }
   size_t kept = std::max<int64_t>(alignment, kLeastAlignment);
   const bool large = bytes >= kLargeBlock;
