@@ -95,6 +95,7 @@ struct FactorArrays {
     std::vector<Wide<T>> rest(dense.begin(), dense.end());
     std::vector<double> bound(order * order, 0);
     for (int64_t s = 0; s < end; ++s) {
+      if (f.columns(s).length == 0) continue;
       const auto panel = f.panel(s);
       const int64_t width = panel.l.columns;
       std::vector<int64_t> rows;  // of the matrix, in the panel's order
