@@ -1,5 +1,6 @@
-// An order of elimination by minimum degree. Where a graph has no small separators, like most
-// networks that don't lie in a plane, it leaves fewer entries in the factor than dissection.
+// An order of elimination by minimum degree. It is found in a small part of the time that a
+// dissection takes, and gives as good a factor unless that is large. Where a graph has no small
+// separators, like most networks that don't lie in a plane, the factor is better.
 #pragma once
 
 #include <algorithm>
@@ -7,6 +8,7 @@
 #include <utility>
 
 #include "core/roz/order.hpp"
+#include "core/service/share.hpp"
 
 namespace dod::roz {
 
@@ -16,28 +18,42 @@ namespace dod::roz {
 template <class I>
 class MinimumDegree {
  public:
-  explicit MinimumDegree(const Graph<I>& graph)
-      : left_(graph.size()),
-        rows_(left_),
-        elements_(left_),
-        lists_(graph.neighbour),
-        first_(left_ + 1, I(-1)) {
-    // Rows with very many neighbours come last: they would be looked through again and again.
-    const double most = std::max(300.0, 10 * std::sqrt(double(left_)));
-    for (int64_t i = 0; i < graph.size(); ++i) {
-      Row& row = rows_[i];
-      row.begin = graph.start[i];
-      row.neighbours = row.elements = row.end = graph.start[i + 1];
-      row.degree = I(row.end - row.begin);
-      row.last = I(i);
-      if (row.degree > most) {
-        row.weight = 0;
-        dense_.push_back(I(i));
-      } else {
-        enlist(I(i));
-      }
+  // A row of the graph may stand for `rows` ones of a matrix.
+  explicit MinimumDegree(const Graph<I>& graph, const Array<I>& rows = {})
+      : nodes_(graph.size()),
+        outside_(graph.size(), 1),
+        equals_(graph.size(), I(-1)),
+        steps_(graph.size(), I(0)),
+        end_(int64_t(graph.neighbour.size())) {
+    const int64_t n = graph.size();
+    if (rows.empty()) {
+      weight_.assign(n, I(1));
+    } else {
+      weight_ = rows;
     }
-    left_ -= int64_t(dense_.size());
+    for (const I weight : weight_) left_ += weight;
+    first_.assign(left_ + 1, I(-1));
+    latest_ = first_;
+    lists_.resize(end_ + end_ / 4 + n);
+    std::copy(graph.neighbour.begin(), graph.neighbour.end(), lists_.begin());
+    perm_.reserve(n);
+    // Rows with very many neighbours come last: they would be looked through again and again.
+    const double most = std::max(300.0, 10 * std::sqrt(double(n)));
+    for (int64_t i = 0; i < n; ++i) {
+      Node& node = nodes_[i];
+      node = {.begin = graph.start[i], .length = I(graph.start[i + 1] - graph.start[i])};
+      node.last = I(i);
+      if (node.length > most) {
+        left_ -= std::exchange(weight_[i], I(0));
+        dense_.push_back(I(i));
+        continue;
+      }
+      node.degree = node.length;
+      for (int64_t k = 0; k < node.length && !rows.empty(); ++k) {
+        node.degree += rows[lists_[node.begin + k]] - 1;
+      }
+      enlist(I(i));
+    }
   }
 
   // perm[k] is the row that is eliminated k-th.
@@ -50,162 +66,214 @@ class MinimumDegree {
     return std::move(perm_);
   }
 
+  // Of a Cholesky factorization in this order, but for the rows that come last.
+  double multiplications() const { return multiplications_; }
+  // The factor's entries, and the steps that follow each other on the longest way through its tree.
+  double entries() const { return entries_; }
+  int64_t height() const { return height_; }
+
  private:
-  struct Row {
-    // Its place in the lists has neighbours at the beginning and elements at the end.
-    int64_t begin, neighbours, elements, end;
-    uint64_t sum;          // of both, by which equal rows find each other
-    I degree, weight = 1;  // without weight it is eliminated or a part of another row
-    I part = -1, last;     // the next of the rows that are one, and the last of them
-    I before, next;        // with the same degree
-    I seen = -1;           // the last element that has taken it
-  };
-  struct Element {
-    Array<I> members;
-    I weight = 0;   // 0 once it is a part of another element
-    I outside = 0;  // the weight that it doesn't share with the element `seen`
-    I seen = -1;
+  // A row or an element. A row's list has its elements first and then its other neighbours, that of
+  // an element its members.
+  struct Node {
+    int64_t begin;
+    I length, elements = 0;
+    I degree = 0;        // the weight of a row's neighbours, at most, or that of an element
+    I before = 0, next;  // with the same degree
+    I part = -1, last;   // the next of the rows that are one, and the last of them
   };
 
+  // Among rows with one degree those come first that have waited longest: so the elimination
+  // spreads over the graph, and the tree stays low.
   void enlist(I i) {
-    Row& row = rows_[i];
-    I& first = first_[row.degree];
-    row.before = -1;
-    row.next = first;
-    if (first >= 0) rows_[first].before = i;
-    first = i;
-    least_ = std::min(least_, row.degree);
+    Node& node = nodes_[i];
+    I& latest = latest_[node.degree];
+    node.before = latest;
+    node.next = -1;
+    (latest < 0 ? first_[node.degree] : nodes_[latest].next) = i;
+    latest = i;
+    least_ = std::min(least_, node.degree);
   }
-  void delist(I i) {
-    const Row& row = rows_[i];
-    (row.before < 0 ? first_[row.degree] : rows_[row.before].next) = row.next;
-    if (row.next >= 0) rows_[row.next].before = row.before;
+  void delist(const Node& node) {
+    (node.before < 0 ? first_[node.degree] : nodes_[node.before].next) = node.next;
+    (node.next < 0 ? latest_[node.degree] : nodes_[node.next].before) = node.before;
   }
 
-  // Makes two rows one.
+  // Makes two rows one. Without weight a row is a part of another, or eliminated.
   void join(I i, I other) {
-    rows_[rows_[i].last].part = other;
-    rows_[i].last = rows_[other].last;
-    rows_[i].weight += std::exchange(rows_[other].weight, I(0));
+    weight_[i] += std::exchange(weight_[other], I(0));
+    nodes_[nodes_[i].last].part = other;
+    nodes_[i].last = nodes_[other].last;
+  }
+
+  // Makes an element a part of another.
+  void absorb(I element, I pivot) {
+    outside_[element] = 0;
+    steps_[pivot] = std::max(steps_[pivot], steps_[element]);
   }
 
   void eliminate(I pivot) {
-    Element& made = elements_[pivot];
-    gather(pivot, made);
-    for (const I i : made.members) {
-      for (int64_t k = rows_[i].elements; k < rows_[i].end; ++k) {
-        Element& element = elements_[lists_[k]];
-        if (std::exchange(element.seen, pivot) != pivot) element.outside = element.weight;
-        element.outside -= rows_[i].weight;
-      }
-    }
-    for (const I i : made.members) {
-      shorten(i, pivot);
-      // Without other neighbours it can follow the pivot at once.
-      if (rows_[i].neighbours == rows_[i].begin && rows_[i].elements + 1 == rows_[i].end) {
-        made.weight -= rows_[i].weight;
-        join(pivot, i);
-      }
-    }
-    join_equals(made.members);
-    left_ -= rows_[pivot].weight;
-    std::erase_if(made.members, [&](I i) { return rows_[i].weight == 0; });
-    for (const I i : made.members) {
-      Row& row = rows_[i];
-      row.degree = I(std::min<int64_t>(row.degree + made.weight, left_) - row.weight);
+    gather(pivot);
+    const Range members{nodes_[pivot].begin, nodes_[pivot].length};
+    for (int64_t m = members.start; m < members.end(); ++m) look_outside(lists_[m]);
+    for (int64_t m = members.start; m < members.end(); ++m) shorten(lists_[m], pivot);
+    turn_ += int64_t(first_.size());
+    join_equals();
+
+    Node& made = nodes_[pivot];
+    const I own = -std::exchange(weight_[pivot], I(0));
+    left_ -= own;
+    made.degree -= own - pivot_weight_;
+    I* kept = lists_.data() + members.start;
+    for (int64_t m = members.start; m < members.end(); ++m) {
+      const I i = lists_[m], weight = weight_[i] = -weight_[i];
+      if (weight == 0) continue;
+      Node& node = nodes_[i];
+      node.degree =
+          I(std::min<int64_t>(int64_t(node.degree) + made.degree - weight, left_ - weight));
       enlist(i);
+      *kept++ = i;
     }
-    for (I i = pivot; i >= 0; i = rows_[i].part) perm_.push_back(i);
-    rows_[pivot].weight = 0;
+    end_ = kept - lists_.data();
+    made.length = I(end_ - made.begin);
+    outside_[pivot] = made.length > 0;
+    const double rows = double(made.degree) + double(own) / 2;
+    multiplications_ += double(own) * rows * rows / 2;
+    entries_ += double(own) * rows;
+    height_ = std::max(height_, ++steps_[pivot]);
+    for (I i = pivot; i >= 0; i = nodes_[i].part) perm_.push_back(i);
   }
 
   // Lets all neighbours of the pivot wait in its element, which takes the place of its others.
-  void gather(I pivot, Element& made) {
-    const Row& row = rows_[pivot];
-    delist(pivot);
-    rows_[pivot].seen = pivot;
-    const auto take = [&](I i) {
-      if (rows_[i].weight == 0 || std::exchange(rows_[i].seen, pivot) == pivot) return;
-      made.members.push_back(i);
-      made.weight += rows_[i].weight;
-      delist(i);
-    };
-    for (int64_t k = row.begin; k < row.neighbours; ++k) take(lists_[k]);
-    for (int64_t k = row.elements; k < row.end; ++k) {
-      Element& element = elements_[lists_[k]];
-      for (const I i : element.members) take(i);
-      element = {};
+  // Their weights are negative meanwhile, as is its own.
+  void gather(I pivot) {
+    Node& node = nodes_[pivot];
+    delist(node);
+    // As many as its degree at most.
+    if (const int64_t room = end_ + node.degree; room > int64_t(lists_.size())) {
+      lists_.resize(room + room / 2);
     }
-  }
-
-  // Takes out of a row's lists what the new element has, adds that, and bounds the degree by what
-  // is outside of it.
-  void shorten(I i, I pivot) {
-    Row& row = rows_[i];
-    int64_t outside = 0;
-    row.sum = 0;
-    int64_t end = row.begin;
-    for (int64_t k = row.begin; k < row.neighbours; ++k) {
-      const I other = lists_[k];
-      if (rows_[other].weight == 0 || rows_[other].seen == pivot) continue;
-      outside += rows_[other].weight;
-      row.sum += scatter(other);
-      lists_[end++] = other;
-    }
-    row.neighbours = end;
-    int64_t begin = row.end;
-    for (int64_t k = row.end; k-- > row.elements;) {
-      const I e = lists_[k];
-      Element& element = elements_[e];
-      if (element.weight == 0) continue;
-      if (element.outside == 0) {
-        element = {};
-        continue;
+    pivot_weight_ = weight_[pivot];
+    weight_[pivot] = -pivot_weight_;
+    const int64_t begin = end_;
+    I degree = 0;
+    const auto take = [&](int64_t first, int64_t count) {
+      for (int64_t k = first; k < first + count; ++k) {
+        const I i = lists_[k], weight = weight_[i];
+        if (weight <= 0) continue;
+        weight_[i] = -weight;
+        degree += weight;
+        delist(nodes_[i]);
+        lists_[end_++] = i;
       }
-      outside += element.outside;
-      row.sum += scatter(e);
-      lists_[--begin] = e;
-    }
-    lists_[--begin] = pivot;
-    row.elements = begin;
-    row.degree = I(std::min<int64_t>(row.degree, outside));
-  }
-
-  // Rows with the same lists become one.
-  void join_equals(const Array<I>& members) {
-    equals_.clear();
-    for (const I i : members) {
-      if (rows_[i].weight > 0) equals_.push_back({rows_[i].sum, i});
-    }
-    std::sort(equals_.begin(), equals_.end());
-    for (size_t k = 1; k < equals_.size(); ++k) {
-      const auto [sum, i] = equals_[k - 1];
-      const I next = equals_[k].second;
-      if (sum == equals_[k].first && have_same_lists(i, next)) join(next, i);
-    }
-  }
-
-  bool have_same_lists(I i, I other) {
-    const auto same = [&](int64_t Row::*begin, int64_t Row::*end) {
-      const Row &a = rows_[i], &b = rows_[other];
-      I *const of_a = &lists_[a.*begin], *const of_b = &lists_[b.*begin];
-      const int64_t count = a.*end - a.*begin;
-      if (b.*end - b.*begin != count) return false;
-      std::sort(of_a, of_a + count);
-      std::sort(of_b, of_b + count);
-      return std::equal(of_a, of_a + count, of_b);
     };
-    return same(&Row::begin, &Row::neighbours) && same(&Row::elements, &Row::end);
+    for (int64_t k = node.begin; k < node.begin + node.elements; ++k) {
+      const I element = lists_[k];
+      take(nodes_[element].begin, nodes_[element].length);
+      absorb(element, pivot);
+    }
+    take(node.begin + node.elements, node.length - node.elements);
+    node.begin = begin;
+    node.length = I(end_ - begin);
+    node.degree = degree;
   }
 
-  int64_t left_;  // rows to eliminate
-  Array<Row> rows_;
-  Array<Element> elements_;
+  // Takes a member's weight from what its elements have outside of the new one.
+  void look_outside(I i) {
+    const Node& node = nodes_[i];
+    const I weight = -weight_[i];
+    for (int64_t k = node.begin; k < node.begin + node.elements; ++k) {
+      int64_t& outside = outside_[lists_[k]];
+      if (outside == 0) continue;
+      if (outside < turn_) outside = turn_ + nodes_[lists_[k]].degree;
+      outside -= weight;
+    }
+  }
+
+  // Takes out of a member's lists what the new element has, adds that, and bounds the degree by
+  // what is outside of it.
+  void shorten(I i, I pivot) {
+    Node& node = nodes_[i];
+    I* const list = lists_.data() + node.begin;
+    I* end = list;
+    int64_t outside = 0;
+    uint64_t sum = 0;
+    const auto keep = [&](I neighbour, int64_t weight) {
+      outside += weight;
+      sum += uint64_t(neighbour);
+      *end++ = neighbour;
+    };
+    for (int64_t k = 0; k < node.elements; ++k) {
+      const I element = list[k];
+      if (outside_[element] > turn_) {
+        keep(element, outside_[element] - turn_);
+      } else if (outside_[element] != 0) {
+        absorb(element, pivot);
+      }
+    }
+    const int64_t elements = end - list;
+    for (int64_t k = node.elements; k < node.length; ++k) {
+      if (weight_[list[k]] > 0) keep(list[k], weight_[list[k]]);
+    }
+    if (end == list) {  // it can follow the pivot at once
+      join(pivot, i);
+      return;
+    }
+    node.degree = I(std::min<int64_t>(node.degree, outside));
+    // The new element comes first. What it takes the place of has left room.
+    *end = list[elements];
+    list[elements] = list[0];
+    list[0] = pivot;
+    node.elements = I(elements + 1);
+    node.length = I(end - list + 1);
+    const I key = I(sum % equals_.size());
+    if (equals_[key] < 0) keys_.push_back(key);
+    node.next = std::exchange(equals_[key], i);
+  }
+
+  // Members with the same lists become one. They have the same key, by which they were put into
+  // chains.
+  void join_equals() {
+    for (const I key : keys_) {
+      for (I i = std::exchange(equals_[key], I(-1)); i >= 0; i = nodes_[i].next) {
+        const Node& node = nodes_[i];
+        if (node.next < 0) break;
+        for (int64_t k = 1; k < node.length; ++k) outside_[lists_[node.begin + k]] = turn_;
+        for (I before = i, other = node.next; other >= 0; other = nodes_[other].next) {
+          if (is_marked(nodes_[other], node)) {
+            join(i, other);
+            nodes_[before].next = nodes_[other].next;
+          } else {
+            before = other;
+          }
+        }
+        ++turn_;
+      }
+    }
+    keys_.clear();
+  }
+  bool is_marked(const Node& other, const Node& node) const {
+    if (other.length != node.length || other.elements != node.elements) return false;
+    const I* const list = lists_.data() + other.begin;
+    return std::all_of(list + 1, list + other.length, [&](I i) { return outside_[i] == turn_; });
+  }
+
+  Array<Node> nodes_;
+  Array<I> weight_;
+  // The weight that an element doesn't share with the new one, above `turn_`, if it has been looked
+  // at in this turn; 0 once it is a part of another. Rows and elements with equal ones are marked.
+  Array<int64_t> outside_;
+  int64_t turn_ = 2;
+  Array<I> first_, latest_;  // row of each degree
+  Array<I> equals_, keys_;   // the first row with each key, and the keys that have one
   Array<I> lists_;
-  Array<I> first_;  // row of each degree
-  I least_ = 0;
+  int64_t end_;       // of the lists
+  int64_t left_ = 0;  // the weight to eliminate
+  I least_ = 0, pivot_weight_ = 0;
   Array<I> perm_, dense_;
-  Array<std::pair<uint64_t, I>> equals_;
+  Array<I> steps_;  // the most on a way that ends with an element
+  I height_ = 0;
+  double multiplications_ = 0, entries_ = 0;
 };
 
 }  // namespace dod::roz

@@ -89,7 +89,8 @@ DOD_BEGIN_C
 /* Analyses (phase 11), factorizes (22) and solves (33); 12, 13 and 23 do several of these, -1
    releases everything. 331, 332 and 333 are the steps of a solve: forward, diagonal and backward.
    They leave the solution as the factor gives it, where 13, 23 and 33 correct it. A solve reads
-   none of a, ia and ja.
+   none of a, ia and ja. Phases 11 and 12 look longer for a good order of the rows than 13, since
+   many factorizations may follow.
    handle is an array of 64 words, zero before the first call. maxfct factors with one pattern can
    be kept; mnum, from 1, says which is meant.
 

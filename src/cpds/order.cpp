@@ -5,6 +5,7 @@
 #include <optional>
 #include <span>
 
+#include "core/roz/degree.hpp"
 #include "src/cpds/solver.hpp"
 #include "src/roz/dissect.hpp"
 
@@ -131,9 +132,21 @@ class SharedDissection {
 template <class I>
 int32_t order_rows(Solver<I>& solver, const roz::Graph<I>& graph, Array<I>& perm) {
   const Communicator& all = solver.everybody();
+  char is_small = 0;
+  int32_t error = together(solver, [&] {
+    if (!all.first() || solver.type->factorization != roz::Factorization::kCholesky) {
+      return roz::kDone;
+    }
+    roz::MinimumDegree<I> by_degree(graph);
+    perm = by_degree.order();
+    is_small = by_degree.multiplications() <= roz::kForOneThread;
+    return roz::kDone;
+  });
+  all.broadcast(&is_small, 1);
+  if (error != roz::kDone || is_small) return error;
   std::optional<roz::Condensed<I>> condensed;
   roz::Part whole;
-  int32_t error = together(solver, [&] {
+  error = together(solver, [&] {
     if (!all.first()) return roz::kDone;
     perm.clear();
     perm.reserve(graph.size());

@@ -7,7 +7,8 @@
 #include <new>
 #include <numeric>
 
-#include "core/roz/order.hpp"
+#include "core/roz/degree.hpp"
+#include "core/roz/tree.hpp"
 #include "src/roz/context.hpp"
 #include "src/roz/metis.hpp"
 #include "src/service/team.hpp"
@@ -169,6 +170,18 @@ class Tree {
   std::atomic<int32_t> error_{kDone};
 };
 
+// What a factorization in this order takes.
+template <class I>
+double work_of(const Graph<I>& graph, Array<I> perm) {
+  Array<I> place = inverse(perm), parent = elimination_tree(graph, perm, place);
+  reorder(postorder(parent), perm, place, parent);
+  double work = 0;
+  for (const I height : column_counts(graph, perm, place, parent)) {
+    work += double(height) * double(height);
+  }
+  return work;
+}
+
 }  // namespace
 
 int32_t cut_part(Part& whole, Part& left, Part& right) {
@@ -214,9 +227,37 @@ int32_t dissect(const Graph<I>& graph, const DissectionOptions& options, int thr
   return kDone;
 }
 
-template int32_t dissect(const Graph<int32_t>&, const DissectionOptions&, int, Dissection<int32_t>&,
-                         const Array<int32_t>&);
-template int32_t dissect(const Graph<int64_t>&, const DissectionOptions&, int, Dissection<int64_t>&,
-                         const Array<int64_t>&);
+template <class I>
+int32_t order(const Graph<I>& graph, bool once, int threads, Array<I>& perm, const Array<I>& rows) {
+  // Multiplications for each row from which a dissection spares one factorization more time than it
+  // takes.
+  constexpr double kWorthCutting = 3e4;
+  // What the other order must leave of them if its tree is to be the better one for threads.
+  constexpr double kAsGood = 0.8;
+  // In a chain of steps with fewer entries each, threads would only wait for each other. One thread
+  // alone doesn't mind.
+  constexpr double kShortStep = 100, kEntriesForOneThread = 1e5;
+
+  MinimumDegree<I> by_degree(graph, rows);
+  perm = by_degree.order();
+  const double most = once ? kWorthCutting * double(graph.size()) : kForOneThread;
+  const bool is_chain = by_degree.entries() > kEntriesForOneThread &&
+                        by_degree.entries() < kShortStep * double(by_degree.height());
+  if (by_degree.multiplications() <= most && !is_chain) return kDone;
+  Dissection<I> dissected;
+  const int32_t error = dissect(graph, {}, threads, dissected, rows);
+  if (error == kNotOrdered) return kDone;
+  if (error == kDone &&
+      (is_chain || work_of(graph, perm) > kAsGood * work_of(graph, dissected.perm))) {
+    perm = std::move(dissected.perm);
+  }
+  return error;
+}
+
+#define INSTANTIATE(p, I)                                                                  \
+  template int32_t dissect(const Graph<I>&, const DissectionOptions&, int, Dissection<I>&, \
+                           const Array<I>&);                                               \
+  template int32_t order(const Graph<I>&, bool once, int threads, Array<I>&, const Array<I>&);
+DOD_ROZ_FOR_EACH_WIDTH(INSTANTIATE)
 
 }  // namespace dod::roz

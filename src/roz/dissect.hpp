@@ -1,5 +1,6 @@
-// The order in which rows are eliminated, by nested dissection, so that the factor has few entries.
-// The top of the separator tree is cut on all threads, always in the same way.
+// The order in which rows are eliminated, so that the factor has few entries: by minimum degree or,
+// where that makes an expensive factor cheaper, by nested dissection. The top of the separator tree
+// is cut on all threads, always in the same way.
 #pragma once
 
 #include <limits>
@@ -9,6 +10,10 @@
 namespace dod::roz {
 
 constexpr int64_t kMostRows = std::numeric_limits<idx_t>::max();  // METIS counts them
+
+// Multiplications of a factorization that others would hardly make faster: then it doesn't matter
+// that minimum degree leaves them less to do side by side.
+constexpr double kForOneThread = 6e6;
 
 struct DissectionOptions {
   int levels = 3;              // of separators that are found side by side
@@ -35,6 +40,12 @@ struct Dissection {
 template <class I>
 int32_t dissect(const Graph<I>& graph, const DissectionOptions& options, int threads,
                 Dissection<I>& result, const Array<I>& rows = {});
+
+// The better order for a definite matrix whose factor is made `once`, or again and again. perm[k]
+// is the row that is eliminated k-th. Else as above.
+template <class I>
+int32_t order(const Graph<I>& graph, bool once, int threads, Array<I>& perm,
+              const Array<I>& rows = {});
 
 // For processes that share this work: takes two parts out of a condensed graph and leaves there
 // what separates them; a small one is left alone. And orders such a part.

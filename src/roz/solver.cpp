@@ -140,12 +140,19 @@ int32_t order_rows(const Call<I>& call, Solver<I>& solver) {
     blocks = nodes.find_blocks(call.vazav[kBlocks]);
     nodes = nodes.in(blocks);
   }
-  Dissection<I> order;
-  if (const int32_t error = dissect(nodes.graph, {}, threads, order, nodes.rows)) return error;
-  if (!nodes.mate.empty()) bring_mates_together(nodes.mate, order.perm);
-  const int64_t trailing =
-      last ? move_marked_rows(nodes.marked.data(), order.perm, nodes.graph) : 0;
-  Structure<I> f = find_structure(nodes.graph, std::move(order.perm), trailing, nodes.mate,
+  // Definite matrices have good pivots in any order, others rather in a dissected one. Who wants
+  // all in one call rarely comes back with other values.
+  const bool definite = solver.type->factorization == Factorization::kCholesky,
+             once = call.phase == 13;
+  Dissection<I> dissected;
+  Array<I>& perm = dissected.perm;
+  if (const int32_t error = definite ? order(nodes.graph, once, threads, perm, nodes.rows)
+                                     : dissect(nodes.graph, {}, threads, dissected, nodes.rows)) {
+    return error;
+  }
+  if (!nodes.mate.empty()) bring_mates_together(nodes.mate, perm);
+  const int64_t trailing = last ? move_marked_rows(nodes.marked.data(), perm, nodes.graph) : 0;
+  Structure<I> f = find_structure(nodes.graph, std::move(perm), trailing, nodes.mate,
                                   double(pattern.n) / double(nodes.graph.size()));
   if (!nodes.rows.empty()) f = structure_of_rows(f, blocks, matching.mate);
   solver.context.n_trailing = I(trailing);

@@ -443,9 +443,13 @@ TEST_F(SolverTest, GivesTheSameBitsForEveryType) {
 TEST_F(SolverTest, DoesNotDependOnThreads) {
   const auto m = laplacian<double>(25, 3);
   const auto b = random_vector<double>(3 * m.n);
-  Solver<double> solver(2);
+  Solver<double> solver(2), by_steps(2);
   const auto expected = solver.solve(13, m, b);
   EXPECT_LT(worst_residual(m, expected, b), 50);
+  // An analysis for many factorizations may find another order.
+  EXPECT_EQ(by_steps.phase(12, m), 0);
+  const auto expected_by_steps = by_steps.solve(33, m, b);
+  EXPECT_LT(worst_residual(m, expected_by_steps, b), 50);
   for (const int threads : {1, 3, 8}) {
     dod_serv_set_num_threads(threads);
     EXPECT_EQ(solver.solve(23, m, b), expected) << threads;  // after an analysis with another count
@@ -455,7 +459,7 @@ TEST_F(SolverTest, DoesNotDependOnThreads) {
     dod_serv_set_num_threads(9 - threads);
     EXPECT_EQ(fresh.phase(22, m), 0);
     dod_serv_set_num_threads(threads);
-    EXPECT_EQ(fresh.solve(33, m, b), expected) << threads;
+    EXPECT_EQ(fresh.solve(33, m, b), expected_by_steps) << threads;
   }
   // In a region, where several solves may share a factor.
   std::vector<double> x[2], y[2];

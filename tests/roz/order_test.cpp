@@ -1,0 +1,158 @@
+// Which rows are eliminated first, and which entries they have on the diagonal.
+#include <dlfcn.h>
+#include <dod/serv.h>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <numeric>
+#include <set>
+#include <thread>
+
+#include "core/roz/degree.hpp"
+#include "core/roz/matching.hpp"
+#include "tests/kit/process.hpp"
+#include "tests/roz/solver.hpp"
+
+namespace {
+
+using namespace dod::roz;
+using test::run_fresh;
+
+// Networks have thousands of entries with one size. Row 0 can go to the last column but one, whose
+// own row can make room, or along a chain through all others: a search that does that for each row
+// takes for ever.
+TEST(MatcherTest, TakesTheFewestRowsAmongEqualEntries) {
+  const int64_t n = 100, near = n - 2;
+  Array<int64_t> ia{0}, ja;
+  std::vector<double> a;
+  const auto row = [&](std::initializer_list<std::pair<int64_t, double>> entries) {
+    for (const auto& [column, value] : entries) ja.push_back(column), a.push_back(value);
+    ia.push_back(int64_t(ja.size()));
+  };
+  row({{2, 1}, {near, 1}});
+  row({{0, 0.5}, {1, 0.5}, {n - 1, 1}});
+  for (int64_t i = 2; i < near - 1; ++i) row({{i, 1}, {i + 1, 1}});
+  row({{1, 1}, {near - 1, 1}});
+  row({{0, 1}, {near, 1}});
+  row({{n - 1, 1}});
+  const Array<int32_t> unscaled(n, 0);
+  const Pattern<int64_t> pattern{n, ia.data(), ja.data(), 0, false};
+  const Costs<int64_t> costs = costs_of(pattern, a.data(), unscaled.data(), unscaled.data());
+  Matcher<int64_t> matcher(costs);
+  ASSERT_TRUE(matcher.run());
+  Array<int64_t> expected(n);
+  std::iota(expected.begin(), expected.end(), 0);
+  expected[0] = near;
+  expected[near] = 0;
+  EXPECT_EQ(matcher.columns(), expected);
+}
+
+using Edges = std::vector<std::pair<int64_t, int64_t>>;
+
+Graph<int64_t> graph_with(int64_t n, const Edges& edges) {
+  std::vector<std::set<int64_t>> neighbours(n);
+  for (const auto& [i, j] : edges) neighbours[i].insert(j), neighbours[j].insert(i);
+  Graph<int64_t> graph{{0}, {}};
+  for (const auto& of : neighbours) {
+    graph.neighbour.insert(graph.neighbour.end(), of.begin(), of.end());
+    graph.start.push_back(int64_t(graph.neighbour.size()));
+  }
+  return graph;
+}
+
+// Eliminates the rows, and returns how many others each one joins.
+Array<int64_t> eliminate(const Graph<int64_t>& graph, const Array<int64_t>& perm) {
+  std::vector<std::set<int64_t>> left(graph.size());
+  for (int64_t i = 0; i < graph.size(); ++i) {
+    left[i].insert(&graph.neighbour[graph.start[i]], &graph.neighbour[graph.start[i + 1]]);
+  }
+  Array<int64_t> joined;
+  for (const int64_t pivot : perm) {
+    const std::set<int64_t> others = std::exchange(left.at(pivot), {});
+    joined.push_back(int64_t(others.size()));
+    for (const int64_t i : others) {
+      left[i].insert(others.begin(), others.end());
+      left[i].erase(i);
+      left[i].erase(pivot);
+    }
+  }
+  return joined;
+}
+
+TEST(MinimumDegreeTest, JoinsFewRows) {
+  const int64_t width = 20, n = width * width;
+  Edges grid, tree, star, twins;
+  for (int64_t i = 0; i < n; ++i) {
+    if (i % width > 0) grid.push_back({i, i - 1});
+    if (i >= width) grid.push_back({i, i - width});
+    if (i > 0) tree.push_back({i, (i * i) % 97 % i}), star.push_back({i, 0});
+    if (i >= 4) twins.push_back({i, i - 4});
+    for (int64_t j = i / 4 * 4; j < i; ++j) twins.push_back({i, j});
+    for (int64_t j = i / 4 * 4 - 4; j >= 0 && j < i / 4 * 4; ++j) twins.push_back({i, j});
+  }
+  const struct {
+    const char* name;
+    const Edges& edges;
+    double most;  // that one row joins on average
+  } cases[] = {
+      {"a grid", grid, 9}, {"a tree", tree, 1}, {"a star", star, 1}, {"twins", twins, 5.5}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    const Graph<int64_t> graph = graph_with(n, one.edges);
+    MinimumDegree<int64_t> by_degree(graph);
+    const Array<int64_t> perm = by_degree.order();
+    ASSERT_EQ(std::set<int64_t>(perm.begin(), perm.end()).size(), n);
+    ASSERT_EQ(perm.size(), n);
+    const Array<int64_t> joined = eliminate(graph, perm);
+    double sum = 0, multiplications = 0;
+    for (const int64_t others : joined) {
+      sum += double(others);
+      multiplications += double(others * (others + 1)) / 2;
+    }
+    EXPECT_LE(sum, one.most * double(n));
+    if (one.edges.size() != star.size()) {
+      EXPECT_NEAR(by_degree.multiplications() / multiplications, 1, 0.3);
+    }
+  }
+}
+
+// Wherever another thread is when a process is forked, the child can solve: from the first time on,
+// with a factor in a file, and where the program has METIS itself.
+FRESH_CASE(forks_beside_a_solver) {
+  if (std::getenv("TEST_METIS")) dlopen("libmetis.so.5", RTLD_NOW | RTLD_GLOBAL);
+  dod_serv_set_num_threads(2);
+  const auto m = test::laplacian<double>(15, 3);
+  const auto works = [&] {
+    test::Solver<double> solver(2);
+    solver.vazav[59] = 1;
+    return solver.phase(12, m) == 0;
+  };
+  std::atomic<bool> enough{false};
+  std::thread other([&] {
+    while (!enough) works();
+  });
+  int right = 0;
+  for (int round = 0; round < 30; ++round) {
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(60);
+      _exit(works() ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    right += status == 0;
+    if (status != 0) break;
+  }
+  enough = true;
+  other.join();
+  std::exit(right == 30 ? 0 : 1);
+}
+TEST(OrderTest, IsFoundInForkedChildren) {
+  EXPECT_EQ(run_fresh("forks_beside_a_solver").status, 0);
+  EXPECT_EQ(run_fresh("forks_beside_a_solver", {{"TEST_METIS", "1"}}).status, 0);
+}
+
+}  // namespace
