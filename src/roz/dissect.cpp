@@ -4,7 +4,6 @@
 
 #include <atomic>
 #include <mutex>
-#include <new>
 #include <numeric>
 
 #include "core/roz/degree.hpp"
@@ -22,10 +21,12 @@ int32_t error_of(int status) {
 
 constexpr int64_t kSmall = 200;  // vertices that aren't worth cutting or more threads
 
-// The thread that has it doesn't go on in a child of the process.
+// A process is forked before METIS is called or after that: the other METIS uses the C library's
+// random numbers, whose lock would stay locked in the child.
 constinit std::mutex one_at_a_time;
 __attribute__((constructor)) void watch_forks() {
-  pthread_atfork(nullptr, nullptr, [] { new (&one_at_a_time) std::mutex; });
+  const auto go_on = [] { one_at_a_time.unlock(); };
+  pthread_atfork([] { one_at_a_time.lock(); }, go_on, go_on);
 }
 
 // What METIS is asked to do. If others use it too, only one thread may call it at a time.

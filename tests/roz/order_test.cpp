@@ -124,6 +124,7 @@ TEST(MinimumDegreeTest, JoinsFewRows) {
 FRESH_CASE(forks_beside_a_solver) {
   if (std::getenv("TEST_METIS")) dlopen("libmetis.so.5", RTLD_NOW | RTLD_GLOBAL);
   dod_serv_set_num_threads(2);
+  dod_serv_get_max_threads();  // while this very first call runs, nobody may fork
   const auto m = test::laplacian<double>(15, 3);
   const auto works = [&] {
     test::Solver<double> solver(2);
