@@ -210,6 +210,7 @@ template <class T, class I>
 void find_units(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
                 const char* kept, Scaling& scaling) {
   constexpr int kLeast = std::numeric_limits<Real<T>>::min_exponent / 2;
+  scaling = neutral_scaling(a);
   fit_exponents(a, columns, values, threads, kept, kLeast, scaling);
   balance(a, columns, values, threads, false, kept, scaling);
 }
@@ -223,7 +224,7 @@ Scaling find_units(const Pattern<I>& a, const Columns<I>& columns, const T* valu
   if (!balance(a, columns, values, threads, true, kept, scaling).are_far_apart()) {
     return neutral_scaling(a);
   }
-  find_units<T, I>(a, columns, values, threads, kept, scaling = neutral_scaling(a));
+  find_units(a, columns, values, threads, kept, scaling);
   return scaling;
 }
 

@@ -346,4 +346,60 @@ TEST_F(HardTest, SolvesWithNewValuesOnAnOldAnalysis) {
       });
 }
 
+// The analysis has brought other elements to the diagonal than those that dominate now.
+TEST_F(HardTest, SolvesForADiagonalThatHasChanged) {
+  const auto check = []<class T, class I>(int mtype, T, I) {
+    constexpr int64_t kRows = 300;
+    for (const double share : {0.9, 0.1, 0.01}) {
+      std::mt19937_64 random(7);
+      SparseMatrix<T, I> before{kRows, SparseMatrix<T, I>::kWhole, {1}, {}, {}}, now = before;
+      for (int64_t i = 0; i < kRows; ++i) {
+        std::map<int64_t, double> row{{i, 0}, {(i + 17) % kRows, 0}};
+        for (int k = 0; k < 3; ++k) row[int64_t(random() % kRows)] = 0;
+        for (const auto& [j, unused] : row) {
+          const double others = share / double(row.size() - 1);
+          now.ja.push_back(I(j + 1));
+          now.a.push_back(T(Real<T>(j == i ? 1 : others * random_value<double>(random))));
+          before.a.push_back(T(Real<T>(j == (i + 17) % kRows ? 1 : 0.001)));
+        }
+        now.ia.push_back(I(now.ja.size()) + 1);
+      }
+      before.ia = now.ia, before.ja = now.ja;
+      Solver<T, I> solver(mtype);
+      const auto b = random_vector<T>(2 * kRows);
+      expect_solved(before, solver.solve(13, before, b), b);
+      expect_solved(now, solver.solve(23, now, b), b);
+    }
+  };
+  check(11, float(), int32_t());
+  check(11, double(), int64_t());
+  check(13, std::complex<float>(), int64_t());
+  check(13, std::complex<double>(), int32_t());
+}
+
+// Beside the analysis's units, ordinary values look as if they were nothing.
+TEST_F(HardTest, SolvesInOtherUnitsThanTheAnalysis) {
+  const auto check = []<class T, class I>(T, I) {
+    constexpr int64_t kRows = 40;
+    SparseMatrix<T, I> before{kRows, SparseMatrix<T, I>::kWhole, {1}, {}, {}}, now = before;
+    const double most = 0.7 * std::numeric_limits<T>::max_exponent10,
+                 units[] = {0, most, -most / 5};
+    for (int64_t i = 0; i < kRows; ++i) {
+      for (int64_t j = std::max<int64_t>(0, i - 1); j <= i; ++j) {
+        now.ja.push_back(I(j + 1));
+        now.a.push_back(j == i ? T(3) : T(-1));
+        before.a.push_back(j == i ? T(std::pow(10, units[i % 3])) : T(0));
+      }
+      now.ia.push_back(I(now.ja.size()) + 1);
+    }
+    before.ia = now.ia, before.ja = now.ja;
+    Solver<T, I> solver(11);
+    ASSERT_EQ(solver.phase(12, before), 0);
+    const auto b = random_vector<T>(2 * kRows);
+    expect_solved(now, solver.solve(23, now, b), b);
+  };
+  check(float(), int32_t());
+  check(double(), int64_t());
+}
+
 }  // namespace
