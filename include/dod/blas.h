@@ -27,7 +27,8 @@ DOD_BEGIN_ROUTINES
 DOD_FOR_EACH_TYPE(DOD_DECLARE)
 #undef DOD_DECLARE
 
-/* x = alpha x; csscal and zdscal scale a complex vector by a real. */
+/* x = alpha x; csscal and zdscal scale a complex vector by a real. x stays as it is
+   unless incx is positive. */
 #define DOD_FOR_EACH_SCAL(M)                   \
   M(s, float, float)                           \
   M(d, double, double)                         \
@@ -99,7 +100,8 @@ DOD_DECLARE(dzgemm, dod_complex_double, double)
 /* C = op(A) op(B) + beta C where either or both operands were packed before: for many products with
    the same matrix. pack stores alpha op(A) (identifier A) or alpha op(B) (B) in a buffer of at
    least pack_get_size bytes; compute takes such a buffer, which must not have moved, in place of a
-   matrix where the letter is P. m, n and k are those of the product. */
+   matrix where the letter is P. m, n and k are those of the product; a packed A serves products
+   with any n, a packed B with any m. */
 #define DOD_DECLARE(p, T)                                                                        \
   DOD_EXPORT uint64_t dod_blas_##p##gemm_pack_get_size(const char* identifier, const int64_t* m, \
                                                        const int64_t* n, const int64_t* k);      \

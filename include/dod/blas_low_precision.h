@@ -37,7 +37,8 @@ DOD_DECLARE(gemm_s8u8s32, int8_t, uint8_t)
 /* The same products where either or both operands were packed before: for many products with the
    same matrix. pack stores op(A) (identifier A) or op(B) (B), for hgemm times alpha, in a buffer of
    at least pack_get_size bytes; compute takes such a buffer, which must not have moved, in place of
-   a matrix where the letter is P. m, n and k are those of the product. */
+   a matrix where the letter is P. m, n and k are those of the product; a packed A serves products
+   with any n, a packed B with any m. */
 #define DOD_DECLARE(name)                                                                       \
   DOD_EXPORT uint64_t dod_blas_##name##_pack_get_size(const char* identifier, const int64_t* m, \
                                                       const int64_t* n, const int64_t* k);

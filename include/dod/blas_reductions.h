@@ -18,7 +18,7 @@
      const int64_t* incy),                                                      \
     (result, n, x, incx, y, incy))
 
-/* Sum of |re| + |im|. */
+/* Sum of |re| + |im|, or 0 unless the increment is positive. */
 #define DOD_SUMS(K)                                         \
   DOD_VECTOR_REDUCTION(K, sasum, float, float)              \
   DOD_VECTOR_REDUCTION(K, dasum, double, double)            \

@@ -66,9 +66,10 @@ DOD_EXPORT int32_t dod_serv_mpi_get_ppn(void);      /* processes of MPI on this 
 
 /* The reproducibility mode. A branch names the instructions that all computations use, so that
    processors that have them give the same results: "COMPATIBLE", "SSE2", "SSSE3", "SSE4_1",
-   "SSE4_2", "AVX", "AVX2" or "AVX512". "AUTO" stands for the best branch of this processor; "OFF",
-   the usual mode, promises nothing. With ",STRICT" after the name, matrix products don't depend on
-   the number of threads either. The environment variable DOD_CBWR takes the same texts.
+   "SSE4_2", "AVX", "AVX2" or "AVX512". Before "AVX", vectors have to begin at a multiple of 16
+   bytes for that. "AUTO" stands for the best branch of this processor; "OFF", the usual mode,
+   promises nothing. With ",STRICT" after the name, products of dense matrices don't depend on the
+   number of threads either. The environment variable DOD_CBWR takes the same texts.
    set returns 1, or 0 when it refuses a branch that is unknown or that the processor lacks; call it
    while no other routine runs. get returns the branch's number with selector 1, and with -1 the
    same with 0x10000 for STRICT. */
@@ -92,7 +93,8 @@ DOD_EXPORT void dod_serv_free(void* block);
 /* potrf, pptrf, geqrf, getsqr, gbtrf and the direct sparse solver report their progress to the
    callback, if there is one, and stop when it returns nonzero. stage is the routine's name or that
    of a phase, and step the columns that are done; from geqrf the first column of the panel that is
-   done, and from the solver the per cent. Any thread of a call may report, one at a time. */
+   done, and from the solver the per cent. stage_length counts the zero at the name's end from the
+   solver alone. Any thread of a call may report, one at a time. */
 typedef int32_t (*dod_progress_callback)(const int64_t* thread, const int64_t* step,
                                          const char* stage, int32_t stage_length);
 DOD_EXPORT void dod_serv_set_progress(dod_progress_callback callback);

@@ -55,8 +55,10 @@
 
 DOD_BEGIN_C
 
-/* cost weighs the work of one element. module is the vector-math kernel module's handle, through
-   which the threads take over the caller's error callback and mode and return their status. */
+/* cost weighs the work of one element. module is what dlopen gave for the kernel module: the
+   library in which the kernels lie and which keeps an error callback, a mode, the call's first
+   vector and a status for each thread. The threads take over the caller's and return their status.
+   With null they use what an earlier call has brought, if any did. */
 #define DOD_DECLARE(name, parameters, share)                                                   \
   DOD_EXPORT void dod_elw_serv_threader_##name(void (*kernel)(int32_t n, DOD_LIST parameters), \
                                                int32_t n, DOD_LIST parameters, float cost,     \
@@ -67,8 +69,9 @@ DOD_FOR_EACH_VECTOR_MATH_THREADER(DOD_DECLARE)
 /* Lowers *threads to what n elements of the given cost deserve, and returns it. */
 DOD_EXPORT int32_t dod_elw_serv_GetMinN(int32_t* threads, int32_t n, float cost);
 
-/* Finds the seven functions of the kernel module that carry a thread's state; ends the process
- * without them. */
+/* Finds the functions of the kernel module that carry a thread's state: in the arguments' order
+   dod_elw_kernel_GetErrorCallBack, SetErrorCallBack, GetMode, SetMode, SetInterfInputVectorPointer,
+   GetErrStatus and SetErrStatus. Ends the process without them. */
 DOD_EXPORT void dod_elw_serv_LoadFunctions(void* module, void** get_error_callback,
                                            void** set_error_callback, void** get_mode,
                                            void** set_mode, void** set_input_vector,
