@@ -81,21 +81,19 @@ class Corrections {
     return kDone;
   }
 
-  // GMRES for a column that is still wrong. A singular matrix can have a solution, too.
+  // GMRES for a column that is still wrong. A singular matrix can have a solution, too. In single
+  // precision, what looks like one may also be regular, but in poor units.
   int32_t iterate(int64_t j, Gmres<T, I>& gmres, int& steps) {
-    constexpr int kMost = 10;
-    Column& column = columns_[j];
-    column.goes_on = std::isfinite(column.rest.size);
-    for (int cycle = 0; cycle < kMost && column.goes_on; ++cycle) {
-      const Range one{j, 1};
-      const int32_t error = gmres.run(part(kR).at(0, j), part(kCorrection).columns_of(one).data);
-      if (error == kNotSolved) break;
-      if (error) return error;
-      ++steps;
-      correct(one, R(0.5));
-    }
-    if (column.good) return kDone;
-    return gmres.is_singular() ? accept(j) : int32_t(kNotSolved);
+    int32_t error = iterate(j, gmres, true, steps);
+    if (error != kNotSolved || !gmres.is_singular()) return error;
+    error = accept(j);
+    if (error != kNotSolved || sizeof(R) > sizeof(float)) return error;
+    look({j, 1});
+    error = iterate(j, gmres, false, steps);
+    if (error) return error;
+    std::fill_n(part(kMore).at(0, j), n_, T(0));
+    look({j, 1});
+    return explains_given(j, 1) ? kDone : kNotSolved;  // else zeros would be better
   }
 
   bool good(int64_t j) const { return columns_[j].good; }
@@ -205,6 +203,39 @@ class Corrections {
     return column.good && column.quality.error <= most;
   }
 
+  int32_t iterate(int64_t j, Gmres<T, I>& gmres, bool tells_singular, int& steps) {
+    constexpr int kMost = 10;
+    Column& column = columns_[j];
+    column.goes_on = std::isfinite(column.rest.size);
+    for (int cycle = 0; cycle < kMost && column.goes_on; ++cycle) {
+      const Range one{j, 1};
+      const int32_t error =
+          gmres.run(part(kR).at(0, j), part(kCorrection).columns_of(one).data, tells_singular);
+      if (error == kNotSolved) break;
+      if (error) return error;
+      ++steps;
+      correct(one, R(0.5));
+    }
+    return column.good ? kDone : kNotSolved;
+  }
+
+  // Whether what is left is small beside the right-hand side in the caller's units, in which he
+  // compares them. Each part answers for itself.
+  bool explains_given(int64_t j, R most) const {
+    struct Sizes {
+      long double left = 0, right_side = 0;
+    };
+    Array<Sizes> sizes(parts_ ? parts_->count() : 1, Sizes());
+    for (int64_t i = 0; i < n_; ++i) {
+      const int exponent = system_.row_exponents ? -system_.row_exponents[i] : 0;
+      Sizes& of_part = sizes[parts_ ? parts_->of_row(i) : 0];
+      take_larger(of_part.left, std::ldexp((long double)size_of(part(kR)(i, j)), exponent));
+      take_larger(of_part.right_side, std::ldexp((long double)size_of(part(kB)(i, j)), exponent));
+    }
+    return std::all_of(sizes.begin(), sizes.end(),
+                       [=](const Sizes& s) { return s.left <= most * s.right_side; });
+  }
+
   // Accepts a solution of a singular matrix that fulfils the equations as well as the rounding
   // errors of the whole right-hand side let it. Such a matrix can make solutions as large as it
   // likes, and so the sums that errors are compared with: that part is taken away.
@@ -226,24 +257,10 @@ class Corrections {
     std::fill_n(rest.data, n_, T(0));
     std::fill_n(largest_sums().at(0, j), n_, R(0));
     look(one);
-    // The caller compares them in his units. Each part answers for itself.
-    struct Sizes {
-      long double left = 0, right_side = 0;
-    };
-    Array<Sizes> sizes(parts_ ? parts_->count() : 1, Sizes());
-    for (int64_t i = 0; i < n_; ++i) {
-      const int exponent = system_.row_exponents ? -system_.row_exponents[i] : 0;
-      Sizes& of_part = sizes[parts_ ? parts_->of_row(i) : 0];
-      take_larger(of_part.left, std::ldexp((long double)size_of(r(i, 0)), exponent));
-      take_larger(of_part.right_side, std::ldexp((long double)size_of(part(kB)(i, j)), exponent));
-    }
-    const bool explains = std::all_of(sizes.begin(), sizes.end(), [](const Sizes& s) {
-      return s.left <= Limits<R>::half_the_digits() * s.right_side;
-    });
     const Quality<R>& q = columns_[j].quality;
-    const bool fulfils = !columns_[j].meaningless && explains &&
-                         q.error <= Limits<R>::half_the_digits() &&
-                         q.residual <= Limits<R>::agreement() * q.sum;
+    const bool fulfils =
+        !columns_[j].meaningless && explains_given(j, Limits<R>::half_the_digits()) &&
+        q.error <= Limits<R>::half_the_digits() && q.residual <= Limits<R>::agreement() * q.sum;
     if (!fulfils && !(q.residual <= residual)) std::copy(given.begin(), given.end(), x.data);
     return fulfils ? kDone : kNotSolved;
   }

@@ -23,8 +23,9 @@ class Gmres {
 
   explicit operator bool() const { return basis_ && directions_; }
 
-  // correction = about op(A)^-1 r. Returns kNotSolved if there is none.
-  int32_t run(const T* r, T* correction) {
+  // correction = about op(A)^-1 r. Returns kNotSolved if there is none. With `tells_singular` it
+  // goes no further than to a direction that the matrix takes to nothing but rounding errors.
+  int32_t run(const T* r, T* correction, bool tells_singular) {
     using Factor = Precise<T>;
     constexpr double kGain = 1e-8;  // a longer cycle would work on rounding errors
     const int threads = system_.threads;
@@ -40,7 +41,10 @@ class Gmres {
       // The product comes with the opposite sign, as does what is made orthogonal to it.
       if (const int32_t error = system_.solve(column(k), direction(k))) return error;
       T* const w = direction(kSteps).data;
-      noise = std::max(noise, Limits<Real<T>>::kEpsilon / kParts<T> * multiply(direction(k), w));
+      const double size_of_sums = multiply(direction(k), w);
+      if (tells_singular) {
+        noise = std::max(noise, Limits<Real<T>>::kEpsilon / kParts<T> * size_of_sums);
+      }
       for (int i = 0; i <= k; ++i) {
         const Factor part = dot(column(i).data, w, n_, threads);
         h[i][k] = -part;
@@ -75,8 +79,7 @@ class Gmres {
     return kDone;
   }
 
-  // Whether the last run has found a direction that the matrix takes to nothing but rounding
-  // errors.
+  // Whether the last run has found such a direction.
   bool is_singular() const { return is_singular_; }
 
  private:

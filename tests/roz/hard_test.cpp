@@ -402,4 +402,24 @@ TEST_F(HardTest, SolvesInOtherUnitsThanTheAnalysis) {
   check(double(), int64_t());
 }
 
+// Without the pairs that an analysis finds, these rows get no good units in single precision. GMRES
+// then meets directions that look like those of a singular matrix.
+TEST_F(HardTest, SolvesInPoorUnits) {
+  HardMatrix hard{8};
+  const auto add = [&](int64_t i, int64_t j, double value) { hard.add(i, j, value); };
+  hard.add_diagonal([](int64_t) { return 0; });
+  add(0, 0, 3.57e5), add(0, 2, -3.35e4), add(0, 4, 3.9e5);
+  add(1, 2, -68.9), add(1, 6, 59.5), add(1, 7, 9.42);
+  add(2, 2, -1.75e5), add(2, 3, -7.86e5), add(2, 5, 6.1e5), add(3, 6, -3.79);
+  add(4, 5, 2.47), add(4, 6, -1.75), add(5, 6, -1.17), add(5, 7, 0.464), add(6, 7, -53);
+  const auto m = matrix_of<float, int64_t>(hard, -2);
+  Solver<float> solver(-2);
+  solver.vazav[12] = -1;
+  for (int64_t i = 0; i < m.n; ++i) {
+    Vector<float> b(m.n, 0.F);
+    b[i] = 1;
+    expect_solved(m, solver.solve(13, m, b), b);
+  }
+}
+
 }  // namespace
