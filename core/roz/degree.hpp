@@ -23,8 +23,8 @@ class MinimumDegree {
       : nodes_(graph.size()),
         outside_(graph.size(), 1),
         equals_(graph.size(), I(-1)),
-        steps_(graph.size(), I(0)),
-        end_(int64_t(graph.neighbour.size())) {
+        end_(int64_t(graph.neighbour.size())),
+        steps_(graph.size(), I(0)) {
     const int64_t n = graph.size();
     if (rows.empty()) {
       weight_.assign(n, I(1));
