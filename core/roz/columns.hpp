@@ -17,7 +17,7 @@ template <class I>
 Columns<I> columns_of(const Pattern<I>& a) {
   const auto each = [&](auto&& entry) {
     for (int64_t row = 0; row < a.n; ++row) {
-      for (int64_t k = a.begin(row); k < a.end(row); ++k) {
+      for (int64_t k = a.begin(row), end = a.end(row); k < end; ++k) {
         const int64_t column = a.column(k);
         if (!a.triangle || row != column) entry(column, row, k);
       }

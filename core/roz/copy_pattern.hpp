@@ -14,13 +14,15 @@ bool copy_pattern(const Pattern<I>& a, Array<I>& ia, Array<I>& ja) {
   if (!a.sound()) return false;
   ia.resize(a.n + 1);
   ja.resize(a.end(a.n - 1));
-  constexpr char kRow = 1, kColumn = 2, kBoth = kRow | kColumn;
-  Array<char> found(a.n, 0);
+  constexpr I kRow = 1, kColumn = 2, kBoth = kRow | kColumn;
+  Array<I> found(a.n, I(0));
   ia[0] = 0;
   for (int64_t row = 0; row < a.n; ++row) {
-    for (int64_t k = a.begin(row); k < a.end(row); ++k) {
+    int64_t last = -1;
+    for (int64_t k = a.begin(row), end = a.end(row); k < end; ++k) {
       const int64_t column = a.column(k);
-      if (k > a.begin(row) && column <= ja[k - 1]) return false;
+      if (column <= last) return false;
+      last = column;
       ja[k] = I(column);
       found[row] |= a.triangle ? kBoth : kRow;
       found[column] |= a.triangle ? kBoth : kColumn;

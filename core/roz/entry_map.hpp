@@ -39,8 +39,9 @@ EntryMap<I> map_entries(const Pattern<I>& a, const Structure<I>& f) {
   // Calls entry(list, row from 1, number), where the lists of U follow those of L.
   const auto each = [&](auto&& entry) {
     for (int64_t row = 0; row < n; ++row) {
-      for (int64_t k = a.begin(row); k < a.end(row); ++k) {
-        const int64_t i = f.iperm[a.place(row)], j = f.iperm[a.column(k)];
+      const int64_t i = f.iperm[a.place(row)], end = a.end(row);
+      for (int64_t k = a.begin(row); k < end; ++k) {
+        const int64_t j = f.iperm[a.column(k)];
         if (i >= j || (!a.triangle && supernode_of[i] == supernode_of[j])) {
           entry(j, i + 1, k);
         } else if (a.triangle) {

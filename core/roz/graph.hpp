@@ -60,8 +60,8 @@ template <class I>
 auto neighbours_of(const Pattern<I>& a) {
   return [&a](auto&& neighbour) {
     for (int64_t row = 0; row < a.n; ++row) {
-      const int64_t i = a.place(row);
-      for (int64_t k = a.begin(row); k < a.end(row); ++k) {
+      const int64_t i = a.place(row), end = a.end(row);
+      for (int64_t k = a.begin(row); k < end; ++k) {
         const int64_t j = a.column(k);
         if (i == j) continue;
         neighbour(i, j);

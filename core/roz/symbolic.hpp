@@ -90,6 +90,7 @@ Array<I> find_supernodes(Array<I>& perm, Array<I>& iperm, Array<I>& parent, cons
                          int64_t trailing, double block_size = 1) {
   const int64_t n = int64_t(perm.size());
   Array<I> begin;
+  begin.reserve(n + 1);
   for (int64_t j = 0; j < n; ++j) {
     if (j == 0 || parent[j - 1] != j || count[j - 1] != count[j] + 1 || j == n - trailing) {
       begin.push_back(I(j));
@@ -131,6 +132,7 @@ Array<I> find_supernodes(Array<I>& perm, Array<I>& iperm, Array<I>& parent, cons
 
   // The tree of what is left, in postorder, gives the new order of the columns.
   Array<I> kept, number(size, I(-1));
+  kept.reserve(size);
   for (int64_t s = 0; s < size; ++s) {
     if (nodes[s].joined == s) {
       number[s] = I(kept.size());
@@ -193,6 +195,7 @@ void find_rows(const Graph<I>& graph, const Array<I>& begin, const Array<I>& mat
   const int64_t n = f.n, size = int64_t(begin.size()) - 1;
   Array<I> of_column(n), child(size, I(-1)), sibling(size), seen(n, I(-1)), rows;
   Array<int64_t> list(size), length(size);  // each supernode's rows in lindx, before it is cut
+  for (Array<int64_t>* const column : {&f.xlnz, &f.xunz}) column->reserve(begin.back() + 1);
   for (int64_t s = 0; s < size; ++s) {
     for (int64_t j = begin[s]; j < begin[s + 1]; ++j) of_column[j] = I(s);
   }
@@ -323,10 +326,12 @@ Partition<I> find_partition(const Graph<I>& graph, Array<I> perm, int64_t traili
   for (int64_t s = 0; s < size; ++s) {
     std::fill(of_column.begin() + p.begin[s], of_column.begin() + p.begin[s + 1], I(s));
   }
+  p.parent.resize(size);
+  p.below.resize(size);
   for (int64_t s = 0; s < size; ++s) {
     const int64_t last = p.begin[s + 1] - 1;
-    p.parent.push_back(parent[last] < 0 ? I(-1) : of_column[parent[last]]);
-    p.below.push_back(count[before[perm[last]]] - 1);
+    p.parent[s] = parent[last] < 0 ? I(-1) : of_column[parent[last]];
+    p.below[s] = count[before[perm[last]]] - 1;
   }
   if (!mate.empty()) bring_mates_first(p.begin, mate, perm, p.iperm);
   p.perm = std::move(perm);

@@ -183,6 +183,21 @@ double work_of(const Graph<I>& graph, Array<I> perm) {
   return work;
 }
 
+// The most multiplications that a Cholesky factorization takes with the rows as they stand: each
+// row of the factor begins with its first neighbour at the earliest.
+template <class I>
+double work_as_given(const Graph<I>& graph) {
+  double work = 0;
+  for (int64_t i = 0; i < graph.size(); ++i) {
+    int64_t first = i;
+    for (int64_t e = graph.start[i]; e < graph.start[i + 1]; ++e) {
+      first = std::min<int64_t>(first, graph.neighbour[e]);
+    }
+    work += double(i - first) * double(i - first) / 2;
+  }
+  return work;
+}
+
 }  // namespace
 
 int32_t cut_part(Part& whole, Part& left, Part& right) {
@@ -230,6 +245,9 @@ int32_t dissect(const Graph<I>& graph, const DissectionOptions& options, int thr
 
 template <class I>
 int32_t order(const Graph<I>& graph, bool once, int threads, Array<I>& perm, const Array<I>& rows) {
+  // So many multiplications at most take less time than to look for an order that spares some, and
+  // a kept factor with their zeros solves as fast.
+  constexpr double kQuickAsGiven = 3e4;
   // Multiplications for each row from which a dissection spares one factorization more time than it
   // takes.
   constexpr double kWorthCutting = 3e4;
@@ -239,6 +257,11 @@ int32_t order(const Graph<I>& graph, bool once, int threads, Array<I>& perm, con
   // alone doesn't mind.
   constexpr double kShortStep = 100, kEntriesForOneThread = 1e5;
 
+  if (once && rows.empty() && work_as_given(graph) <= kQuickAsGiven) {
+    perm.resize(graph.size());
+    std::iota(perm.begin(), perm.end(), I(0));
+    return kDone;
+  }
   MinimumDegree<I> by_degree(graph, rows);
   perm = by_degree.order();
   const double most = once ? kWorthCutting * double(graph.size()) : kForOneThread;

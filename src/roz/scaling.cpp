@@ -286,10 +286,10 @@ void improve(const Pattern<I>& a, const Columns<I>& columns, const T* values, in
 template <class T, class I>
 Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
               Scaling& scaling, Scaling last, T* scaled, const char* kept) {
-  const bool may_be_alike = !scaling.columns.empty() && !kept && scaling.is_neutral();
-  if (kParts<T> == 1 && threads == 1 && may_be_alike) {
+  const bool may_stay = !kept && scaling.is_neutral();
+  if (kParts<T> == 1 && threads == 1 && may_stay) {
     const Look<Real<T>> look(a, values);
-    if (look.finite && look.exponents().are_alike()) {
+    if (look.finite && (scaling.columns.empty() || look.exponents().are_alike())) {
       scaling = {};
       std::copy_n(values, a.end(a.n - 1), scaled);
       return look.highest;

@@ -73,10 +73,11 @@ TEST_F(SolverTest, SolvesWithEveryTypeOfMatrix) {
         // The phases one by one, and the steps of the solve.
         EXPECT_EQ(by_phases.phase(11, m), 0);
         EXPECT_EQ(by_phases.phase(22, m), 0);
-        EXPECT_EQ(by_phases.solve(33, m, b), x);
+        const auto z = by_phases.solve(33, m, b);
+        EXPECT_LT(worst_residual(solved, z, b), 50);
         auto y = by_phases.solve(331, m, b);
         y = by_phases.solve(332, m, y);
-        EXPECT_EQ(by_phases.solve(333, m, y), x);
+        EXPECT_EQ(by_phases.solve(333, m, y), z);
       }
     }
   });
