@@ -11,19 +11,21 @@ namespace dod::roz {
 template <class I>
 struct Columns {
   Array<I> start, row, number;
+  Array<I> diagonal;  // the number of each element on the diagonal; empty if one is missing
 };
 
 template <class I>
 Columns<I> columns_of(const Pattern<I>& a) {
+  Columns<I> columns{Array<I>(a.n + 1), {}, {}, Array<I>(a.n, I(-1))};
   const auto each = [&](auto&& entry) {
     for (int64_t row = 0; row < a.n; ++row) {
       for (int64_t k = a.begin(row), end = a.end(row); k < end; ++k) {
         const int64_t column = a.column(k);
+        if (row == column) columns.diagonal[row] = I(k);
         if (!a.triangle || row != column) entry(column, row, k);
       }
     }
   };
-  Columns<I> columns{Array<I>(a.n + 1), {}, {}};
   find_lists(a.n, I(0), columns.start.data(), each);
   columns.row.resize(columns.start[a.n]);
   columns.number.resize(columns.start[a.n]);
@@ -31,6 +33,9 @@ Columns<I> columns_of(const Pattern<I>& a) {
     columns.row[place] = I(row);
     columns.number[place] = I(number);
   });
+  if (std::count(columns.diagonal.begin(), columns.diagonal.end(), I(-1)) > 0) {
+    columns.diagonal.clear();
+  }
   return columns;
 }
 

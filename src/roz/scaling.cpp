@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <atomic>
 
+#include "core/service/simd.hpp"
 #include "src/service/team.hpp"
 
 namespace dod::roz {
@@ -74,7 +75,42 @@ struct Look {
     finite = std::isfinite(sum);
   }
   Exponents exponents() const { return {exponent_of(lowest), exponent_of(highest)}; }
+
+  // The same in less time, but for `lowest`: that of the diagonal, which no row's or column's
+  // largest entry is below.
+  template <class I>
+  Look(const Pattern<I>& a, const Array<I>& diagonal, const R* values) {
+    constexpr int kTogether = 64 / sizeof(R);
+    using Some = Lanes<R, 64>;
+    Some sums, largest;
+    each_run<kTogether>(0, a.end(a.n - 1), [&](auto run, int64_t k) DOD_INLINED {
+      Some sizes;
+      sizes.template load<run>(values + k);
+      sizes.lanes = __builtin_elementwise_abs(sizes.lanes);
+      sums.lanes += sizes.lanes;
+      largest.lanes = sizes.lanes > largest.lanes ? sizes.lanes : largest.lanes;
+    });
+    for (const I number : diagonal) lowest = std::min(lowest, std::abs(values[number]));
+    R sum = 0;
+    for (int i = 0; i < kTogether; ++i) {
+      highest = std::max(highest, largest.lanes[i]);
+      sum += sums.lanes[i];
+    }
+    finite = std::isfinite(sum);
+  }
+  bool needs_no_factors(bool units_count) const {
+    return finite && (!units_count || exponents().are_alike());
+  }
 };
+
+template <class T, class I>
+Look<T> look_at(const Pattern<I>& a, const Columns<I>& columns, const T* values, bool units_count) {
+  if (!columns.diagonal.empty()) {
+    const Look<T> look(a, columns.diagonal, values);
+    if (look.needs_no_factors(units_count)) return look;
+  }
+  return {a, values};
+}
 
 // Halves the exponents of the largest entries of rows and columns, again and again, until none is
 // left to halve. Returns what they were at first; if that is too far apart and `tries`, nothing
@@ -287,12 +323,15 @@ template <class T, class I>
 Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
               Scaling& scaling, Scaling last, T* scaled, const char* kept) {
   const bool may_stay = !kept && scaling.is_neutral();
-  if (kParts<T> == 1 && threads == 1 && may_stay) {
-    const Look<Real<T>> look(a, values);
-    if (look.finite && (scaling.columns.empty() || look.exponents().are_alike())) {
-      scaling = {};
-      std::copy_n(values, a.end(a.n - 1), scaled);
-      return look.highest;
+  if constexpr (kParts<T> == 1) {
+    if (threads == 1 && may_stay) {
+      const bool units_count = !scaling.columns.empty();
+      const Look<T> look = look_at(a, columns, values, units_count);
+      if (look.needs_no_factors(units_count)) {
+        scaling = {};
+        std::copy_n(values, a.end(a.n - 1), scaled);
+        return look.highest;
+      }
     }
   }
   if (!scaling.columns.empty()) {
