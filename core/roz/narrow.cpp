@@ -246,6 +246,9 @@ KERNELS(Baseline)
 DOD_TARGET_AVX2
 KERNELS(Avx2)
 DOD_TARGET_END
+DOD_TARGET_AVX512
+KERNELS(Avx512)
+DOD_TARGET_END
 
 template <template <int, class> class Set, class T, int... i>
 constexpr NarrowKernels<T> list(std::integer_sequence<int, i...>) {
@@ -265,10 +268,12 @@ constexpr NarrowKernels<T> kKernels = list<Set, T>(std::make_integer_sequence<in
 }  // namespace
 }  // namespace dod::roz
 
-#define EXPORT(p, T)                                                                  \
-  const dod::roz::NarrowKernels<T>* dod_roz_x##p##narrow() {                          \
-    using namespace dod::roz;                                                         \
-    return dod::processor_profile().code_path >= dod::kAvx2 ? &kKernels<Avx2, T>      \
-                                                            : &kKernels<Baseline, T>; \
+#define EXPORT(p, T)                                         \
+  const dod::roz::NarrowKernels<T>* dod_roz_x##p##narrow() { \
+    using namespace dod::roz;                                \
+    const int path = dod::processor_profile().code_path;     \
+    return path >= dod::kAvx512 ? &kKernels<Avx512, T>       \
+           : path >= dod::kAvx2 ? &kKernels<Avx2, T>         \
+                                : &kKernels<Baseline, T>;    \
   }
 DOD_FOR_EACH_TYPE(EXPORT)
