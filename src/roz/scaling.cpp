@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <optional>
 
 #include "core/service/simd.hpp"
 #include "src/service/team.hpp"
@@ -41,30 +42,34 @@ struct Exponents {
   bool are_alike() const { return highest - lowest <= 2 && lowest >= -16 && highest <= 16; }
 };
 
-// What a single thread learns of a matrix without factors by one look at each value.
+// What a single thread learns of a matrix by one look at each value.
 template <class R>
 struct Look {
   // The sizes of the largest entries of rows and columns, and whether all entries are numbers.
   R lowest = std::numeric_limits<R>::max(), highest = 0;
   bool finite;
 
-  template <class T, class I>
-  Look(const Pattern<I>& a, const T* values) {
+  // value(number, row, column) gives the entries.
+  template <class I, class Value>
+  Look(const Pattern<I>& a, const Value& value) {
     const auto take = [&](R size) {
-      lowest = size > 0 && size < lowest ? size : lowest;
+      const R present = size > 0 ? size : std::numeric_limits<R>::max();
+      lowest = present < lowest ? present : lowest;
       highest = size > highest ? size : highest;
     };
     R sum = 0;
     Array<R> in_column(a.n, 0);
     for (int64_t i = 0; i < a.n; ++i) {
-      R in_row = 0;
+      R in_row = 0, sum_of_row = 0;
       for (int64_t k = a.begin(i); k < a.end(i); ++k) {
-        const R size = size_of(values[k]);
-        R& other = in_column[a.column(k)];
+        const int64_t column = a.column(k);
+        const R size = std::abs(value(k, i, column));
+        R& other = in_column[column];
         other = size > other ? size : other;
         in_row = size > in_row ? size : in_row;
-        sum += size;
+        sum_of_row += size;
       }
+      sum += sum_of_row;
       if (a.triangle) {
         in_column[i] = std::max(in_column[i], in_row);
       } else {
@@ -103,13 +108,27 @@ struct Look {
   }
 };
 
+// Scales the values, and looks at what comes out. What needs no factors loses its scaling.
 template <class T, class I>
-Look<T> look_at(const Pattern<I>& a, const Columns<I>& columns, const T* values, bool units_count) {
-  if (!columns.diagonal.empty()) {
-    const Look<T> look(a, columns.diagonal, values);
-    if (look.needs_no_factors(units_count)) return look;
+Look<T> scale_and_look(const Pattern<I>& a, const Columns<I>& columns, const T* values,
+                       Scaling& scaling, T* scaled) {
+  if (!scaling.is_neutral()) {
+    const int32_t *const of_column = scaling.of_columns(), *const of_row = scaling.of_rows();
+    return {a, [=](int64_t k, int64_t i, int64_t j) {
+              return scaled[k] = times_power(values[k], of_row[i] + of_column[j]);
+            }};
   }
-  return {a, values};
+  const bool units_count = !scaling.columns.empty();
+  std::optional<Look<T>> look;
+  if (!columns.diagonal.empty()) look.emplace(a, columns.diagonal, values);
+  if (!look || !look->needs_no_factors(units_count)) {
+    look.emplace(a, [=](int64_t k, int64_t, int64_t) { return values[k]; });
+  }
+  if (look->needs_no_factors(units_count)) {
+    scaling = {};
+    std::copy_n(values, a.end(a.n - 1), scaled);
+  }
+  return *look;
 }
 
 // Halves the exponents of the largest entries of rows and columns, again and again, until none is
@@ -322,16 +341,16 @@ void improve(const Pattern<I>& a, const Columns<I>& columns, const T* values, in
 template <class T, class I>
 Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
               Scaling& scaling, Scaling last, T* scaled, const char* kept) {
-  const bool may_stay = !kept && scaling.is_neutral();
   if constexpr (kParts<T> == 1) {
-    if (threads == 1 && may_stay) {
+    if (threads == 1 && !kept) {
       const bool units_count = !scaling.columns.empty();
-      const Look<T> look = look_at(a, columns, values, units_count);
-      if (look.needs_no_factors(units_count)) {
-        scaling = {};
-        std::copy_n(values, a.end(a.n - 1), scaled);
-        return look.highest;
+      Look<T> look = scale_and_look(a, columns, values, scaling, scaled);
+      if (units_count && look.exponents().are_far_apart() && !last.columns.empty()) {
+        // Mostly the factors of earlier values still fit.
+        std::swap(scaling, last);
+        look = scale_and_look(a, columns, values, scaling, scaled);
       }
+      if (look.needs_no_factors(units_count)) return look.highest;
     }
   }
   if (!scaling.columns.empty()) {

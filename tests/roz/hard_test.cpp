@@ -402,6 +402,41 @@ TEST_F(HardTest, SolvesInOtherUnitsThanTheAnalysis) {
   check(double(), int64_t());
 }
 
+// A link grows and shrinks again, as when a switch closes. The factors of earlier values then serve
+// for the next ones, whatever the number of threads.
+TEST_F(HardTest, SolvesWhileALinkGrowsAndShrinks) {
+  const auto check = []<class T, class I>(int mtype, T, I) {
+    constexpr int64_t kNodes = 1500;
+    const auto b = random_vector<T>(kNodes);
+    Vector<T> expected;
+    for (const int threads : {1, 3}) {
+      dod_serv_set_num_threads(threads);
+      Solver<T, I> solver(mtype);
+      Vector<T> solutions;
+      for (const double link : {1., 0x1p30, 0x1p30, 0x1p32, 1., 0x1p-30, 0x1p30}) {
+        SCOPED_TRACE(testing::Message()
+                     << "type " << mtype << ", link " << link << ", " << threads << " threads");
+        HardMatrix hard{kNodes};
+        hard.add_diagonal([](int64_t) { return 1; });
+        for (int64_t i = 0; i + 1 < kNodes; ++i) {
+          const double strength = i == 700 ? link : 1;
+          hard.add(i, i, strength), hard.add(i + 1, i + 1, strength);
+          hard.add(i, i + 1, -strength);
+        }
+        const auto m = matrix_of<T, I>(hard, mtype);
+        const auto x = solver.solve(solutions.empty() ? 13 : 23, m, b);
+        expect_solved(m, x, b);
+        solutions.insert(solutions.end(), x.begin(), x.end());
+      }
+      if (expected.empty()) expected = solutions;
+      EXPECT_TRUE(solutions == expected);
+    }
+  };
+  check(-2, double(), int64_t());
+  check(11, double(), int32_t());
+  check(13, std::complex<double>(), int32_t());
+}
+
 // Without the pairs that an analysis finds, these rows get no good units in single precision. GMRES
 // then meets directions that look like those of a singular matrix.
 TEST_F(HardTest, SolvesInPoorUnits) {
