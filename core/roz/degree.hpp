@@ -38,7 +38,7 @@ class MinimumDegree {
     std::copy(graph.neighbour.begin(), graph.neighbour.end(), lists_.begin());
     perm_.reserve(n);
     // Rows with very many neighbours come last: they would be looked through again and again.
-    const double most = std::max(300.0, 10 * std::sqrt(double(n)));
+    const double most = std::max(300.0, 3 * std::sqrt(double(n)));
     for (int64_t i = 0; i < n; ++i) {
       Node& node = nodes_[i];
       node = {.begin = graph.start[i], .length = I(graph.start[i + 1] - graph.start[i])};
@@ -56,18 +56,33 @@ class MinimumDegree {
     }
   }
 
-  // perm[k] is the row that is eliminated k-th.
-  Array<I> order() {
+  // Eliminates rows until stop() holds. Returns whether none is left.
+  template <class Stop>
+  bool run(const Stop& stop) {
     while (left_ > 0) {
       while (first_[least_] < 0) ++least_;
+      if (stop()) return false;
       eliminate(first_[least_]);
     }
+    return true;
+  }
+
+  // perm[k] is the row that is eliminated k-th.
+  Array<I> order() {
+    run([] { return false; });
     perm_.insert(perm_.end(), dense_.begin(), dense_.end());
     return std::move(perm_);
   }
 
   // Of a Cholesky factorization in this order, but for the rows that come last.
   double multiplications() const { return multiplications_; }
+  // What the rest would take in a mesh of as many rows with as many neighbours as the next one.
+  double expected_multiplications() const {
+    const double links = double(left_) * double(least_ - 1);
+    return links * std::sqrt(std::max(links, 0.)) / 6;
+  }
+  // Of the next row: how many neighbours it has.
+  int64_t degree() const { return least_; }
   // The factor's entries, and the steps that follow each other on the longest way through its tree.
   double entries() const { return entries_; }
   int64_t height() const { return height_; }

@@ -138,8 +138,9 @@ int32_t order_rows(Solver<I>& solver, const roz::Graph<I>& graph, Array<I>& perm
       return roz::kDone;
     }
     roz::MinimumDegree<I> by_degree(graph);
-    perm = by_degree.order();
-    is_small = by_degree.multiplications() <= roz::kForOneThread;
+    const auto is_large = [&] { return by_degree.multiplications() > roz::kForOneThread; };
+    is_small = by_degree.run(is_large) && !is_large();
+    if (is_small) perm = by_degree.order();
     return roz::kDone;
   });
   all.broadcast(&is_small, 1);

@@ -101,24 +101,49 @@ class Request {
   idx_t options_[METIS_NOPTIONS];
 };
 
+// Leaves only the vertices of a part, in an order by minimum degree.
+int32_t order_by_degree(Part& part) {
+  if (part.neighbour.empty()) return kDone;
+  const Graph<idx_t> graph{Array<int64_t>(part.start.begin(), part.start.end()),
+                           std::move(part.neighbour)};
+  Array<idx_t> order = MinimumDegree<idx_t>(graph, part.weight).order();
+  for (idx_t& v : order) v = part.vertex[v];
+  part = {};
+  part.vertex = std::move(order);
+  return kDone;
+}
+
 // The top of the separator tree, while it grows.
 class Tree {
  public:
   Tree(Part whole, const DissectionOptions& options)
-      : request_(options), parts_(int64_t(2) << options.levels) {
+      : request_(options), by_degree_(options.by_degree), parts_(int64_t(2) << options.levels) {
     parts_[1].rest = std::move(whole);
   }
 
-  int32_t grow(int levels, int threads) {
+  // One thread begins with `beside`, which may find out that the tree isn't needed.
+  int32_t grow(int levels, int threads, const Beside& beside) {
     threads = parts_[1].rest.size() <= kSmall ? 1 : request_.threads(threads);
-    for (int depth = 0; depth < levels; ++depth) {
-      const int64_t first = int64_t(1) << depth;
-      each(first, threads, [&](int64_t i) { return cut(first + i); });
-    }
-    each(int64_t(parts_.size()), threads,
-         [&](int64_t t) { return request_.order(parts_[t].rest); });
+    const int64_t first_uncut = int64_t(1) << levels;
+    run_parts(int64_t(parts_.size()), threads, [&](int64_t t) {
+      // Who cuts the whole has begun already, and so on.
+      if (t > 1) spin_until([&] { return parts_[t / 2].done.load(std::memory_order_acquire); });
+      try {
+        if (t == 0) {
+          needless_ = beside && beside();
+        } else if (error_ == kDone && !needless_) {
+          int32_t error = t < first_uncut ? cut(t) : kDone;
+          if (error == kDone && !parts_[t].cut) error = order(parts_[t].rest);
+          if (error != kDone) error_ = error;
+        }
+      } catch (const std::bad_alloc&) {
+        error_ = kNoMemory;
+      }
+      parts_[t].done.store(true, std::memory_order_release);
+    });
     return error_;
   }
+  bool needless() const { return needless_; }
 
   // Calls vertex(v) for the vertices in their order, and fills the nodes with how many rows came
   // by.
@@ -141,21 +166,10 @@ class Tree {
   struct Node {
     Part rest;  // what no node below has
     bool cut = false;
+    std::atomic<bool> done{false};
   };
 
-  template <class Work>
-  void each(int64_t count, int threads, const Work& work) {
-    run_parts(count, threads, [&](int64_t i) {
-      if (error_ != kDone) return;
-      int32_t error;
-      try {
-        error = work(i);
-      } catch (const std::bad_alloc&) {
-        error = kNoMemory;
-      }
-      if (error != kDone) error_ = error;
-    });
-  }
+  int32_t order(Part& part) { return by_degree_ ? order_by_degree(part) : request_.order(part); }
 
   // Leaves the separator in the node.
   int32_t cut(int64_t t) {
@@ -167,8 +181,10 @@ class Tree {
   }
 
   Request request_;
+  const bool by_degree_;
   Array<Node> parts_;
   std::atomic<int32_t> error_{kDone};
+  std::atomic<bool> needless_{false};
 };
 
 // What a factorization in this order takes.
@@ -198,6 +214,29 @@ double work_as_given(const Graph<I>& graph) {
   return work;
 }
 
+// Whether very many rows are near the one with the most neighbours, unlike in a plane.
+template <class I>
+bool is_thick(const Graph<I>& graph) {
+  constexpr int64_t kMany = 10'000, kNear = 35;
+  I first = 0;
+  const auto degree = [&](int64_t row) { return graph.start[row + 1] - graph.start[row]; };
+  for (int64_t row = 0; row < graph.size(); ++row) {
+    if (degree(row) > degree(first)) first = I(row);
+  }
+  Array<char> seen(graph.size(), 0);
+  Array<I> reached{first};
+  seen[first] = 1;
+  int64_t i = 0;
+  for (int64_t distance = 0; distance < kNear && int64_t(reached.size()) < kMany; ++distance) {
+    for (const int64_t end = int64_t(reached.size()); i < end; ++i) {
+      for (int64_t e = graph.start[reached[i]]; e < graph.start[reached[i] + 1]; ++e) {
+        if (!std::exchange(seen[graph.neighbour[e]], 1)) reached.push_back(graph.neighbour[e]);
+      }
+    }
+  }
+  return int64_t(reached.size()) >= kMany;
+}
+
 }  // namespace
 
 int32_t cut_part(Part& whole, Part& left, Part& right) {
@@ -213,7 +252,7 @@ int32_t dissect_part(Part part, DissectionOptions options, int threads, Array<id
   if (!Metis::get().order) return kNotOrdered;
   if (part.size() <= kSmall) options.levels = 0;
   Tree tree(std::move(part), options);
-  const int32_t error = tree.grow(options.levels, threads);
+  const int32_t error = tree.grow(options.levels, threads, {});
   Array<TreeNode> nodes(int64_t(2) << options.levels);
   if (error == kDone) tree.visit(1, order, nodes, [&](idx_t v) { order.push_back(v); });
   return error;
@@ -221,14 +260,15 @@ int32_t dissect_part(Part part, DissectionOptions options, int threads, Array<id
 
 template <class I>
 int32_t dissect(const Graph<I>& graph, const DissectionOptions& options, int threads,
-                Dissection<I>& result, const Array<I>& rows) {
+                Dissection<I>& result, const Array<I>& rows, const Beside& beside) {
   const int64_t n = graph.size();
   if (!Metis::get().order) return kNotOrdered;
   Condensed<I> condensed(graph, options.dense, rows);
   if (!condensed.possible()) return kNotOrdered;
   Tree tree(std::move(condensed.part), options);
   const int levels = options.by_components ? 0 : options.levels;
-  if (const int32_t error = tree.grow(levels, threads)) return error;
+  if (const int32_t error = tree.grow(levels, threads, beside)) return error;
+  if (tree.needless()) return kDone;
 
   result.perm.clear();
   result.perm.reserve(n);
@@ -250,37 +290,68 @@ int32_t order(const Graph<I>& graph, bool once, int threads, Array<I>& perm, con
   constexpr double kQuickAsGiven = 3e4;
   // Multiplications for each row from which a dissection spares one factorization more time than it
   // takes.
-  constexpr double kWorthCutting = 3e4;
-  // What the other order must leave of them if its tree is to be the better one for threads.
-  constexpr double kAsGood = 0.8;
-  // In a chain of steps with fewer entries each, threads would only wait for each other. One thread
-  // alone doesn't mind.
-  constexpr double kShortStep = 100, kEntriesForOneThread = 1e5;
+  constexpr double kWorthCutting = 1e5;
+  // What the other order must leave of them if its tree is to be the better one for threads. Only
+  // in networks, whose rows have few neighbours, can it leave so little.
+  constexpr double kAsGood = 0.8, kFewNeighbours = 16;
+  // Where the steps that follow each other have fewer entries each, one thread takes them all. That
+  // is slower if there are many, and a factor is kept.
+  constexpr double kShortStep = 1000, kEntriesForOneThread = 2e5;
+  // In so many rows one looks at the graph first.
+  constexpr double kMany = 2e4;
+  // The rows of a part that isn't cut any more.
+  constexpr double kPart = 250;
 
   if (once && rows.empty() && work_as_given(graph) <= kQuickAsGiven) {
     perm.resize(graph.size());
     std::iota(perm.begin(), perm.end(), I(0));
     return kDone;
   }
+  const double n = double(graph.size()), most = once ? kWorthCutting * n : kForOneThread;
   MinimumDegree<I> by_degree(graph, rows);
-  perm = by_degree.order();
-  const double most = once ? kWorthCutting * double(graph.size()) : kForOneThread;
-  const bool is_chain = by_degree.entries() > kEntriesForOneThread &&
-                        by_degree.entries() < kShortStep * double(by_degree.height());
-  if (by_degree.multiplications() <= most && !is_chain) return kDone;
+  const auto is_chain = [&] {
+    return !once && by_degree.entries() > kEntriesForOneThread &&
+           by_degree.entries() < kShortStep * double(by_degree.height());
+  };
+  const auto takes_long = [&] { return by_degree.multiplications() > most || is_chain(); };
+  // Mostly this shows early. Then the other threads already dissect the graph while one goes on
+  // with this order, as long as it may be chosen. A thick graph can be a tree, too, where a row has
+  // one neighbour when its turn comes.
+  const bool small = n < kMany, thick = !small && is_thick(graph),
+             may_be_better =
+                 (small || thick) && double(graph.neighbour.size()) < kFewNeighbours * n;
+  const auto promises_much = [&] {
+    return by_degree.expected_multiplications() > most || (once && thick && by_degree.degree() > 2);
+  };
+  if (by_degree.run([&] { return takes_long() || promises_much(); })) {
+    perm = by_degree.order();
+    if (!takes_long()) return kDone;
+  }
+  double work = std::numeric_limits<double>::infinity();
+  const auto finish = [&] {
+    if (!by_degree.run([&] { return takes_long() && !may_be_better; })) return false;
+    if (perm.empty()) perm = by_degree.order();
+    if (may_be_better && !is_chain()) work = work_of(graph, perm);
+    return !takes_long();
+  };
+  const DissectionOptions options{.levels = std::max(int(std::log2(n / kPart)), 0),
+                                  .by_degree = true};
   Dissection<I> dissected;
-  const int32_t error = dissect(graph, {}, threads, dissected, rows);
-  if (error == kNotOrdered) return kDone;
-  if (error == kDone &&
-      (is_chain || work_of(graph, perm) > kAsGood * work_of(graph, dissected.perm))) {
+  const int32_t error = dissect(graph, options, threads, dissected, rows, finish);
+  if (error == kNotOrdered) {
+    if (perm.empty()) perm = by_degree.order();
+    return kDone;
+  }
+  if (error != kDone || dissected.perm.empty()) return error;
+  if (std::isinf(work) || work > kAsGood * work_of(graph, dissected.perm)) {
     perm = std::move(dissected.perm);
   }
-  return error;
+  return kDone;
 }
 
 #define INSTANTIATE(p, I)                                                                  \
   template int32_t dissect(const Graph<I>&, const DissectionOptions&, int, Dissection<I>&, \
-                           const Array<I>&);                                               \
+                           const Array<I>&, const Beside&);                                \
   template int32_t order(const Graph<I>&, bool once, int threads, Array<I>&, const Array<I>&);
 DOD_ROZ_FOR_EACH_WIDTH(INSTANTIATE)
 

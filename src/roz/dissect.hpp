@@ -3,6 +3,7 @@
 // is cut on all threads, always in the same way.
 #pragma once
 
+#include <functional>
 #include <limits>
 
 #include "core/roz/order.hpp"
@@ -19,6 +20,7 @@ struct DissectionOptions {
   int levels = 3;              // of separators that are found side by side
   int64_t trials = 1;          // for each separator
   bool by_components = false;  // orders the graph's components one by one instead
+  bool by_degree = false;      // orders what isn't cut by minimum degree
   double dense = 0;  // rows with more than so many times the average neighbours come last; 0: none
 };
 
@@ -35,11 +37,15 @@ struct Dissection {
   Array<TreeNode> tree;
 };
 
+// What one thread does while the others dissect a graph. True if nobody needs the result any more,
+// which then is empty.
+using Beside = std::function<bool()>;
+
 // For at most kMostRows. A row of the graph stands for one of the matrix, or for `rows` of them.
 // Returns an error of context.hpp.
 template <class I>
 int32_t dissect(const Graph<I>& graph, const DissectionOptions& options, int threads,
-                Dissection<I>& result, const Array<I>& rows = {});
+                Dissection<I>& result, const Array<I>& rows = {}, const Beside& beside = {});
 
 // The better order for a definite matrix whose factor is made `once`, or again and again. perm[k]
 // is the row that is eliminated k-th. Else as above.

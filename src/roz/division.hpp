@@ -28,11 +28,14 @@ struct Link {
 // The supernodes as threads take them. They can share those of a factor whose lists of rows nest:
 // what a supernode has beyond its parent, which owns the first of its rows, the parent has, too. In
 // other factors, such as incomplete ones, all supernodes form one subtree, whose thread takes them
-// in their order; and also where most of them have one column, for which sharing doesn't pay.
+// in their order; and also where most of them have one column or follow each other in a long chain,
+// for which sharing doesn't pay.
 struct Division {
   // A subtree has at most this part of the factor, so that every thread finds enough of them; but
   // in a small factor so many values, since to bring subtrees together takes time, too.
   static constexpr int64_t kSubtrees = 256, kLeastValues = 1 << 14;
+  // To hand on from one thread to another takes as long as so many values.
+  static constexpr int64_t kLeastStep = 1000;
 
   Array<Subtree> subtrees;
   int64_t debts = 0, highest = 0, values = 0;  // the latter two of the panels
@@ -60,7 +63,7 @@ struct Division {
   bool in_order() const { return top.empty() && subtrees.size() == 1; }
 
  private:
-  // False if the root of a subtree doesn't cover it.
+  // False if the root of a subtree doesn't cover it, or threads would mostly wait for each other.
   template <class T, class I>
   bool find_subtrees(const Supernodes<T, I>& f, int threads) {
     struct Tree {
@@ -108,7 +111,7 @@ struct Division {
     std::sort(top.begin(), top.end(), [&](int64_t a, int64_t b) {
       return depth[a] != depth[b] ? depth[a] > depth[b] : a < b;
     });
-    return true;
+    return top.empty() || values >= kLeastStep * depth[top[0]];
   }
 
   // The first of some ascending numbers that is not below this one. Mostly it is near.

@@ -298,7 +298,7 @@ TEST_F(FusedTest, FactorizesOnlyWhatHasChanged) {
     return kernel_calls("dpotrf").count;
   };
   const int64_t all = factorized(nothing);  // there is nothing yet to begin with
-  EXPECT_GT(all, 100);
+  EXPECT_GT(all, 50);
   EXPECT_EQ(factorized(nothing), 0);
   m.a[m.ia[4000] - 1] += 1;
   EXPECT_EQ(call(function, solver, 23, m, b, y, nothing), 0);  // takes the caller's word

@@ -103,7 +103,11 @@ TEST(MinimumDegreeTest, JoinsFewRows) {
     SCOPED_TRACE(one.name);
     const Graph<int64_t> graph = graph_with(n, one.edges);
     MinimumDegree<int64_t> by_degree(graph);
+    // Whoever stops on the way finds the same order.
+    int left = 5;
+    EXPECT_FALSE(by_degree.run([&] { return left-- == 0; }));
     const Array<int64_t> perm = by_degree.order();
+    EXPECT_EQ(perm, MinimumDegree<int64_t>(graph).order());
     ASSERT_EQ(std::set<int64_t>(perm.begin(), perm.end()).size(), n);
     ASSERT_EQ(perm.size(), n);
     const Array<int64_t> joined = eliminate(graph, perm);
