@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "core/service/arithmetic.hpp"
-#include "core/service/simd.hpp"
+#include "core/service/part_registers.hpp"
 
 namespace dod::roz {
 namespace {
@@ -60,7 +60,7 @@ DOD_INLINED inline void multiply_vector(const Matrix<const T>& a, const T (&x)[k
   }
 }
 
-// ---- The kernels, as NarrowKernels has them
+// ---- Solves
 
 template <int kWidth, bool kTransposed, class T>
 DOD_INLINED inline void forward(const NarrowTriangle<T>& a, const Matrix<const T>& below, T* x,
@@ -87,6 +87,8 @@ DOD_INLINED inline void backward(const NarrowTriangle<T>& a, const Matrix<const 
   std::copy_n(own, kWidth, x);
 }
 
+// ---- Complex rows in the factorization; narrow.inc has the real ones
+
 template <int kWidth, bool kTransposed, class T>
 DOD_INLINED inline void finish_rows(const NarrowTriangle<T>& triangle, const Matrix<T>& given) {
   const Matrix<const T> a = triangle.a;
@@ -99,7 +101,6 @@ DOD_INLINED inline void finish_rows(const NarrowTriangle<T>& triangle, const Mat
     for (int k = 0; k < j; ++k) u[k][j] = -conjugate(kTransposed ? a(j, k) : a(k, j));
     inverse[j] = triangle.unit ? T(1) : T(1) / conjugate(a(j, j));
   }
-#pragma clang loop vectorize(assume_safety) vectorize_width(kRows<T>) interleave_count(1)
   for (int64_t i = 0; i < rows.rows; ++i) {
     T x[kWidth];
 #pragma unroll
@@ -125,130 +126,27 @@ DOD_INLINED inline void multiply(const Matrix<const T>& x, const Matrix<const T>
   }
 }
 
-// A column in a register.
-template <int kWidth, class R>
-using Column = R __attribute__((ext_vector_type(kWidth > 4   ? 8
-                                                : kWidth > 2 ? 4
-                                                             : 2)));
+// ---- The kernels for each instruction set
 
-// The pivot is mostly on the diagonal already.
-template <int kWidth, class R>
-DOD_INLINED inline void factor(const Matrix<R>& a, int64_t* pivots) {
-  Column<kWidth, R> column[kWidth];
-#pragma unroll
-  for (int j = 0; j < kWidth; ++j) {
-    column[j] = R(0);
-#pragma unroll
-    for (int i = 0; i < kWidth; ++i) column[j][i] = a(i, j);
-  }
-#pragma unroll
-  for (int k = 0; k < kWidth; ++k) {
-    Column<kWidth, R> below = column[k];
-#pragma unroll
-    for (int i = 0; i < k; ++i) below[i] = 0;
-    const Column<kWidth, R> sizes = __builtin_elementwise_abs(below);
-    int pivot = k;
-    if (__builtin_reduce_max(sizes) > sizes[k]) [[unlikely]] {
-      for (int i = k + 1; i < kWidth; ++i) pivot = sizes[i] > sizes[pivot] ? i : pivot;
-      for (Column<kWidth, R>& each : column) {
-        const R other = each[pivot];
-        each[pivot] = each[k];
-        each[k] = other;
-      }
-      below[pivot] = below[k];
-    }
-    pivots[k] = pivot + 1;
-    // A pivot below the range of numbers has nothing larger beside it, and will be replaced.
-    const R found = column[k][k], size = std::abs(found);
-    const R inverse = 1 / (size < std::numeric_limits<R>::min() ? R(1) : found);
-#pragma unroll
-    for (int i = 0; i <= k; ++i) below[i] = 0;
-    below *= inverse;
-#pragma unroll
-    for (int i = k + 1; i < kWidth; ++i) column[k][i] = below[i];
-#pragma unroll
-    for (int j = k + 1; j < kWidth; ++j) column[j] -= below * column[j][k];
-  }
-#pragma unroll
-  for (int j = 0; j < kWidth; ++j) {
-#pragma unroll
-    for (int i = 0; i < kWidth; ++i) a(i, j) = column[j][i];
-  }
-}
-
-template <int kWidth, class R>
-DOD_INLINED inline bool factor_symmetric(const Matrix<R>& a, R share, bool cholesky) {
-  Column<kWidth, R> column[kWidth];
-#pragma unroll
-  for (int j = 0; j < kWidth; ++j) {
-    column[j] = R(0);
-#pragma unroll
-    for (int i = j; i < kWidth; ++i) column[j][i] = a(i, j);
-  }
-  R pivots[kWidth];
-  bool good = true;
-#pragma unroll
-  for (int k = 0; k < kWidth; ++k) {
-    Column<kWidth, R> below = column[k];
-    const R pivot = pivots[k] = below[k];
-#pragma unroll
-    for (int i = 0; i <= k; ++i) below[i] = 0;
-    const R largest = __builtin_reduce_max(__builtin_elementwise_abs(below));
-    good &= cholesky ? pivot > 0 : std::abs(pivot) >= share * largest;
-    good &= std::abs(pivot) >= std::numeric_limits<R>::min();
-    const Column<kWidth, R> l = below * (1 / pivot);
-#pragma unroll
-    for (int j = k + 1; j < kWidth; ++j) column[j] -= l * below[j];
-    column[k] = l;
-  }
-  if (!good) return false;
-#pragma unroll
-  for (int j = 0; j < kWidth; ++j) {
-    const R root = cholesky ? std::sqrt(pivots[j]) : 1;
-    a(j, j) = cholesky ? root : pivots[j];
-#pragma unroll
-    for (int i = j + 1; i < kWidth; ++i) a(i, j) = column[j][i] * root;
-  }
-  return true;
-}
-
-// Their functions, compiled for one instruction set.
-#define KERNELS(Name)                                                                         \
-  template <int kWidth, class T>                                                              \
-  struct Name {                                                                               \
-    template <bool kTransposed>                                                               \
-    static void forward(const NarrowTriangle<T>& a, const Matrix<const T>& below, T* x,       \
-                        T* values) {                                                          \
-      roz::forward<kWidth, kTransposed>(a, below, x, values);                                 \
-    }                                                                                         \
-    template <bool kTransposed>                                                               \
-    static void backward(const NarrowTriangle<T>& a, const Matrix<const T>& below, T* x,      \
-                         T* values) {                                                         \
-      roz::backward<kWidth, kTransposed>(a, below, x, values);                                \
-    }                                                                                         \
-    template <bool kTransposed>                                                               \
-    static void finish_rows(const NarrowTriangle<T>& a, const Matrix<T>& rows) {              \
-      roz::finish_rows<kWidth, kTransposed>(a, rows);                                         \
-    }                                                                                         \
-    static void multiply(const Matrix<const T>& x, const Matrix<const T>& y, bool conjugated, \
-                         bool subtracts, const Matrix<T>& z) {                                \
-      roz::multiply<kWidth>(x, y, conjugated, subtracts, z);                                  \
-    }                                                                                         \
-    static void factor(const Matrix<T>& a, int64_t* pivots) {                                 \
-      if constexpr (kParts<T> == 1) roz::factor<kWidth>(a, pivots);                           \
-    }                                                                                         \
-    static bool factor_symmetric(const Matrix<T>& a, Real<T> share, bool cholesky) {          \
-      if constexpr (kParts<T> == 1) return roz::factor_symmetric<kWidth>(a, share, cholesky); \
-      return false;                                                                           \
-    }                                                                                         \
-  };
-KERNELS(Baseline)
-DOD_TARGET_AVX2
-KERNELS(Avx2)
-DOD_TARGET_END
 DOD_TARGET_AVX512
-KERNELS(Avx512)
+namespace avx512 {
+constexpr int kBytes = 64;
+#include "core/roz/narrow.inc"
+}  // namespace avx512
 DOD_TARGET_END
+
+DOD_TARGET_AVX2
+namespace avx2 {
+constexpr int kBytes = 32;
+#include "core/roz/narrow.inc"
+}  // namespace avx2
+DOD_TARGET_END
+
+// What every x86-64 processor has.
+namespace sse2 {
+constexpr int kBytes = 16;
+#include "core/roz/narrow.inc"
+}  // namespace sse2
 
 template <template <int, class> class Set, class T, int... i>
 constexpr NarrowKernels<T> list(std::integer_sequence<int, i...>) {
@@ -259,8 +157,8 @@ constexpr NarrowKernels<T> list(std::integer_sequence<int, i...>) {
           .finish_rows = {{Set<i + 1, T>::template finish_rows<false>...},
                           {Set<i + 1, T>::template finish_rows<true>...}},
           .multiply = {Set<i + 1, T>::multiply...},
-          .factor = {(kParts<T> == 1 ? Set<i + 1, T>::factor : nullptr)...},
-          .factor_symmetric = {(kParts<T> == 1 ? Set<i + 1, T>::factor_symmetric : nullptr)...}};
+          .factor = {Set<i + 1, T>::factor...},
+          .factor_symmetric = {Set<i + 1, T>::factor_symmetric...}};
 }
 template <template <int, class> class Set, class T>
 constexpr NarrowKernels<T> kKernels = list<Set, T>(std::make_integer_sequence<int, kNarrow>());
@@ -268,12 +166,12 @@ constexpr NarrowKernels<T> kKernels = list<Set, T>(std::make_integer_sequence<in
 }  // namespace
 }  // namespace dod::roz
 
-#define EXPORT(p, T)                                         \
-  const dod::roz::NarrowKernels<T>* dod_roz_x##p##narrow() { \
-    using namespace dod::roz;                                \
-    const int path = dod::processor_profile().code_path;     \
-    return path >= dod::kAvx512 ? &kKernels<Avx512, T>       \
-           : path >= dod::kAvx2 ? &kKernels<Avx2, T>         \
-                                : &kKernels<Baseline, T>;    \
+#define EXPORT(p, T)                                            \
+  const dod::roz::NarrowKernels<T>* dod_roz_x##p##narrow() {    \
+    using namespace dod::roz;                                   \
+    const int path = dod::processor_profile().code_path;        \
+    return path >= dod::kAvx512 ? &kKernels<avx512::Kernels, T> \
+           : path >= dod::kAvx2 ? &kKernels<avx2::Kernels, T>   \
+                                : &kKernels<sse2::Kernels, T>;  \
   }
 DOD_FOR_EACH_TYPE(EXPORT)

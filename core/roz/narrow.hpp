@@ -20,6 +20,14 @@ struct NarrowTriangle {
   bool conjugated = false;
 };
 
+// A panel that is factorized: the diagonal block with the rows below, and those of U.
+template <class T>
+struct NarrowPanel {
+  Matrix<T> l, u;
+  Real<T> least;              // smaller pivots are no good
+  Real<T> smallest, largest;  // what they are
+};
+
 // One for each width from 1 on.
 template <class Function>
 using OfWidth = Function* [kNarrow];
@@ -37,12 +45,12 @@ struct NarrowKernels {
   OfWidth<void(const Matrix<const T>& x, const Matrix<const T>& y, bool conjugated, bool subtracts,
                const Matrix<T>& z)>
       multiply;
-  // Null for complex numbers, which gain little: P A = L U, as getrf does it; and A = L D L^T or
-  // L L^T without interchanges, from the lower triangle. The latter needs positive pivots, the
-  // other one such that are no smaller than `share` of what stands below. Without these it returns
-  // false, and A is as it was.
-  OfWidth<void(const Matrix<T>& a, int64_t* pivots)> factor;
-  OfWidth<bool(const Matrix<T>& a, Real<T> share, bool cholesky)> factor_symmetric;
+  // P A = L U as getrf does it; and A = L D L^T or L L^T without interchanges, from the lower
+  // triangle. The latter needs positive pivots, the other one such that are no smaller than `share`
+  // of what stands below. Without these they return false, and the panel is as it was; always for
+  // complex numbers, which gain little.
+  OfWidth<bool(NarrowPanel<T>& panel, int64_t* pivots)> factor;
+  OfWidth<bool(NarrowPanel<T>& panel, Real<T> share, bool cholesky)> factor_symmetric;
 };
 
 }  // namespace dod::roz

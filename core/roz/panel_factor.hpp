@@ -258,20 +258,53 @@ void factor_in_order(const Matrix<T>& a, Real<T> least, Pivots& pivots) {
 
 // ---- Panels
 
+// Factorizes a narrow panel of real numbers as a whole, if its pivots are good. Else nothing
+// happens.
+template <class T, class I>
+bool factor_narrow(Kind kind, const Panel<T, I>& panel, Real<T> least_pivot,
+                   const PanelScratch<T>& scratch, Pivots& pivots) {
+  const int64_t n = panel.l.columns;
+  const bool in_order = !panel.ipiv && kind.factorization != Factorization::kCholesky;
+  if (kParts<T> == 2 || !is_narrow(n) || in_order) return false;
+  const NarrowKernels<T>& kernels = narrow_kernels<T>();
+  NarrowPanel<T> narrow{panel.l, panel.u, least_pivot, 0, 0};
+  if (kind.lu()) {
+    if (!kernels.factor[n - 1](narrow, scratch.pivots)) return false;
+    for (int64_t k = 0; k < n; ++k) {
+      panel.ipiv[k] = I(scratch.pivots[k]);
+      if (panel.jpiv) panel.jpiv[k] = I(k + 1);
+    }
+  } else if (kind.factorization == Factorization::kCholesky) {
+    narrow.least = 0;
+    if (!kernels.factor_symmetric[n - 1](narrow, 0, true)) return false;
+    pivots.positive += n;
+    return true;
+  } else {
+    // As long as LAPACK would interchange nothing.
+    constexpr Real<T> kShare = 0.6403882;  // (1 + sqrt(17)) / 8
+    if (kind.factorization != Factorization::kBunchKaufman ||
+        !kernels.factor_symmetric[n - 1](narrow, kShare, false)) {
+      return false;
+    }
+    for (int64_t k = 0; k < n; ++k) panel.ipiv[k] = I(k + 1);
+    count_eigenvalues(panel.diagonal(), panel.ipiv, pivots);
+  }
+  pivots.see(narrow.smallest);
+  pivots.see(narrow.largest);
+  return true;
+}
+
 // Factorizes the diagonal block of a panel that has received all its updates. Returns 0; the
 // column, from 1, whose pivot spoils a Cholesky factorization; or -1 when another pivot is zero.
 template <class T, class I>
-int64_t factor_diagonal(Kind kind, const Panel<T, I>& panel, Real<T> least_pivot,
-                        const PanelScratch<T>& scratch, Pivots& pivots) {
+int64_t factor_block(Kind kind, const Panel<T, I>& panel, Real<T> least_pivot,
+                     const PanelScratch<T>& scratch, Pivots& pivots) {
   const Matrix<T> a = panel.diagonal();
   const int64_t n = a.columns, zero = pivots.zero;
-  const bool narrow = kParts<T> == 1 && is_narrow(n);
   switch (kind.factorization) {
     case Factorization::kCholesky: {
-      if (!narrow || !narrow_kernels<T>().factor_symmetric[n - 1](a, 0, true)) {
-        const int64_t info = Lapack<T>::potrf('L', n, a.data, a.ld);
-        if (info != 0) return info;
-      }
+      const int64_t info = Lapack<T>::potrf('L', n, a.data, a.ld);
+      if (info != 0) return info;
       for (int64_t k = 0; k < n; ++k) {  // LAPACK doesn't stop at what isn't a number
         if (!std::isfinite(std::real(a(k, k)))) return k + 1;
       }
@@ -283,11 +316,7 @@ int64_t factor_diagonal(Kind kind, const Panel<T, I>& panel, Real<T> least_pivot
         factor_in_order(a, least_pivot, pivots);
         return pivots.zero > zero ? -1 : 0;
       }
-      if (narrow) {
-        narrow_kernels<T>().factor[n - 1](a, scratch.pivots);
-      } else {
-        Lapack<T>::getrf(n, n, a.data, a.ld, scratch.pivots);
-      }
+      Lapack<T>::getrf(n, n, a.data, a.ld, scratch.pivots);
       for (int64_t k = 0; k < n; ++k) {
         panel.ipiv[k] = I(scratch.pivots[k]);
         if (panel.jpiv) panel.jpiv[k] = I(k + 1);
@@ -303,14 +332,7 @@ int64_t factor_diagonal(Kind kind, const Panel<T, I>& panel, Real<T> least_pivot
         factor_with_diagonal_pivots(kind, a, panel.ipiv, least_pivot, scratch, pivots);
         break;
       }
-      // As long as LAPACK would interchange nothing.
-      constexpr Real<T> kShare = 0.6403882;  // (1 + sqrt(17)) / 8
-      if (narrow && narrow_kernels<T>().factor_symmetric[n - 1](a, kShare, false)) {
-        for (int64_t k = 0; k < n; ++k) panel.ipiv[k] = I(k + 1);
-        make_safe(a, least_pivot, pivots);
-      } else {
-        factor_bunch_kaufman(kind, a, panel.ipiv, least_pivot, scratch, pivots);
-      }
+      factor_bunch_kaufman(kind, a, panel.ipiv, least_pivot, scratch, pivots);
       break;
   }
   count_eigenvalues(a, panel.ipiv, pivots);
@@ -348,11 +370,19 @@ void finish_rows(Kind kind, const Matrix<T>& diagonal, const I* ipiv, const Matr
   }
 }
 
-// Factorizes a whole panel and returns what its diagonal block gave.
+// The same for a diagonal block alone, and for a whole panel.
+template <class T, class I>
+int64_t factor_diagonal(Kind kind, const Panel<T, I>& panel, Real<T> least_pivot,
+                        const PanelScratch<T>& scratch, Pivots& pivots) {
+  const Panel<T, I> block{panel.diagonal(), {}, panel.first, panel.ipiv, panel.jpiv};
+  if (factor_narrow(kind, block, least_pivot, scratch, pivots)) return 0;
+  return factor_block(kind, panel, least_pivot, scratch, pivots);
+}
 template <class T, class I>
 int64_t factor_panel(Kind kind, const Panel<T, I>& panel, Real<T> least_pivot,
                      const PanelScratch<T>& scratch, Pivots& pivots) {
-  const int64_t info = factor_diagonal(kind, panel, least_pivot, scratch, pivots);
+  if (factor_narrow(kind, panel, least_pivot, scratch, pivots)) return 0;
+  const int64_t info = factor_block(kind, panel, least_pivot, scratch, pivots);
   if (info <= 0) finish_rows(kind, panel.diagonal(), panel.ipiv, panel.below(), panel.u);
   return info;
 }

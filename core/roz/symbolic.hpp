@@ -21,6 +21,7 @@ struct Structure {
   Array<I> nupd, updsn, updlen;
   Array<int64_t> xupd;
   Array<Range> runs;
+  int most_threads = 1;        // that would not mostly wait for each other
   double multiplications = 0;  // of a Cholesky factorization
 
   int64_t l_values() const { return xlnz[n] - 1; }
@@ -261,13 +262,19 @@ void find_updates(Structure<I>& f) {
   });
 }
 
-// Whole subtrees with a small share of the work, the largest first; then single supernodes. Those
-// from `schur` on are Schur complements, one behind the other, which belong to no subtree.
+// Whole subtrees with a small share of the work, the largest first; then single supernodes, or a
+// few that wait for each other. Those from `schur` on are Schur complements, one behind the other,
+// which belong to no subtree.
 template <class I>
 void find_runs(Structure<I>& f, int64_t schur = std::numeric_limits<int64_t>::max()) {
   constexpr double kShare = 1.0 / 400;
+  constexpr double kWorthSharing = 1e5;  // some 10 us, in which threads don't wait for each other
   const int64_t size = std::min(f.nsuper, schur);
-  Array<double> work(f.nsuper, 0);
+  const auto own_work = [&](int64_t s) {
+    const double height = double(f.xlindx[s + 1] - f.xlindx[s]);
+    return double(f.xsuper[s + 1] - f.xsuper[s]) * height * height;
+  };
+  Array<double> work(f.nsuper, 0), longest(f.nsuper, 0);  // that of a subtree, and of a way up it
   Array<int64_t> first(f.nsuper), parent(f.nsuper, -1);
   Array<I> of_column(f.n);
   for (int64_t s = 0; s < f.nsuper; ++s) {
@@ -276,18 +283,23 @@ void find_runs(Structure<I>& f, int64_t schur = std::numeric_limits<int64_t>::ma
   }
   for (int64_t s = 0; s < size; ++s) {
     const int64_t width = f.xsuper[s + 1] - f.xsuper[s], height = f.xlindx[s + 1] - f.xlindx[s];
-    work[s] += double(width) * double(height) * double(height);
+    work[s] += own_work(s);
+    longest[s] += std::min(own_work(s), kWorthSharing);  // threads share what takes longer
     if (height == width) continue;
     const int64_t up = of_column[f.lindx[f.xlindx[s] - 1 + width] - 1];
     if (up >= size) continue;
     parent[s] = up;
     work[up] += work[s];
+    longest[up] = std::max(longest[up], longest[s]);
     first[up] = std::min(first[up], first[s]);
   }
   double total = 0;
   for (int64_t s = 0; s < size; ++s) total += parent[s] < 0 ? work[s] : 0;
+  const double way = size == 0 ? 1 : *std::max_element(longest.begin(), longest.end());
+  f.most_threads = int(std::clamp(std::ceil(total / way), 1.0, 1e6));
 
-  const auto small = [&](int64_t s) { return s >= 0 && work[s] <= kShare * total; };
+  const double most = std::max(kShare * total, kWorthSharing);
+  const auto small = [&](int64_t s) { return s >= 0 && work[s] <= most; };
   for (int64_t s = 0; s < size; ++s) {
     if (small(s) && !small(parent[s])) f.runs.push_back({first[s], s + 1 - first[s]});
   }
@@ -295,8 +307,17 @@ void find_runs(Structure<I>& f, int64_t schur = std::numeric_limits<int64_t>::ma
     const double of_a = work[a.end() - 1], of_b = work[b.end() - 1];
     return of_a != of_b ? of_a > of_b : a.start < b.start;
   });
+  double in_run = 0;  // the last one, if it is none of the subtrees
   for (int64_t s = 0; s < f.nsuper; ++s) {
-    if (s >= size || !small(s)) f.runs.push_back({s, 1});
+    if (s < size && small(s)) continue;
+    const bool waits = in_run > 0 && f.runs.back().end() == s && parent[s - 1] == s;
+    if (waits && in_run + own_work(s) <= kWorthSharing) {
+      ++f.runs.back().length;
+    } else {
+      f.runs.push_back({s, 1});
+      in_run = 0;
+    }
+    in_run += own_work(s);
   }
 }
 

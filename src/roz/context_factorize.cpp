@@ -233,7 +233,7 @@ int32_t factorize_values(Context<I>& c) {
   FactorizationTask<T, I> task{};
   take_layout(c, task);
   task.kind = solver_of<I>(c).kind(c.vazav[kPivoting]);
-  task.threads = int(c.nthreads);
+  task.threads = std::min(int(c.nthreads), layout_of<I>(c).structure.most_threads);
   const Real<T> largest = Real<T>(factor_of<I>(c).largest);
   task.least_pivot = Limits<Real<T>>::least_pivot(largest);
 

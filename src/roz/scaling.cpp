@@ -47,7 +47,9 @@ template <class R>
 struct Look {
   // The sizes of the largest entries of rows and columns, and whether all entries are numbers.
   R lowest = std::numeric_limits<R>::max(), highest = 0;
-  bool finite;
+  bool finite = true;
+
+  Look() = default;
 
   // value(number, row, column) gives the entries.
   template <class I, class Value>
@@ -81,21 +83,25 @@ struct Look {
   }
   Exponents exponents() const { return {exponent_of(lowest), exponent_of(highest)}; }
 
-  // The same in less time, but for `lowest`: that of the diagonal, which no row's or column's
-  // largest entry is below.
+  // The same in less time for one thread's share, but for `lowest`: that of the diagonal, which no
+  // row's or column's largest entry is below. Copies the values.
   template <class I>
-  Look(const Pattern<I>& a, const Array<I>& diagonal, const R* values) {
+  Look(const Pattern<I>& a, const Array<I>& diagonal, const R* values, Worker me, R* copy) {
     constexpr int kTogether = 64 / sizeof(R);
     using Some = Lanes<R, 64>;
     Some sums, largest;
-    each_run<kTogether>(0, a.end(a.n - 1), [&](auto run, int64_t k) DOD_INLINED {
-      Some sizes;
-      sizes.template load<run>(values + k);
-      sizes.lanes = __builtin_elementwise_abs(sizes.lanes);
-      sums.lanes += sizes.lanes;
-      largest.lanes = sizes.lanes > largest.lanes ? sizes.lanes : largest.lanes;
+    const Range own = me.share(a.end(a.n - 1)), rows = me.share(a.n);
+    each_run<kTogether>(own.start, own.end(), [&](auto run, int64_t k) DOD_INLINED {
+      Some some;
+      some.template load<run>(values + k);
+      some.template store<run>(copy + k);
+      some.lanes = __builtin_elementwise_abs(some.lanes);
+      sums.lanes += some.lanes;
+      largest.lanes = some.lanes > largest.lanes ? some.lanes : largest.lanes;
     });
-    for (const I number : diagonal) lowest = std::min(lowest, std::abs(values[number]));
+    for (int64_t i = rows.start; i < rows.end(); ++i) {
+      lowest = std::min(lowest, std::abs(values[diagonal[i]]));
+    }
     R sum = 0;
     for (int i = 0; i < kTogether; ++i) {
       highest = std::max(highest, largest.lanes[i]);
@@ -103,32 +109,37 @@ struct Look {
     }
     finite = std::isfinite(sum);
   }
+  void take(const Look& other) {
+    lowest = std::min(lowest, other.lowest);
+    highest = std::max(highest, other.highest);
+    finite &= other.finite;
+  }
   bool needs_no_factors(bool units_count) const {
     return finite && (!units_count || exponents().are_alike());
   }
 };
 
-// Scales the values, and looks at what comes out. What needs no factors loses its scaling.
+// Copies the values, and tells whether they are known to need no factors.
+template <class R, class I>
+std::optional<R> copy_alike(const Pattern<I>& a, const Array<I>& diagonal, const R* values,
+                            int threads, bool units_count, R* copy) {
+  Array<Look<R>> looks(threads, Look<R>());
+  run_team(threads, [&](Member me) { looks[me.index] = Look<R>(a, diagonal, values, me, copy); });
+  for (const Look<R>& other : looks) looks[0].take(other);
+  if (!looks[0].needs_no_factors(units_count)) return {};
+  return looks[0].highest;
+}
+
+// Scales the values, and looks at what comes out.
 template <class T, class I>
-Look<T> scale_and_look(const Pattern<I>& a, const Columns<I>& columns, const T* values,
-                       Scaling& scaling, T* scaled) {
-  if (!scaling.is_neutral()) {
-    const int32_t *const of_column = scaling.of_columns(), *const of_row = scaling.of_rows();
-    return {a, [=](int64_t k, int64_t i, int64_t j) {
-              return scaled[k] = times_power(values[k], of_row[i] + of_column[j]);
-            }};
+Look<T> scale_and_look(const Pattern<I>& a, const T* values, const Scaling& scaling, T* scaled) {
+  if (scaling.is_neutral()) {
+    return {a, [=](int64_t k, int64_t, int64_t) { return scaled[k] = values[k]; }};
   }
-  const bool units_count = !scaling.columns.empty();
-  std::optional<Look<T>> look;
-  if (!columns.diagonal.empty()) look.emplace(a, columns.diagonal, values);
-  if (!look || !look->needs_no_factors(units_count)) {
-    look.emplace(a, [=](int64_t k, int64_t, int64_t) { return values[k]; });
-  }
-  if (look->needs_no_factors(units_count)) {
-    scaling = {};
-    std::copy_n(values, a.end(a.n - 1), scaled);
-  }
-  return *look;
+  const int32_t *const of_column = scaling.of_columns(), *const of_row = scaling.of_rows();
+  return {a, [=](int64_t k, int64_t i, int64_t j) {
+            return scaled[k] = times_power(values[k], of_row[i] + of_column[j]);
+          }};
 }
 
 // Halves the exponents of the largest entries of rows and columns, again and again, until none is
@@ -284,43 +295,59 @@ Scaling find_units(const Pattern<I>& a, const Columns<I>& columns, const T* valu
 }
 
 template <class T, class I>
-bool lacks_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* values,
-                    const Scaling& scaling, int threads, const char* kept) {
+DiagonalSizes look_at_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* values,
+                               const Scaling& scaling, int threads, const char* kept) {
   constexpr double kLeast = 0.01;
+  constexpr double kRounding = 1e-5;  // of what has been summed up on the diagonal
   const int32_t *const of_column = scaling.of_columns(), *const of_row = scaling.of_rows();
-  Array<double> in_column(a.n);
-  std::atomic<bool> lacks{false};
+  struct Line {
+    double largest = 0, sum = 0;
+    void take(const Line& other) {
+      take_larger(largest, other.largest);
+      sum += other.sum;
+    }
+  };
+  Array<Line> in_columns(a.n);
+  std::atomic<bool> lacks{false}, rows_outweigh{false}, columns_outweigh{false};
   run_team(threads, [&](Member me) {
     const Range share = me.share(a.n);
     for (int64_t i = share.start; i < share.end(); ++i) {
-      double largest = 0;
+      Line column;
       for (int64_t k = columns.start[i]; k < columns.start[i + 1]; ++k) {
         if (kept && kept[columns.row[k]]) continue;
-        const double size = double(size_of(values[columns.number[k]]));
-        take_larger(largest, times_power(size, of_row[columns.row[k]] + of_column[i]));
+        const double size = times_power(double(size_of(values[columns.number[k]])),
+                                        of_row[columns.row[k]] + of_column[i]);
+        column.take({size, size});
       }
-      in_column[i] = largest;
+      in_columns[i] = column;
     }
     me.meet();
     for (int64_t i = share.start; i < share.end(); ++i) {
       if (kept && kept[i]) continue;
-      double in_row = 0, diagonal = 0;
+      Line row, column = in_columns[i];
+      double diagonal = 0, exact = 0;
       for (int64_t k = a.begin(i); k < a.end(i); ++k) {
         if (kept && kept[a.column(k)]) continue;
-        const double size =
-            times_power(double(size_of(values[k])), of_row[i] + of_column[a.column(k)]);
-        take_larger(in_row, size);
-        if (a.column(k) == i) diagonal = size;
+        const int exponent = of_row[i] + of_column[a.column(k)];
+        const double size = times_power(double(size_of(values[k])), exponent);
+        row.take({size, size});
+        if (a.column(k) != i) continue;
+        diagonal = size;
+        exact = times_power(double(std::abs(values[k])), exponent);
       }
-      // A triangle's row goes on in its column.
-      const double row = a.triangle ? std::max(in_row, in_column[i]) : in_row,
-                   column = a.triangle ? row : in_column[i];
-      if (diagonal < kLeast * std::sqrt(row) * std::sqrt(column)) {
+      if (a.triangle) {  // whose rows go on in its columns
+        row.take(column);
+        column = row;
+      }
+      if (diagonal < kLeast * std::sqrt(row.largest) * std::sqrt(column.largest)) {
         return lacks.store(true, std::memory_order_relaxed);
       }
+      const double most = (1 + kRounding) * exact + diagonal;
+      if (!(row.sum <= most)) rows_outweigh.store(true, std::memory_order_relaxed);
+      if (!(column.sum <= most)) columns_outweigh.store(true, std::memory_order_relaxed);
     }
   });
-  return lacks;
+  return {lacks, !lacks && !kept && !(rows_outweigh && columns_outweigh)};
 }
 
 template <class T, class I>
@@ -342,15 +369,25 @@ template <class T, class I>
 Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
               Scaling& scaling, Scaling last, T* scaled, const char* kept) {
   if constexpr (kParts<T> == 1) {
+    const bool units_count = !scaling.columns.empty();
+    if (!kept && !columns.diagonal.empty() && scaling.is_neutral()) {
+      const auto largest = copy_alike(a, columns.diagonal, values, threads, units_count, scaled);
+      if (largest) {
+        scaling = {};
+        return *largest;
+      }
+    }
     if (threads == 1 && !kept) {
-      const bool units_count = !scaling.columns.empty();
-      Look<T> look = scale_and_look(a, columns, values, scaling, scaled);
+      Look<T> look = scale_and_look(a, values, scaling, scaled);
       if (units_count && look.exponents().are_far_apart() && !last.columns.empty()) {
         // Mostly the factors of earlier values still fit.
         std::swap(scaling, last);
-        look = scale_and_look(a, columns, values, scaling, scaled);
+        look = scale_and_look(a, values, scaling, scaled);
       }
-      if (look.needs_no_factors(units_count)) return look.highest;
+      if (look.needs_no_factors(units_count)) {
+        if (scaling.is_neutral()) scaling = {};
+        return look.highest;
+      }
     }
   }
   if (!scaling.columns.empty()) {
@@ -398,10 +435,10 @@ Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, i
                               const char*);                                                        \
   template Scaling find_units(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int,     \
                               const char*);                                                        \
-  template bool lacks_diagonal(const Pattern<int32_t>&, const Columns<int32_t>&, const T*,         \
-                               const Scaling&, int, const char*);                                  \
-  template bool lacks_diagonal(const Pattern<int64_t>&, const Columns<int64_t>&, const T*,         \
-                               const Scaling&, int, const char*);
+  template DiagonalSizes look_at_diagonal(const Pattern<int32_t>&, const Columns<int32_t>&,        \
+                                          const T*, const Scaling&, int, const char*);             \
+  template DiagonalSizes look_at_diagonal(const Pattern<int64_t>&, const Columns<int64_t>&,        \
+                                          const T*, const Scaling&, int, const char*);
 DOD_FOR_EACH_TYPE(INSTANTIATE)
 
 }  // namespace dod::roz

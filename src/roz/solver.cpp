@@ -140,14 +140,16 @@ int32_t order_rows(const Call<I>& call, Solver<I>& solver) {
     blocks = nodes.find_blocks(call.vazav[kBlocks]);
     nodes = nodes.in(blocks);
   }
-  // Definite matrices have good pivots in any order, others rather in a dissected one. Who wants
-  // all in one call rarely comes back with other values.
-  const bool definite = solver.type->factorization == Factorization::kCholesky,
-             once = call.phase == 13;
+  // Definite matrices have good pivots in any order, as others have whose diagonal outweighs the
+  // rest. The remaining ones rather have them in a dissected order. Who wants all in one call
+  // rarely comes back with other values.
+  const bool any_order =
+      solver.type->factorization == Factorization::kCholesky || matching.outweighs;
+  const bool once = call.phase == 13;
   Dissection<I> dissected;
   Array<I>& perm = dissected.perm;
-  if (const int32_t error = definite ? order(nodes.graph, once, threads, perm, nodes.rows)
-                                     : dissect(nodes.graph, {}, threads, dissected, nodes.rows)) {
+  if (const int32_t error = any_order ? order(nodes.graph, once, threads, perm, nodes.rows)
+                                      : dissect(nodes.graph, {}, threads, dissected, nodes.rows)) {
     return error;
   }
   if (!nodes.mate.empty()) bring_mates_together(nodes.mate, perm);

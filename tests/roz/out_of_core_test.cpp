@@ -333,7 +333,7 @@ TEST_F(OutOfCoreTest, LeavesNoFiles) {
     Solver<double> solver(2);
     solver.vazav[59] = 1;
     EXPECT_EQ(solver.phase(11, m), 0);
-    calls_left = 2;  // the disk is full
+    calls_left = 1;  // the disk is full
     EXPECT_EQ(solver.phase(22, m), -11);
     calls_left = kAllCalls;
     EXPECT_EQ(temporary_files(), before);
