@@ -82,18 +82,16 @@ class Corrections {
   }
 
   // GMRES for a column that is still wrong. A singular matrix can have a solution, too. In single
-  // precision, what looks like one may also be regular, but in poor units.
+  // precision, what looks like one may also be regular, but in poor units: then GMRES goes on.
   int32_t iterate(int64_t j, Gmres<T, I>& gmres, int& steps) {
     int32_t error = iterate(j, gmres, true, steps);
     if (error != kNotSolved || !gmres.is_singular()) return error;
-    error = accept(j);
-    if (error != kNotSolved || sizeof(R) > sizeof(float)) return error;
+    const bool goes_on = sizeof(R) == sizeof(float);
+    error = accept(j, goes_on);
+    if (error != kNotSolved || !goes_on) return error;
     look({j, 1});
     error = iterate(j, gmres, false, steps);
-    if (error) return error;
-    std::fill_n(part(kMore).at(0, j), n_, T(0));
-    look({j, 1});
-    return explains_given(j, 1) ? kDone : kNotSolved;  // else zeros would be better
+    return error == kNotSolved ? accept(j, false) : error;
   }
 
   bool good(int64_t j) const { return columns_[j].good; }
@@ -238,13 +236,14 @@ class Corrections {
 
   // Accepts a solution of a singular matrix that fulfils the equations as well as the rounding
   // errors of the whole right-hand side let it. Such a matrix can make solutions as large as it
-  // likes, and so the sums that errors are compared with: that part is taken away.
-  int32_t accept(int64_t j) {
+  // likes, and so the sums that errors are compared with: that part is taken away. What isn't
+  // accepted gets it back if GMRES `goes_on` with it, or if it was better so.
+  int32_t accept(int64_t j, bool goes_on) {
     const Range one{j, 1};
     const Matrix<T> r = part(kR).columns_of(one), rest = part(kMore).columns_of(one),
                     open = part(kCorrection).columns_of(one), x = part(kX).columns_of(one);
     const int threads = system_.threads;
-    const Array<T> given(x.data, x.data + n_);
+    const Array<T> given(x.data, x.data + n_), more(rest.data, rest.data + n_);
     const R residual = columns_[j].quality.residual;
     // What a correction leaves comes from the singular pivots alone.
     if (const int32_t error = system_.solve(r, open)) return error;
@@ -261,7 +260,10 @@ class Corrections {
     const bool fulfils =
         !columns_[j].meaningless && explains_given(j, Limits<R>::half_the_digits()) &&
         q.error <= Limits<R>::half_the_digits() && q.residual <= Limits<R>::agreement() * q.sum;
-    if (!fulfils && !(q.residual <= residual)) std::copy(given.begin(), given.end(), x.data);
+    if (!fulfils && (goes_on || !(q.residual <= residual))) {
+      std::copy(given.begin(), given.end(), x.data);
+      std::copy(more.begin(), more.end(), rest.data);
+    }
     return fulfils ? kDone : kNotSolved;
   }
 

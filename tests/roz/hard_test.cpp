@@ -457,4 +457,34 @@ TEST_F(HardTest, SolvesInPoorUnits) {
   }
 }
 
+// Small whole numbers, of which an analysis has seen others in ordinary units. Beside the largest
+// entries, the small ones look like rounding errors, without which the matrix would be singular.
+TEST_F(HardTest, SolvesInUnitsThatComeAfterTheAnalysis) {
+  constexpr int kRows = 3;
+  struct Case {
+    int exponents[kRows], rows[kRows][kRows];
+  };
+  constexpr Case kCases[] = {{{-14, -15, 14}, {{2, 0, -3}, {0, 1, -2}, {-3, -2, 0}}},
+                             {{14, -16, -10}, {{0, 3, 1}, {3, 1, -1}, {1, -1, -3}}},
+                             {{-15, 12, -10}, {{3, 3, 1}, {3, 0, 1}, {1, 1, 0}}},
+                             {{-8, -13, 15}, {{0, 3, -1}, {3, -3, 3}, {-1, 3, 0}}}};
+  HardMatrix before{kRows};
+  for (int i = 0; i < kRows; ++i) {
+    for (int j = i; j < kRows; ++j) before.add(i, j, i == j ? 4 : 1);
+  }
+  for (const auto& [exponents, rows] : kCases) {
+    HardMatrix now{kRows};
+    for (int i = 0; i < kRows; ++i) {
+      for (int j = i; j < kRows; ++j) {
+        now.add(i, j, std::ldexp(rows[i][j], exponents[i] + exponents[j]));
+      }
+    }
+    const auto m = matrix_of<float, int64_t>(now, -2);
+    Solver<float> solver(-2);
+    ASSERT_EQ(solver.phase(12, matrix_of<float, int64_t>(before, -2)), 0);
+    const Vector<float> b = {1, 0, 0, 0, 1, 0, 0, 0, 1};
+    expect_solved(m, solver.solve(23, m, b), b);
+  }
+}
+
 }  // namespace
