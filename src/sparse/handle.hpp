@@ -43,7 +43,10 @@ struct Matrix {
   int64_t coo_entries = 0;         // only COO counts them; starts then holds the row of each
   bool sorted = false;             // whether the indices of each line are known to ascend
   Arrays<T, I> own = {};           // what the pointers lead to, unless it is the caller's
-  Buffer<I> given_lines = {};      // where they started in the caller's arrays, if they have moved
+  bool copied = false;             // whether those are copies of the caller's
+  // What the caller's arrays still have where the copies have changed: where the lines start, and
+  // their indices before they were sorted.
+  Buffer<I> given_lines = {}, given_indices = {};
   Derived derived = {};
 
   int64_t lines() const { return format == Format::kCsc ? columns : rows; }

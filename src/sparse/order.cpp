@@ -15,6 +15,12 @@ Status order(Matrix<T, I>& a) {
   follow_values(a);
   if (a.sorted) return kDone;
   const Csr<T, I> lines = a.csr();
+  if (a.copied) {
+    const int64_t entries = a.entries();
+    a.given_indices = allocate<I>(entries);
+    if (!a.given_indices) return kNoMemory;
+    std::copy_n(a.indices, entries, a.given_indices.get());
+  }
   const double work = double(a.entries()) * double(a.elements() + 1);
   for_rows(lines, threads_for_entries(work), [&] {
     return [&](Range some) { core::csr_sort(lines, some, a.indices, a.values, a.elements()); };
@@ -44,6 +50,7 @@ Status copy(Matrix<T, I>& a) {
   if (!arrays || !remember_lines(a, arrays->starts)) return kNoMemory;
   if (a.own.starts) arrays->starts = std::move(a.own.starts);  // which say the same
   adopt(a, std::move(*arrays));
+  a.copied = true;
   return kDone;
 }
 

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 
+#include "core/spblas/algebra.hpp"
 #include "src/sparse/handle.hpp"
 #include "src/sparse/qr_full_rows.hpp"
 #include "src/sparse/qr_order.hpp"
@@ -208,21 +209,39 @@ Status reorder(Handle<T, I>& handle) {
   }
 }
 
+// Values that lie as the caller's arrays do, in the places of the handle's own. Null without
+// memory.
+template <class T, class I>
+Buffer<T> moved(const Matrix<T, I>& to, const T* values) {
+  const Csr<T, I> a = to.csr();
+  const int64_t entries = a.entries();
+  Buffer<T> made = allocate<T>(entries);
+  if (!made) return made;
+  for (int64_t row = 0; row < a.rows; ++row) {
+    const int64_t from = to.given_lines ? to.given_lines[row] - a.base : a.begin(row);
+    std::copy_n(values + from, a.length(row), &made[a.begin(row)]);
+  }
+  if (to.given_indices) {
+    const Buffer<I> indices = allocate<I>(entries);
+    if (!indices) return nullptr;
+    std::copy_n(to.given_indices.get(), entries, indices.get());
+    core::csr_sort(a, Range{0, a.rows}, indices.get(), made.get(), int64_t{1});
+  }
+  return made;
+}
+
 template <class T, class I>
 Status factorize(const Handle<T, I>& handle, const T* values) {
   if (!handle.qr) return kMissing;
-  Csr<T, I> a = handle.matrix.csr();
-  if (values) a.val = values;
-  // Others than the handle's, which may have been lent out, lie as the caller's arrays did, even if
-  // its own have no gaps any more.
-  const Buffer<I>& given = handle.matrix.given_lines;
-  if (a.val == handle.matrix.values || !given) return handle.qr->factorize(a);
-  const Buffer<T> moved = allocate<T>(a.entries());
-  if (!moved) return kNoMemory;
-  for (int64_t row = 0; row < a.rows; ++row) {
-    std::copy_n(values + given[row] - a.base, a.length(row), &moved[a.begin(row)]);
-  }
-  a.val = moved.get();
+  const Matrix<T, I>& matrix = handle.matrix;
+  Csr<T, I> a = matrix.csr();
+  // The handle's own, which may have been lent out, lie as they should.
+  if (!values || values == matrix.values) return handle.qr->factorize(a);
+  a.val = values;
+  if (!matrix.given_lines && !matrix.given_indices) return handle.qr->factorize(a);
+  const Buffer<T> own = moved(matrix, values);
+  if (!own) return kNoMemory;
+  a.val = own.get();
   return handle.qr->factorize(a);
 }
 

@@ -25,6 +25,7 @@ struct Routines {
   static constexpr auto reorder = DOD_HANDLE_ROUTINE(I, qr_reorder);
   static constexpr auto set_hint = DOD_HANDLE_ROUTINE(I, set_qr_hint);
   static constexpr auto copy = DOD_HANDLE_ROUTINE(I, copy_sparse_matrix);
+  static constexpr auto order = DOD_HANDLE_ROUTINE(I, order);
   static constexpr auto close_up = DOD_REAL_SPARSE_ROUTINE(T, I, convert_4arrays_format);
   static constexpr auto lend = DOD_REAL_SPARSE_ROUTINE(T, I, export_csr_data);
 };
@@ -432,6 +433,33 @@ TYPED_TEST(SparseQrTest, FindsNewValuesWhereTheFirstOnesWere) {
       ASSERT_EQ(Qr::factorize(made, lent), 0);
       ASSERT_EQ(Qr::solve(kPlain, made, nullptr, kByColumns, 1, x, 2, b, 2), 0);
       for (const T element : x) EXPECT_NEAR(double(element), 3, tolerance<T>(4));
+    }
+  }
+}
+
+// The caller's arrays are sorted, too, unless the handle has copies. What lies as they do is found.
+TYPED_TEST(SparseQrTest, FindsNewValuesAfterRowsHaveBeenSorted) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  using Qr = Routines<T, I>;
+  for (const auto& steps : {std::pair(Qr::copy, Qr::order), std::pair(Qr::order, Qr::copy),
+                            std::pair(Qr::close_up, Qr::order)}) {
+    // (2 1; 0 4), and a 9 that belongs to no row.
+    I starts[] = {0, 3}, ends[] = {2, 4}, columns[] = {1, 0, 0, 1};
+    T values[] = {1, 2, 9, 4}, others[4], b[] = {50, 120}, x[2] = {};
+    sparse_handle* made = nullptr;
+    ASSERT_EQ((Create<T, I>::csr(&made, 0, 2, 2, starts, ends, columns, values)), 0);
+    const OwnedHandle<I> handle(made);
+    ASSERT_EQ(Qr::reorder(made, &kAsGeneral), 0);
+    ASSERT_EQ(steps.first(made), 0);
+    ASSERT_EQ(steps.second(made), 0);
+    for (int i = 0; i < 4; ++i) others[i] = 10 * values[i];
+    for (const T* const some : {others, static_cast<T*>(nullptr)}) {
+      ASSERT_EQ(Qr::factorize(made, some), 0);
+      ASSERT_EQ(Qr::solve(kPlain, made, nullptr, kByColumns, 1, x, 2, b, 2), 0);
+      const double factor = some ? 1 : 10;
+      EXPECT_NEAR(double(x[0]), 1 * factor, tolerance<T>(40));
+      EXPECT_NEAR(double(x[1]), 3 * factor, tolerance<T>(40));
     }
   }
 }
