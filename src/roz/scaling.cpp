@@ -142,12 +142,15 @@ Look<T> scale_and_look(const Pattern<I>& a, const T* values, const Scaling& scal
           }};
 }
 
+// What balance() does after a look: nothing, what takes it little time, or all.
+enum class Effort { kNone, kLittle, kAll };
+
 // Halves the exponents of the largest entries of rows and columns, again and again, until none is
-// left to halve. Returns what they were at first; if that is too far apart and `tries`, nothing
-// else is done.
+// left to halve. Returns what they were at first. With little effort, nothing else is done if that
+// is too far apart, or good enough.
 template <class T, class I>
 Exponents balance(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
-                  bool tries, const char* kept, Scaling& scaling) {
+                  Effort effort, const char* kept, Scaling& scaling) {
   constexpr int kPasses = 20, kMost = std::numeric_limits<Real<T>>::max_exponent - 2;
   Array<Exponents> found(threads, Exponents());
   Array<int32_t> next_columns(a.n), next_rows(a.triangle ? 0 : a.n);
@@ -187,9 +190,10 @@ Exponents balance(const Pattern<I>& a, const Columns<I>& columns, const T* value
       Exponents all;
       for (int i = 0; i < me.size; ++i) all.take(found[i]);
       if (pass == 0 && me.index == 0) before = all;
-      if (tries && pass == 0 && all.are_far_apart()) return;
+      if (effort != Effort::kAll && pass == 0) {
+        if (effort == Effort::kNone || all.are_far_apart() || all.are_alike()) return;
+      }
       if (all.lowest >= -1 && all.highest <= 1) return;
-      if (tries && pass == 0 && all.are_alike()) return;
       std::copy_n(next_columns.data() + share.start, share.length,
                   scaling.columns.data() + share.start);
       if (!a.triangle) {
@@ -278,7 +282,7 @@ void find_units(const Pattern<I>& a, const Columns<I>& columns, const T* values,
   constexpr int kLeast = std::numeric_limits<Real<T>>::min_exponent / 2;
   scaling = neutral_scaling(a);
   fit_exponents(a, columns, values, threads, kept, kLeast, scaling);
-  balance(a, columns, values, threads, false, kept, scaling);
+  balance(a, columns, values, threads, Effort::kAll, kept, scaling);
 }
 
 }  // namespace
@@ -287,7 +291,7 @@ template <class T, class I>
 Scaling find_units(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
                    const char* kept) {
   Scaling scaling = neutral_scaling(a);
-  if (!balance(a, columns, values, threads, true, kept, scaling).are_far_apart()) {
+  if (!balance(a, columns, values, threads, Effort::kLittle, kept, scaling).are_far_apart()) {
     return neutral_scaling(a);
   }
   find_units(a, columns, values, threads, kept, scaling);
@@ -354,7 +358,7 @@ template <class T, class I>
 void improve(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
              Scaling& scaling, const char* kept, Scaling last) {
   const auto is_near = [&](Scaling& some) {
-    return !balance(a, columns, values, threads, true, kept, some).are_far_apart();
+    return !balance(a, columns, values, threads, Effort::kLittle, kept, some).are_far_apart();
   };
   if (is_near(scaling)) return;
   // The last one may have no place for the units that are to be kept.
@@ -378,20 +382,24 @@ Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, i
       }
     }
     if (threads == 1 && !kept) {
-      Look<T> look = scale_and_look(a, values, scaling, scaled);
-      if (units_count && look.exponents().are_far_apart() && !last.columns.empty()) {
-        // Mostly the factors of earlier values still fit.
-        std::swap(scaling, last);
-        look = scale_and_look(a, values, scaling, scaled);
-      }
-      if (look.needs_no_factors(units_count)) {
-        if (scaling.is_neutral()) scaling = {};
+      // Mostly the factors of earlier values still fit.
+      for (Scaling* const some : {&last, &scaling}) {
+        if (some == &last && last.columns.empty()) continue;
+        const Look<T> look = scale_and_look(a, values, *some, scaled);
+        if (!look.needs_no_factors(units_count)) continue;
+        scaling = some->is_neutral() ? Scaling() : std::move(*some);
         return look.highest;
       }
     }
   }
   if (!scaling.columns.empty()) {
-    improve(a, columns, values, threads, scaling, kept, std::move(last));
+    const bool fits = !kept && !last.columns.empty() &&
+                      balance(a, columns, values, threads, Effort::kNone, kept, last).are_alike();
+    if (fits) {
+      scaling = std::move(last);
+    } else {
+      improve(a, columns, values, threads, scaling, kept, std::move(last));
+    }
   }
   if (scaling.is_neutral()) scaling = {};
   const int32_t *const of_column = scaling.of_columns(), *const of_row = scaling.of_rows();
