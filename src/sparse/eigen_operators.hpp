@@ -172,6 +172,9 @@ class CholeskyFactor {
   Status solve(T* x, T* room) { return run(kSolveForward, x, room, kFailed); }
   Status solve_transposed(T* x, T* room) { return run(kSolveBackward, x, room, kFailed); }
 
+  // The square roots of a diagonal B, else nothing.
+  const roz::Array<T>& roots() const { return roots_; }
+
   // As those of DirectSolver.
   double bytes() { return roots_.empty() ? solver_.bytes() : double(roots_.size()) * sizeof(T); }
   double multiplications() { return roots_.empty() ? solver_.multiplications() : 0; }
@@ -239,6 +242,7 @@ class Pencil final : public ProductOperator<T> {
     factor_.emplace(b_);
     const Status status = factor_->factorize();
     if (status) return status;
+    if (!factor_->roots().empty()) write_out(factor_->roots());
     const double elements = double(a_.entries()) + 2 * factor_->bytes() / sizeof(T);
     cost_ = 10 + elements / double(this->order());
     if (!has_few_entries()) {
@@ -280,6 +284,7 @@ class Pencil final : public ProductOperator<T> {
  protected:
   Status apply(const T* x, T* y) override {
     inversion_.add_work(cost_ * double(this->order()) * sizeof(T));
+    if (written_out_) return times_vector<T, I>(*written_out_, 1, x, 0, y);
     Threaded<T>::copy(this->order(), x, 1, between_.data(), 1);
     Status status = factor_->solve_transposed(between_.data(), room_.data());
     if (!status) status = times_vector<T, I>(a_, 1, between_.data(), 0, y);
@@ -289,7 +294,24 @@ class Pencil final : public ProductOperator<T> {
  private:
   bool has_few_entries() const { return b_.entries() <= b_.rows; }
 
+  // With a diagonal B, the product has the entries of A.
+  void write_out(const roz::Array<T>& roots) {
+    written_out_ = need(copy_of_lines(a_));
+    const Csr<T, I> a = written_out_->csr();
+    for_rows(a, threads_for_entries(double(a.entries())), [&] {
+      return [&](Range rows) {
+        for (int64_t i = rows.start; i < rows.end(); ++i) {
+          for (int64_t k = a.begin(i); k < a.end(i); ++k) {
+            written_out_->values[k] /= roots[i] * roots[a.column(k)];
+          }
+        }
+      };
+    });
+    prepare(*written_out_);
+  }
+
   Matrix<T, I> a_, b_;
+  std::optional<Matrix<T, I>> written_out_;
   std::optional<CholeskyFactor<T, I>> factor_;
   roz::Array<T> between_, room_;
   double cost_ = 0;
