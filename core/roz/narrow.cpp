@@ -28,25 +28,6 @@ DOD_INLINED inline void add_product(std::complex<R>& sum, std::complex<R> a, std
          sum.imag() + a.real() * b.imag() + a.imag() * b.real()};
 }
 
-// x = A^-1 x from the first row on or, for an upper triangle, from the last one.
-template <int kWidth, bool kUpper, bool kTransposed, class T>
-DOD_INLINED inline void divide(const NarrowTriangle<T>& triangle, T (&x)[kWidth]) {
-  const Matrix<const T> a = triangle.a;
-  const bool unit = triangle.unit;
-  T inverse[kWidth];  // at hand before x comes to them
-  for (int j = 0; j < kWidth && !unit; ++j) inverse[j] = T(1) / a(j, j);
-#pragma unroll
-  for (int step = 0; step < kWidth; ++step) {
-    const int j = kUpper ? kWidth - 1 - step : step;
-    if (!unit) x[j] = times(x[j], inverse[j]);
-#pragma unroll
-    for (int left = step + 1; left < kWidth; ++left) {
-      const int i = kUpper ? kWidth - 1 - left : left;
-      add_product(x[i], -(kTransposed ? a(j, i) : a(i, j)), x[j]);
-    }
-  }
-}
-
 // values = a x, or values + a x.
 template <int kWidth, class T>
 DOD_INLINED inline void multiply_vector(const Matrix<const T>& a, const T (&x)[kWidth], bool adds,
@@ -58,33 +39,6 @@ DOD_INLINED inline void multiply_vector(const Matrix<const T>& a, const T (&x)[k
     for (int j = 0; j < kWidth; ++j) add_product(sum, a(i, j), x[j]);
     values[i] = sum;
   }
-}
-
-// ---- Solves
-
-template <int kWidth, bool kTransposed, class T>
-DOD_INLINED inline void forward(const NarrowTriangle<T>& a, const Matrix<const T>& below, T* x,
-                                T* values) {
-  T own[kWidth];
-  std::copy_n(x, kWidth, own);
-  divide<kWidth, false, kTransposed>(a, own);
-  std::copy_n(own, kWidth, x);
-  multiply_vector(Matrix<const T>(below), own, false, values);
-}
-
-template <int kWidth, bool kTransposed, class T>
-DOD_INLINED inline void backward(const NarrowTriangle<T>& a, const Matrix<const T>& given, T* x,
-                                 T* values) {
-  const Matrix<const T> below = given;
-  T own[kWidth] = {};
-#pragma clang loop vectorize(assume_safety) vectorize_width(kRows<T>) interleave_count(1)
-  for (int64_t i = 0; i < below.rows; ++i) {
-#pragma unroll
-    for (int j = 0; j < kWidth; ++j) add_product(own[j], below(i, j), values[i]);
-  }
-  for (int j = 0; j < kWidth; ++j) own[j] = x[j] - own[j];
-  divide<kWidth, true, kTransposed>(a, own);
-  std::copy_n(own, kWidth, x);
 }
 
 // ---- Complex rows in the factorization; narrow.inc has the real ones
@@ -150,11 +104,7 @@ constexpr int kBytes = 16;
 
 template <template <int, class> class Set, class T, int... i>
 constexpr NarrowKernels<T> list(std::integer_sequence<int, i...>) {
-  return {.forward = {{Set<i + 1, T>::template forward<false>...},
-                      {Set<i + 1, T>::template forward<true>...}},
-          .backward = {{Set<i + 1, T>::template backward<false>...},
-                       {Set<i + 1, T>::template backward<true>...}},
-          .finish_rows = {{Set<i + 1, T>::template finish_rows<false>...},
+  return {.finish_rows = {{Set<i + 1, T>::template finish_rows<false>...},
                           {Set<i + 1, T>::template finish_rows<true>...}},
           .multiply = {Set<i + 1, T>::multiply...},
           .factor = {Set<i + 1, T>::factor...},

@@ -35,10 +35,6 @@ using OfWidth = Function* [kNarrow];
 // Where there are two, the second one takes the transposed triangle.
 template <class T>
 struct NarrowKernels {
-  using Divide = void(const NarrowTriangle<T>& a, const Matrix<const T>& below, T* x, T* values);
-  OfWidth<Divide> forward[2];   // x = L^-1 x, values = below x
-  OfWidth<Divide> backward[2];  // x = U^-1 (x - below^T values)
-
   // rows = rows U^-1.
   OfWidth<void(const NarrowTriangle<T>& a, const Matrix<T>& rows)> finish_rows[2];
   // z = x y^T or x y^H, or z less that.

@@ -192,9 +192,15 @@ int32_t from_factor_order(const Context<I>& c) {
 
 template <class I>
 int threads_for_solve(const Context<I>& c) {
-  const double multiplications =
-      2.0 * double(c.l_ptr[c.n] - 1) * double(c.nrhs) * (solver_of<I>(c).type->complex ? 4 : 1);
-  return threads_for({.multiplications = multiplications}, DOD_DOMAIN_ZAZIVE);
+  // Reading the factor takes longer than a few right-hand sides. But as the threads meet several
+  // times, that is only worth it from so many portions of work on.
+  constexpr double kWorthMeeting = 8;
+  const MatrixType& type = *solver_of<I>(c).type;
+  const double values = 2.0 * double(c.l_ptr[c.n] - 1);
+  const Cost reading{.bytes = values * (type.complex ? 16 : 8)};
+  Cost cost{.multiplications = values * double(c.nrhs) * (type.complex ? 4 : 1)};
+  if (reading.portions() >= kWorthMeeting) cost.bytes = reading.bytes;
+  return threads_for(cost, DOD_DOMAIN_ZAZIVE);
 }
 template int threads_for_solve<int32_t>(const Context<int32_t>&);
 template int threads_for_solve<int64_t>(const Context<int64_t>&);

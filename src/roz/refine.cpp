@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "src/roz/corrections.hpp"
+#include "src/roz/first_look.hpp"
 
 namespace dod::roz {
 namespace {
@@ -138,6 +139,7 @@ int32_t make_right(const LinearSystem<T, I>& system, const Matrix<const T>& b, c
   if (system.trust == Trust::kFull) {
     return overflows<T>(b, x) ? kNotSolved : kDone;
   }
+  if (system.trust == Trust::kUsual && look_good<T, I>(system, b, x)) return kDone;
   const auto qualities = examine<false, T, I>(system, b, x);
   const auto is_good = [&](int64_t j) {
     const Range one{j, 1};

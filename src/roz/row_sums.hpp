@@ -3,6 +3,7 @@
 
 #include <cmath>
 
+#include "core/service/simd.hpp"
 #include "src/roz/linear_system.hpp"
 #include "src/roz/scaling.hpp"
 #include "src/service/team.hpp"
@@ -75,9 +76,24 @@ class RowSums {
   // Calls take(row, column, sum). Without b, the sums begin with zero.
   template <template <class> class Kind, class Take>
   void run(const Matrix<const T>& b, const Matrix<const T>& x, Range rows, const Take& take) const {
-    int64_t j = 0;
-    for (; j + 4 <= x.columns; j += 4) run_some<Kind, 4>(b, x, j, rows, take);
-    for (; j < x.columns; ++j) run_some<Kind, 1>(b, x, j, rows, take);
+    each_run<4>(0, x.columns,
+                [&](auto count, int64_t first) { run_some<Kind, count>(b, x, first, rows, take); });
+  }
+  // Calls take(finding, row, column, sum) with what has been found in the column. That stays in
+  // registers from row to row, if take is inlined.
+  template <template <class> class Kind, class Finding, class Take>
+  void find(const Matrix<const T>& b, const Matrix<const T>& x, Range rows, Finding* findings,
+            const Take& take) const {
+    run_on_processor([&](auto) DOD_INLINED {
+      each_run<4>(0, x.columns, [&](auto count, int64_t first) DOD_INLINED {
+        Finding own[count];
+        for (int j = 0; j < count; ++j) own[j] = findings[first + j];
+        run_some<Kind, count>(b, x, first, rows,
+                              [&](int64_t i, int64_t j, const Kind<T>& sum)
+                                  DOD_INLINED { take(own[j - first], i, j, sum); });
+        for (int j = 0; j < count; ++j) findings[first + j] = own[j];
+      });
+    });
   }
 
   // Takes away a row's residual and its error, if that is above `usual` only because numbers have
@@ -86,42 +102,54 @@ class RowSums {
     if (!(error > usual)) return;
     constexpr Real<T> kVanishing = Limits<Real<T>>::kVanishing;
     Real<T> vanishing = kVanishing;
-    each_element(i, [&](T value, int64_t) { vanishing += kVanishing * size_of(value); });
+    fixed(by_columns_, [&](auto by_columns) DOD_INLINED {
+      each_element<by_columns>(i,
+                               [&](T value, int64_t) { vanishing += kVanishing * size_of(value); });
+    });
     if (residual <= vanishing) residual = error = 0;
   }
 
  private:
   template <template <class> class Kind, int kCount, class Take>
-  void run_some(const Matrix<const T>& b, const Matrix<const T>& x, int64_t first, Range rows,
-                const Take& take) const {
-    for (int64_t i = rows.start; i < rows.end(); ++i) {
-      Kind<T> sums[kCount];
-      for (int64_t j = 0; j < kCount; ++j) sums[j] = Kind<T>(b.data ? b(i, first + j) : T(0));
-      each_element(i, [&](T value, int64_t column) {
-        for (int64_t j = 0; j < kCount; ++j) sums[j].subtract(value, x(column, first + j));
-      });
-      for (int64_t j = 0; j < kCount; ++j) take(i, first + j, sums[j]);
-    }
+  [[gnu::always_inline]] void run_some(const Matrix<const T>& b, const Matrix<const T>& x,
+                                       int64_t first, Range rows, const Take& take) const {
+    const RowSums all = *this;  // a copy, which nothing else can change
+    const T* const from_base = x.at(0, first) - a_.pattern.base;
+    fixed(by_columns_, [&](auto by_columns) DOD_INLINED {
+      for (int64_t i = rows.start; i < rows.end(); ++i) {
+        Kind<T> sums[kCount];
+        for (int64_t j = 0; j < kCount; ++j) sums[j] = Kind<T>(b.data ? b(i, first + j) : T(0));
+        all.template each_element<by_columns>(i, [&](T value, int64_t column) DOD_INLINED {
+          for (int64_t j = 0; j < kCount; ++j) {
+            sums[j].subtract(value, from_base[column + j * x.ld]);
+          }
+        });
+        for (int64_t j = 0; j < kCount; ++j) take(i, first + j, sums[j]);
+      }
+    });
   }
 
-  // Inlined, so that the sums stay in registers.
-  template <class Run>
+  // Calls run(value, column), where columns count as in the pattern. Inlined, so that the sums stay
+  // in registers.
+  template <bool kByColumns, class Run>
   [[gnu::always_inline]] void each_element(int64_t i, const Run& run) const {
     const Pattern<I>& pattern = a_.pattern;
-    if (by_rows_) {
-      for (int64_t k = pattern.begin(i); k < pattern.end(i); ++k) {
-        run(in_row_(a_.values[k]), pattern.column(k));
+    if (!kByColumns || by_rows_) {
+      const T* const values = a_.values - pattern.base;
+      const I* const columns = pattern.ja - pattern.base;
+      for (int64_t k = pattern.ia[i]; k < pattern.ia[i + 1]; ++k) {
+        run(in_row_(values[k]), columns[k]);
       }
     }
-    if (by_columns_) {
+    if (kByColumns) {
       const Columns<I>& columns = *a_.columns;
       for (int64_t k = columns.start[i]; k < columns.start[i + 1]; ++k) {
-        run(in_column_(a_.values[columns.number[k]]), columns.row[k]);
+        run(in_column_(a_.values[columns.number[k]]), columns.row[k] + pattern.base);
       }
     }
   }
 
-  const SparseOperand<T, I>& a_;
+  const SparseOperand<T, I> a_;
   const bool by_rows_, by_columns_;
   const Conjugation<T> in_row_, in_column_;
 };

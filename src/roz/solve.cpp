@@ -12,7 +12,7 @@
 #include <optional>
 
 #include "core/blas/openblas.hpp"
-#include "core/roz/narrow.hpp"
+#include "core/roz/narrow_solve.hpp"
 #include "core/service/buffer.hpp"
 #include "src/roz/errors.hpp"
 #include "src/service/team.hpp"
@@ -196,12 +196,8 @@ class Sweep {
                 [&](int64_t from, int64_t to, int64_t length) { run(from - width, to, length); });
   }
 
-  // For a single column, a kernel and the copies that it needs take longer than the work itself;
-  // for a single right-hand side, also for a few columns.
-  bool is_narrow(const Panel<T, I>& panel) const {
-    const int64_t width = panel.l.columns;
-    return (width == 1 || (x_.rows == 1 && roz::is_narrow(width))) && f_.bs == 1 && !f_.xblk;
-  }
+  // For a single column, a kernel and the copies that it needs take longer than the work itself.
+  bool is_column(const Panel<T, I>& panel) const { return panel.l.columns == 1 && !has_blocks_; }
   // Calls work(row below the diagonal, row of the matrix).
   template <class Work>
   void each_row_below(int64_t s, const Work& work) const {
@@ -216,6 +212,13 @@ class Sweep {
     constexpr int64_t kTogether = 256;
     const Range share = me_.share(x_.columns);
     const auto run = [&](const auto& row) {
+      if (x_.rows == 1) {
+        Outside* const column = columns.data;
+        T* const x = x_.data;
+#pragma clang loop unroll_count(4)
+        for (int64_t i = share.start; i < share.end(); ++i) move(column[row(i)], x[i]);
+        return;
+      }
       for (int64_t start = share.start; start < share.end(); start += kTogether) {
         const int64_t end = std::min(start + kTogether, share.end());
         for (int64_t j = 0; j < x_.rows; ++j) {
@@ -239,27 +242,19 @@ class Sweep {
     for (int64_t i = 0; i < count; ++i) to[i] += times(factor, from[i]);
   }
 
-  // ---- Narrow supernodes with a single right-hand side; `rows` lists those below
+  // ---- Narrow supernodes with a single right-hand side
 
-  void forward_narrow(const Panel<T, I>& panel, const I* rows, int64_t end, T* owed) const {
-    const DiagonalStep<T, I> step = forward_step(system_, panel);
-    const Matrix<T> own = own_rows(panel), below = forward_rows(system_, panel);
-    interchange(step.pivots, own, system_.side);
-    kernels_.forward[!step.a.plain()][own.columns - 1](
-        {step.a.stored, step.diagonal == Diagonal::kUnit}, below, own.data, values_);
-    int64_t inside = below.rows;
-    while (inside > 0 && rows[inside - 1] > end) --inside;
-    for (int64_t k = 0; k < inside; ++k) x_.data[rows[k] - 1] -= values_[k];
-    for (int64_t k = inside; k < below.rows; ++k) owed[place_[rows[k] - 1]] += values_[k];
-  }
-  void backward_narrow(const Panel<T, I>& panel, const I* rows) const {
-    const DiagonalStep<T, I> step = backward_step(system_, panel);
-    const Matrix<T> own = own_rows(panel);
-    const Matrix<const T> below = backward_rows(system_, panel).stored;
-    for (int64_t k = 0; k < below.rows; ++k) values_[k] = x_.data[rows[k] - 1];
-    kernels_.backward[!step.a.plain()][own.columns - 1](
-        {step.a.stored, step.diagonal == Diagonal::kUnit}, below, own.data, values_);
-    undo_interchange(step.pivots, own, system_.side);
+  // What a step needs of some supernodes, the next of which has this panel.
+  NarrowRun<T, I> narrow_run(const Panel<T, I>& panel, const DiagonalStep<T, I>& step,
+                             Matrix<const T> below, Range supernodes) const {
+    NarrowRun<T, I> run{.factor = f_,
+                        .supernodes = supernodes,
+                        .upper = step.triangle == Triangle::kUpper,
+                        .unit = step.diagonal == Diagonal::kUnit,
+                        .pivots = step.pivots ? step.pivots - panel.first : nullptr,
+                        .x = x_.data};
+    if (pool_) run.diagonal = panel.diagonal(), run.below = below;
+    return run;
   }
 
   // ---- Forward
@@ -276,14 +271,22 @@ class Sweep {
     const Range run = common(tree.supernodes, task_.forward);
     Range held = kNoSupernodes;
     for (int64_t s = run.start; s < run.end(); ++s) {
-      const Panel<T, I> panel = this->panel(s, forward_part(system_), {s, run.end() - s}, held);
-      const Matrix<T> own = own_rows(panel), product = scratch(forward_rows(system_, panel).rows);
-      if (x_.rows == 1 && is_narrow(panel)) {
-        forward_narrow(panel, f_.rows(s) + own.columns, end, owed.data);
-        continue;
+      const Range rest{s, run.end() - s};
+      const Panel<T, I> panel = this->panel(s, forward_part(system_), rest, held);
+      if (is_single_) {
+        NarrowRun<T, I> narrow =
+            narrow_run(panel, forward_step(system_, panel), forward_rows(system_, panel),
+                       pool_ ? Range{s, 1} : rest);
+        narrow.products = values_, narrow.end = end, narrow.place = place_, narrow.owed = owed.data;
+        const int64_t next = narrow_.forward(narrow);
+        if (next > s) {
+          s = next - 1;
+          continue;
+        }
       }
+      const Matrix<T> own = own_rows(panel), product = scratch(forward_rows(system_, panel).rows);
       solve_diagonal_forward(system_, panel, own);
-      if (is_narrow(panel)) {
+      if (is_column(panel)) {
         const T* const column = forward_rows(system_, panel).data;
         each_row_below(s, [&](int64_t k, int64_t row) {
           const bool inside = row < end;
@@ -398,7 +401,14 @@ class Sweep {
       if (pool_) panel.l = pool_->stored().pivots(s);
       const Matrix<T> own = own_rows(panel);
       if (!interchanged) interchange(panel.ipiv, own, system_.side);
-      if (divides) solve_with_d(task_.kind, panel, own, system_.side);
+      if (divides && is_single_ && moves_nothing(panel.ipiv, own.columns)) {
+        const Matrix<T> d = panel.diagonal();
+        for (int64_t k = 0; k < own.columns; ++k) {
+          own.data[k] = times(own.data[k], T(1) / d(k, k));
+        }
+      } else if (divides) {
+        solve_with_d(task_.kind, panel, own, system_.side);
+      }
       if (!goes_on) undo_interchange(panel.ipiv, own, system_.side);
     }
   }
@@ -444,14 +454,19 @@ class Sweep {
     const Range run = common(tree.supernodes, task_.backward);
     Range held = kNoSupernodes;
     for (int64_t s = run.end(); s-- > run.start;) {
-      const Panel<T, I> panel =
-          this->panel(s, backward_part(system_), {run.start, s + 1 - run.start}, held);
-      const Matrix<T> own = own_rows(panel);
-      if (x_.rows == 1 && is_narrow(panel)) {
-        backward_narrow(panel, f_.rows(s) + own.columns);
-        continue;
+      const Range rest{run.start, s + 1 - run.start};
+      const Panel<T, I> panel = this->panel(s, backward_part(system_), rest, held);
+      if (is_single_) {
+        const int64_t left = narrow_.backward(narrow_run(panel, backward_step(system_, panel),
+                                                         backward_rows(system_, panel).stored,
+                                                         pool_ ? Range{s, 1} : rest));
+        if (left <= s) {
+          s = left;
+          continue;
+        }
       }
-      if (is_narrow(panel)) {
+      const Matrix<T> own = own_rows(panel);
+      if (is_column(panel)) {
         const T* const column = backward_rows(system_, panel).stored.data;
         each_row_below(s, [&](int64_t k, int64_t row) {
           for (int64_t j = 0; j < x_.rows; ++j) own(j, 0) -= times(column[k], x_(j, row));
@@ -474,7 +489,8 @@ class Sweep {
   T *const values_, *const debts_;
   int32_t* const steps_;
   const int32_t before_;
-  const NarrowKernels<T>& kernels_ = narrow_kernels<T>();
+  const bool has_blocks_ = f_.bs > 1 || f_.xblk, is_single_ = x_.rows == 1 && !has_blocks_;
+  const NarrowSolve<T, I>& narrow_ = narrow_solve<T, I>();
 };
 
 }  // namespace

@@ -54,43 +54,6 @@ Wide<T> element(const Matrix<T>& a, bool lower, bool transposed, bool unit, int6
   return widen(transposed ? a(j, i) : a(i, j));
 }
 
-TYPED_TEST(NarrowTest, SolvesWithAVector) {
-  using T = TypeParam;
-  this->each_shape([](int64_t width, int64_t below) {
-    for (const int way : {0, 1, 2, 3, 4, 5, 6, 7}) {
-      const bool lower = way & 1, transposed = way & 2, unit = way & 4;
-      Columns<T> panel(width + below, width);
-      const auto b = random_vector<T>(width, 2), given = random_vector<T>(below + 1, 3);
-      auto x = b, values = given;
-      const auto& kernels = narrow_kernels<T>();
-      (lower ? kernels.forward : kernels.backward)[transposed][width - 1](
-          {panel.top(), unit}, panel.below(), x.data(), values.data());
-      double worst = 0;
-      const auto compare = [&](Wide<T> a, Wide<T> b) {
-        worst = std::max(worst, double(std::abs(a - b)));
-      };
-      for (int64_t i = 0; i < width; ++i) {
-        Wide<T> sum = 0;
-        for (int64_t j = 0; j < width; ++j) {
-          sum += element(panel.top(), lower, transposed, unit, i, j) * widen(x[j]);
-        }
-        for (int64_t k = 0; k < below && !lower; ++k) {
-          sum += widen(panel.below()(k, i)) * widen(given[k]);
-        }
-        compare(sum, widen(b[i]));
-      }
-      for (int64_t k = 0; k < below && lower; ++k) {
-        Wide<T> sum = 0;
-        for (int64_t j = 0; j < width; ++j) sum += widen(panel.below()(k, j)) * widen(x[j]);
-        compare(sum, widen(values[k]));
-      }
-      // Ones on the diagonal let a solution grow.
-      EXPECT_LE(worst, tolerance<T>() * (unit ? 200 : 1)) << width << " " << below << " " << way;
-      EXPECT_TRUE(values[below] == given[below]);
-    }
-  });
-}
-
 TYPED_TEST(NarrowTest, FinishesRowsAndMultipliesThem) {
   using T = TypeParam;
   this->each_shape([](int64_t width, int64_t below) {
