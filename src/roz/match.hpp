@@ -12,8 +12,8 @@ struct Matching {
   Array<I> moved_to;  // of a whole matrix: the column on whose diagonal each row comes
   // With which a factorization begins.
   Scaling scaling;
-  // Whether the diagonal is as it was, and has good pivots in any order.
-  bool outweighs = false;
+  // Whether rows may be eliminated in any order: the diagonal is good, and all units are alike.
+  bool any_order = false;
 };
 
 // Does nothing to a singular matrix, nor without being told to where the diagonal is good: the
@@ -24,11 +24,9 @@ Matching<I> match(const Pattern<I>& pattern, const Columns<I>& columns, const T*
                   bool always, int threads, const char* kept = nullptr) {
   Matching<I> matching{{}, {}, find_units(pattern, columns, values, threads, kept)};
   Scaling& scaling = matching.scaling;
-  if (!always) {
-    const DiagonalSizes diagonal =
-        look_at_diagonal(pattern, columns, values, scaling, threads, kept);
-    matching.outweighs = diagonal.outweighs;
-    if (!diagonal.lacks) return matching;
+  if (!always && !lacks_diagonal(pattern, columns, values, scaling, threads, kept)) {
+    matching.any_order = !kept && scaling.is_neutral();
+    return matching;
   }
   const Costs<I> costs = costs_of(pattern, values, scaling.of_columns(), scaling.of_rows(), kept);
   Matcher<I> matcher(costs);

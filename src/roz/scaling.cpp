@@ -299,70 +299,58 @@ Scaling find_units(const Pattern<I>& a, const Columns<I>& columns, const T* valu
 }
 
 template <class T, class I>
-DiagonalSizes look_at_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* values,
-                               const Scaling& scaling, int threads, const char* kept) {
+bool lacks_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* values,
+                    const Scaling& scaling, int threads, const char* kept) {
   constexpr double kLeast = 0.01;
-  constexpr double kRounding = 1e-5;  // of what has been summed up on the diagonal
   const int32_t *const of_column = scaling.of_columns(), *const of_row = scaling.of_rows();
-  struct Line {
-    double largest = 0, sum = 0;
-    void take(const Line& other) {
-      take_larger(largest, other.largest);
-      sum += other.sum;
-    }
-  };
-  Array<Line> in_columns(a.n);
-  std::atomic<bool> lacks{false}, rows_outweigh{false}, columns_outweigh{false};
+  Array<double> in_column(a.n);
+  std::atomic<bool> lacks{false};
   run_team(threads, [&](Member me) {
     const Range share = me.share(a.n);
     for (int64_t i = share.start; i < share.end(); ++i) {
-      Line column;
+      double largest = 0;
       for (int64_t k = columns.start[i]; k < columns.start[i + 1]; ++k) {
         if (kept && kept[columns.row[k]]) continue;
-        const double size = times_power(double(size_of(values[columns.number[k]])),
-                                        of_row[columns.row[k]] + of_column[i]);
-        column.take({size, size});
+        const double size = double(size_of(values[columns.number[k]]));
+        take_larger(largest, times_power(size, of_row[columns.row[k]] + of_column[i]));
       }
-      in_columns[i] = column;
+      in_column[i] = largest;
     }
     me.meet();
     for (int64_t i = share.start; i < share.end(); ++i) {
       if (kept && kept[i]) continue;
-      Line row, column = in_columns[i];
-      double diagonal = 0, exact = 0;
+      double in_row = 0, diagonal = 0;
       for (int64_t k = a.begin(i); k < a.end(i); ++k) {
         if (kept && kept[a.column(k)]) continue;
-        const int exponent = of_row[i] + of_column[a.column(k)];
-        const double size = times_power(double(size_of(values[k])), exponent);
-        row.take({size, size});
-        if (a.column(k) != i) continue;
-        diagonal = size;
-        exact = times_power(double(std::abs(values[k])), exponent);
+        const double size =
+            times_power(double(size_of(values[k])), of_row[i] + of_column[a.column(k)]);
+        take_larger(in_row, size);
+        if (a.column(k) == i) diagonal = size;
       }
-      if (a.triangle) {  // whose rows go on in its columns
-        row.take(column);
-        column = row;
-      }
-      if (diagonal < kLeast * std::sqrt(row.largest) * std::sqrt(column.largest)) {
+      // A triangle's row goes on in its column.
+      const double row = a.triangle ? std::max(in_row, in_column[i]) : in_row,
+                   column = a.triangle ? row : in_column[i];
+      if (diagonal < kLeast * std::sqrt(row) * std::sqrt(column)) {
         return lacks.store(true, std::memory_order_relaxed);
       }
-      const double most = (1 + kRounding) * exact + diagonal;
-      if (!(row.sum <= most)) rows_outweigh.store(true, std::memory_order_relaxed);
-      if (!(column.sum <= most)) columns_outweigh.store(true, std::memory_order_relaxed);
     }
   });
-  return {lacks, !lacks && !kept && !(rows_outweigh && columns_outweigh)};
+  return lacks;
 }
 
 template <class T, class I>
 void improve(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
              Scaling& scaling, const char* kept, Scaling last) {
-  const auto is_near = [&](Scaling& some) {
-    return !balance(a, columns, values, threads, Effort::kLittle, kept, some).are_far_apart();
+  const auto look_at = [&](Scaling& some, Effort effort) {
+    return balance(a, columns, values, threads, effort, kept, some);
   };
-  if (is_near(scaling)) return;
   // The last one may have no place for the units that are to be kept.
-  if (!last.columns.empty() && !kept && is_near(last)) {
+  const bool may_serve = !last.columns.empty() && !kept;
+  if (may_serve && look_at(last, Effort::kNone).are_alike()) {
+    scaling = std::move(last);
+  } else if (!look_at(scaling, Effort::kLittle).are_far_apart()) {
+    return;
+  } else if (may_serve && !look_at(last, Effort::kLittle).are_far_apart()) {
     scaling = std::move(last);
   } else {
     find_units(a, columns, values, threads, kept, scaling);
@@ -384,7 +372,7 @@ Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, i
     if (threads == 1 && !kept) {
       // Mostly the factors of earlier values still fit.
       for (Scaling* const some : {&last, &scaling}) {
-        if (some == &last && last.columns.empty()) continue;
+        if (some->columns.empty() && some == &last) continue;
         const Look<T> look = scale_and_look(a, values, *some, scaled);
         if (!look.needs_no_factors(units_count)) continue;
         scaling = some->is_neutral() ? Scaling() : std::move(*some);
@@ -393,13 +381,7 @@ Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, i
     }
   }
   if (!scaling.columns.empty()) {
-    const bool fits = !kept && !last.columns.empty() &&
-                      balance(a, columns, values, threads, Effort::kNone, kept, last).are_alike();
-    if (fits) {
-      scaling = std::move(last);
-    } else {
-      improve(a, columns, values, threads, scaling, kept, std::move(last));
-    }
+    improve(a, columns, values, threads, scaling, kept, std::move(last));
   }
   if (scaling.is_neutral()) scaling = {};
   const int32_t *const of_column = scaling.of_columns(), *const of_row = scaling.of_rows();
@@ -443,10 +425,10 @@ Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, i
                               const char*);                                                        \
   template Scaling find_units(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int,     \
                               const char*);                                                        \
-  template DiagonalSizes look_at_diagonal(const Pattern<int32_t>&, const Columns<int32_t>&,        \
-                                          const T*, const Scaling&, int, const char*);             \
-  template DiagonalSizes look_at_diagonal(const Pattern<int64_t>&, const Columns<int64_t>&,        \
-                                          const T*, const Scaling&, int, const char*);
+  template bool lacks_diagonal(const Pattern<int32_t>&, const Columns<int32_t>&, const T*,         \
+                               const Scaling&, int, const char*);                                  \
+  template bool lacks_diagonal(const Pattern<int64_t>&, const Columns<int64_t>&, const T*,         \
+                               const Scaling&, int, const char*);
 DOD_FOR_EACH_TYPE(INSTANTIATE)
 
 }  // namespace dod::roz

@@ -140,11 +140,11 @@ int32_t order_rows(const Call<I>& call, Solver<I>& solver) {
     blocks = nodes.find_blocks(call.vazav[kBlocks]);
     nodes = nodes.in(blocks);
   }
-  // Definite matrices have good pivots in any order, as others have whose diagonal outweighs the
-  // rest. The remaining ones rather have them in a dissected order. Who wants all in one call
-  // rarely comes back with other values.
+  // Definite matrices have good pivots in any order, and so have most others with a good diagonal.
+  // The rest rather has them in a dissected one. Who wants all in one call rarely comes back with
+  // other values.
   const bool any_order =
-      solver.type->factorization == Factorization::kCholesky || matching.outweighs;
+      solver.type->factorization == Factorization::kCholesky || matching.any_order;
   const bool once = call.phase == 13;
   Dissection<I> dissected;
   Array<I>& perm = dissected.perm;
