@@ -30,8 +30,9 @@ Matching<I> match(const Solver<I>& solver, const void* a, bool always, const cha
 // Keeps the values with which a factorization begins, scaled if there is a scaling. The rows of a
 // Schur complement keep the caller's units.
 template <class T, class I>
-double take_values(const Solver<I>& solver, const void* a, Factor<I>& factor) {
-  Scaling last = std::exchange(factor.scaling, solver.scaling);
+double take_values(const Solver<I>& solver, const void* a, const Scaling& scaling,
+                   Factor<I>& factor) {
+  Scaling last = std::exchange(factor.scaling, scaling);
   return scale(solver.pattern(), solver.columns, static_cast<const T*>(a),
                threads_for_values<T>(solver), factor.scaling, std::move(last),
                reinterpret_cast<T*>(factor.values.get()),
@@ -43,7 +44,7 @@ template <class I>
 struct Steps {
   int64_t size;  // of an element
   Matching<I> (*match)(const Solver<I>&, const void*, bool always, const char* kept);
-  double (*take_values)(const Solver<I>&, const void*, Factor<I>&);
+  double (*take_values)(const Solver<I>&, const void*, const Scaling&, Factor<I>&);
   int32_t (*factorize)(Context<I>&);
   int32_t (*to_factor_order)(const Context<I>&);
   int32_t (*solve)(const Context<I>&);
@@ -269,6 +270,47 @@ class OwnContext {
   const int64_t bytes_before_ = context.bytes_now;
 };
 
+// Whether some entry has quite another size with another scaling. What differs less costs a few
+// digits at most, which corrections bring back.
+template <class I>
+bool differ(const Pattern<I>& a, const Scaling& scaling, const Scaling& other) {
+  constexpr int kMost = 8;
+  const auto exponent = [](const Scaling& of, int64_t i, int64_t j) {
+    return of.columns.empty() ? 0 : of.of_rows()[i] + of.of_columns()[j];
+  };
+  for (int64_t i = 0; i < a.n; ++i) {
+    for (int64_t k = a.begin(i); k < a.end(i); ++k) {
+      const int64_t j = a.column(k);
+      if (std::abs(exponent(scaling, i, j) - exponent(other, i, j)) > kMost) return true;
+    }
+  }
+  return false;
+}
+
+// Factorizes the context's current matrix, whose values begin with this scaling. Where `before` has
+// those of the factor that is there, only what has changed is repeated.
+template <class I>
+int32_t factorize_from(const Scaling& scaling, const Call<I>& call, const char* before,
+                       Context<I>& c) {
+  const Solver<I>& solver = solver_of<I>(c);
+  const Steps<I>& steps = steps_of(solver);
+  Factor<I>& factor = factor_of<I>(c);
+  if (std::exchange(factor.changed, nullptr)) factor.division.reset();
+  show_layout<I>(c);
+  if (const int32_t error = make_room<I>(c, steps.size)) return error;
+  factor.largest = steps.take_values(solver, call.a, scaling, factor);
+  const bool definite = solver.type->factorization == Factorization::kCholesky;
+  if (!definite && !(factor.largest > 0 && std::isfinite(factor.largest))) return kNotSolved;
+  factor.outcome.multiplications = 0;
+  factor.marks.clear();
+  if (before) {
+    factor.marks = find_changes<I>(solver, solver.pattern(), before, factor.values.get(),
+                                   steps.size, int(c.nthreads));
+  }
+  c.a_values = factor.values.get();
+  return steps.factorize(c);
+}
+
 }  // namespace
 
 template <class I>
@@ -297,20 +339,15 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver, Context<I>* given) {
   const Buffer<char> before = begins_anew ? nullptr : std::move(factor.values);
   factor.complete = false;
   factor.schur = makes_schur ? int(call.vazav[kSchur]) : 0;
-  if (std::exchange(factor.changed, nullptr)) factor.division.reset();
-  show_layout<I>(c);
-  if (const int32_t error = make_room<I>(c, steps.size)) return error;
-  factor.largest = steps.take_values(solver, call.a, factor);
-  const bool definite = solver.type->factorization == Factorization::kCholesky;
-  if (!definite && !(factor.largest > 0 && std::isfinite(factor.largest))) return kNotSolved;
-  factor.outcome.multiplications = 0;
-  factor.marks.clear();
-  if (before) {
-    factor.marks = find_changes<I>(solver, solver.pattern(), before.get(), factor.values.get(),
-                                   steps.size, int(c.nthreads));
+  int32_t error = factorize_from(solver.scaling, call, before.get(), c);
+  // What looks singular may only be in other units than the analysis has seen. Where large entries
+  // could come to the diagonal, they tell the best ones.
+  if (error == kDone && !makes_schur && call.vazav[kReplaced] > 0) {
+    const Scaling units = steps.match(solver, call.a, true, nullptr).scaling;
+    if (differ(solver.pattern(), factor.scaling, units)) {
+      error = factorize_from<I>(units, call, nullptr, c);
+    }
   }
-  c.a_values = factor.values.get();
-  const int32_t error = steps.factorize(c);
   factor.complete = error == kDone;
   if (error == kNotStored) factor.store = nullptr;  // so that the disk isn't full any more
   if (factor.complete && (factor.changed || !factor.division)) {

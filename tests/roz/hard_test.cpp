@@ -457,8 +457,9 @@ TEST_F(HardTest, SolvesInPoorUnits) {
   }
 }
 
-// Small whole numbers, of which an analysis has seen others in ordinary units. Beside the largest
-// entries, the small ones look like rounding errors, without which the matrix would be singular.
+// Small whole numbers, of which an analysis has seen others in ordinary units, or nothing. Beside
+// the largest entries, the small ones look like rounding errors, without which the matrix would be
+// singular.
 TEST_F(HardTest, SolvesInUnitsThatComeAfterTheAnalysis) {
   constexpr int kRows = 3;
   struct Case {
@@ -466,25 +467,40 @@ TEST_F(HardTest, SolvesInUnitsThatComeAfterTheAnalysis) {
   };
   constexpr Case kCases[] = {{{-14, -15, 14}, {{2, 0, -3}, {0, 1, -2}, {-3, -2, 0}}},
                              {{14, -16, -10}, {{0, 3, 1}, {3, 1, -1}, {1, -1, -3}}},
-                             {{-15, 12, -10}, {{3, 3, 1}, {3, 0, 1}, {1, 1, 0}}},
-                             {{-8, -13, 15}, {{0, 3, -1}, {3, -3, 3}, {-1, 3, 0}}}};
+                             {{7, -18, -17}, {{0, 2, -3}, {2, 1, -1}, {-3, -1, 1}}},
+                             {{-10, 12, -16}, {{3, -1, 3}, {-1, 0, -2}, {3, -2, 3}}},
+                             {{-20, -18, 20}, {{2, 3, 1}, {3, -3, 2}, {1, 2, 0}}}};
   HardMatrix before{kRows};
   for (int i = 0; i < kRows; ++i) {
     for (int j = i; j < kRows; ++j) before.add(i, j, i == j ? 4 : 1);
   }
-  for (const auto& [exponents, rows] : kCases) {
-    HardMatrix now{kRows};
-    for (int i = 0; i < kRows; ++i) {
-      for (int j = i; j < kRows; ++j) {
-        now.add(i, j, std::ldexp(rows[i][j], exponents[i] + exponents[j]));
+  const auto check = [&]<class T, class I>(std::initializer_list<int> mtypes, T, I) {
+    const int larger = sizeof(Real<T>) / sizeof(float);
+    for (const auto& [exponents, rows] : kCases) {
+      HardMatrix now{kRows};
+      for (int i = 0; i < kRows; ++i) {
+        for (int j = i; j < kRows; ++j) {
+          now.add(i, j, std::ldexp(rows[i][j], larger * (exponents[i] + exponents[j])));
+        }
+      }
+      for (const int mtype : mtypes) {
+        for (const int matching : {0, -1}) {
+          SCOPED_TRACE(testing::Message() << "type " << mtype << ", " << sizeof(T) << " bytes, "
+                                          << exponents[0] << ", [12] " << matching);
+          const auto m = matrix_of<T, I>(now, mtype);
+          Solver<T, I> solver(mtype);
+          solver.vazav[12] = I(matching);
+          ASSERT_EQ(solver.phase(12, matrix_of<T, I>(before, mtype)), 0);
+          const Vector<T> b = {1, 0, 0, 0, 1, 0, 0, 0, 1};
+          expect_solved(m, solver.solve(23, m, b), b);
+        }
       }
     }
-    const auto m = matrix_of<float, int64_t>(now, -2);
-    Solver<float> solver(-2);
-    ASSERT_EQ(solver.phase(12, matrix_of<float, int64_t>(before, -2)), 0);
-    const Vector<float> b = {1, 0, 0, 0, 1, 0, 0, 0, 1};
-    expect_solved(m, solver.solve(23, m, b), b);
-  }
+  };
+  check({-2, 11}, float(), int64_t());
+  check({-2, 11}, double(), int32_t());
+  check({-4, 6, 13}, std::complex<float>(), int32_t());
+  check({-4, 6, 13}, std::complex<double>(), int64_t());
 }
 
 }  // namespace
