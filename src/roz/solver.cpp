@@ -345,6 +345,7 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver, Context<I>* given) {
   if (error == kDone && !makes_schur && call.vazav[kReplaced] > 0) {
     const Scaling units = steps.match(solver, call.a, true, nullptr).scaling;
     if (differ(solver.pattern(), factor.scaling, units)) {
+      factor.scaling = {};  // which would be taken again, as it seems to serve
       error = factorize_from<I>(units, call, nullptr, c);
     }
   }

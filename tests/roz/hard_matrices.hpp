@@ -359,4 +359,26 @@ void expect_solved(const SparseMatrix<T, I>& m, const Vector<T>& x, const Vector
   }
 }
 
+// Small whole numbers in units far apart. Beside the largest entries, the small ones look like
+// rounding errors, without which the matrix would be singular.
+constexpr int kUnitRows = 3;
+struct UnitCase {
+  int exponents[kUnitRows], rows[kUnitRows][kUnitRows];
+
+  HardMatrix make(int times) const {
+    HardMatrix hard{kUnitRows};
+    for (int i = 0; i < kUnitRows; ++i) {
+      for (int j = i; j < kUnitRows; ++j) {
+        hard.add(i, j, std::ldexp(rows[i][j], times * (exponents[i] + exponents[j])));
+      }
+    }
+    return hard;
+  }
+};
+constexpr UnitCase kUnitCases[] = {{{-14, -15, 14}, {{2, 0, -3}, {0, 1, -2}, {-3, -2, 0}}},
+                                   {{14, -16, -10}, {{0, 3, 1}, {3, 1, -1}, {1, -1, -3}}},
+                                   {{7, -18, -17}, {{0, 2, -3}, {2, 1, -1}, {-3, -1, 1}}},
+                                   {{-10, 12, -16}, {{3, -1, 3}, {-1, 0, -2}, {3, -2, 3}}},
+                                   {{-20, -18, 20}, {{2, 3, 1}, {3, -3, 2}, {1, 2, 0}}}};
+
 }  // namespace test

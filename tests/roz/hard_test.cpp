@@ -457,40 +457,25 @@ TEST_F(HardTest, SolvesInPoorUnits) {
   }
 }
 
-// Small whole numbers, of which an analysis has seen others in ordinary units, or nothing. Beside
-// the largest entries, the small ones look like rounding errors, without which the matrix would be
-// singular.
+// The analysis has seen ordinary units, or no values.
 TEST_F(HardTest, SolvesInUnitsThatComeAfterTheAnalysis) {
-  constexpr int kRows = 3;
-  struct Case {
-    int exponents[kRows], rows[kRows][kRows];
-  };
-  constexpr Case kCases[] = {{{-14, -15, 14}, {{2, 0, -3}, {0, 1, -2}, {-3, -2, 0}}},
-                             {{14, -16, -10}, {{0, 3, 1}, {3, 1, -1}, {1, -1, -3}}},
-                             {{7, -18, -17}, {{0, 2, -3}, {2, 1, -1}, {-3, -1, 1}}},
-                             {{-10, 12, -16}, {{3, -1, 3}, {-1, 0, -2}, {3, -2, 3}}},
-                             {{-20, -18, 20}, {{2, 3, 1}, {3, -3, 2}, {1, 2, 0}}}};
-  HardMatrix before{kRows};
-  for (int i = 0; i < kRows; ++i) {
-    for (int j = i; j < kRows; ++j) before.add(i, j, i == j ? 4 : 1);
-  }
   const auto check = [&]<class T, class I>(std::initializer_list<int> mtypes, T, I) {
-    const int larger = sizeof(Real<T>) / sizeof(float);
-    for (const auto& [exponents, rows] : kCases) {
-      HardMatrix now{kRows};
-      for (int i = 0; i < kRows; ++i) {
-        for (int j = i; j < kRows; ++j) {
-          now.add(i, j, std::ldexp(rows[i][j], larger * (exponents[i] + exponents[j])));
-        }
-      }
+    for (const UnitCase& one : kUnitCases) {
+      const HardMatrix hard = one.make(sizeof(Real<T>) / sizeof(float));
       for (const int mtype : mtypes) {
         for (const int matching : {0, -1}) {
           SCOPED_TRACE(testing::Message() << "type " << mtype << ", " << sizeof(T) << " bytes, "
-                                          << exponents[0] << ", [12] " << matching);
-          const auto m = matrix_of<T, I>(now, mtype);
+                                          << one.exponents[0] << ", [12] " << matching);
+          const auto m = matrix_of<T, I>(hard, mtype);
+          auto ordinary = m;
+          for (int64_t i = 0; i < m.n; ++i) {
+            for (int64_t k = m.ia[i] - 1; k < m.ia[i + 1] - 1; ++k) {
+              ordinary.a[k] = m.ja[k] == i + 1 ? T(4) : T(1);
+            }
+          }
           Solver<T, I> solver(mtype);
           solver.vazav[12] = I(matching);
-          ASSERT_EQ(solver.phase(12, matrix_of<T, I>(before, mtype)), 0);
+          ASSERT_EQ(solver.phase(12, ordinary), 0);
           const Vector<T> b = {1, 0, 0, 0, 1, 0, 0, 0, 1};
           expect_solved(m, solver.solve(23, m, b), b);
         }
