@@ -295,8 +295,10 @@ void find_runs(Structure<I>& f, int64_t schur = std::numeric_limits<int64_t>::ma
   }
   double total = 0;
   for (int64_t s = 0; s < size; ++s) total += parent[s] < 0 ? work[s] : 0;
-  const double way = size == 0 ? 1 : *std::max_element(longest.begin(), longest.end());
-  f.most_threads = int(std::clamp(std::ceil(total / way), 1.0, 1e6));
+  // Two chains take two threads as long as one, which has all in its cache.
+  constexpr double kWorthwhile = 3;
+  const double ways = size == 0 ? 0 : total / *std::max_element(longest.begin(), longest.end());
+  f.most_threads = ways < kWorthwhile ? 1 : int(std::min(ways, 1e6));
 
   const double most = std::max(kShare * total, kWorthSharing);
   const auto small = [&](int64_t s) { return s >= 0 && work[s] <= most; };

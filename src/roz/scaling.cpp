@@ -123,6 +123,8 @@ struct Look {
 template <class R, class I>
 std::optional<R> copy_alike(const Pattern<I>& a, const Array<I>& diagonal, const R* values,
                             int threads, bool units_count, R* copy) {
+  constexpr int64_t kEach = 1 << 16;  // values that one thread copies while a team is gathered
+  threads = int(std::min<int64_t>(threads, a.end(a.n - 1) / kEach + 1));
   Array<Look<R>> looks(threads, Look<R>());
   run_team(threads, [&](Member me) { looks[me.index] = Look<R>(a, diagonal, values, me, copy); });
   for (const Look<R>& other : looks) looks[0].take(other);
