@@ -65,22 +65,32 @@ template <class T, class I>
 }
 
 // x = A^-1 x from the first row on or, for an upper triangle, from the last one.
-template <int kWidth, bool kUpper, bool kTransposed, class T>
-DOD_INLINED inline void divide(const Matrix<const T>& a, bool is_unit, T (&x)[kWidth]) {
-  fixed(is_unit, [&](auto unit) DOD_INLINED {
-    T inverse[kWidth];  // at hand before x comes to them
-    for (int j = 0; j < kWidth && !unit; ++j) inverse[j] = T(1) / a(j, j);
+template <int kWidth, bool kUpper, bool kTransposed, bool kUnit, class T>
+DOD_INLINED inline void divide(const Matrix<const T>& a, T (&x)[kWidth]) {
+  T inverse[kWidth];  // at hand before x comes to them
+  for (int j = 0; j < kWidth && !kUnit; ++j) inverse[j] = T(1) / a(j, j);
 #pragma unroll
-    for (int step = 0; step < kWidth; ++step) {
-      const int j = kUpper ? kWidth - 1 - step : step;
-      if constexpr (!unit) x[j] = times(x[j], inverse[j]);
+  for (int step = 0; step < kWidth; ++step) {
+    const int j = kUpper ? kWidth - 1 - step : step;
+    if constexpr (!kUnit) x[j] = times(x[j], inverse[j]);
 #pragma unroll
-      for (int left = step + 1; left < kWidth; ++left) {
-        const int i = kUpper ? kWidth - 1 - left : left;
-        add_product(x[i], -(kTransposed ? a(j, i) : a(i, j)), x[j]);
-      }
+    for (int left = step + 1; left < kWidth; ++left) {
+      const int i = kUpper ? kWidth - 1 - left : left;
+      add_product(x[i], -(kTransposed ? a(j, i) : a(i, j)), x[j]);
     }
-  });
+  }
+}
+// The same with the panel's upper triangle or its lower one, which alone can have ones on its
+// diagonal.
+template <int kWidth, bool kBackward, bool kUpper, class T>
+DOD_INLINED inline void divide(const Matrix<const T>& a, bool unit, T (&x)[kWidth]) {
+  if constexpr (kUpper) {
+    divide<kWidth, kBackward, !kBackward, false>(a, x);
+  } else if (unit) {
+    divide<kWidth, kBackward, kBackward, true>(a, x);
+  } else {
+    divide<kWidth, kBackward, kBackward, false>(a, x);
+  }
 }
 
 // How many rows are multiplied side by side. Complex ones take less time one by one.
@@ -123,7 +133,7 @@ DOD_INLINED inline void backward(const NarrowRun<T, I>& run, const Supernode<T, 
     for (int j = 0; j < kWidth; ++j) add_product(own[j], below(i, j), value);
   }
   for (int j = 0; j < kWidth; ++j) own[j] = s.own[j] - own[j];
-  divide<kWidth, true, !kUpper>(s.diagonal, run.unit, own);
+  divide<kWidth, true, kUpper>(s.diagonal, run.unit, own);
   std::copy_n(own, kWidth, s.own);
   if (s.pivots && moves<kWidth>(s.pivots)) [[unlikely]]
     undo_interchange(s.pivots, kWidth, s.own);

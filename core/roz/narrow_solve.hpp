@@ -15,7 +15,7 @@ struct NarrowRun {
   Supernodes<T, I> factor;
   Range supernodes;
   bool upper;       // the step takes U and not L
-  bool unit;        // whose diagonal has ones
+  bool unit;        // L has ones on its diagonal
   const I* pivots;  // for each row of the matrix; null where all keep their places
   T* x;             // in the factor's order
 

@@ -68,7 +68,7 @@ void check_steps(int64_t width, int64_t below) {
   const int64_t n = one.size(), first = one.kBefore;
   std::vector<I> pivots(n);
   for (int64_t i = 0; i < width; ++i) pivots[first + i] = I(i + 1);
-  for (const int way : {0, 1, 2, 3, 4, 5, 6, 7, 8, 12}) {
+  for (const int way : {0, 1, 2, 4, 5, 6, 8, 12}) {
     const bool upper = way & 1, unit = way & 2, goes_forward = way & 4, swaps = way & 8;
     SCOPED_TRACE(testing::Message() << width << " columns, " << below << " rows, way " << way);
     pivots[first] = I(swaps ? width : 1);
