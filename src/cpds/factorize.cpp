@@ -4,6 +4,7 @@
 
 #include "src/cpds/front_columns.hpp"
 #include "src/cpds/fronts.hpp"
+#include "src/roz/match.hpp"
 #include "src/roz/schur_units.hpp"
 
 namespace dod::cpds {
@@ -410,6 +411,43 @@ int32_t take_values(Solver<I>& solver) {
   return error;
 }
 
+namespace {
+
+// Gives a matrix that looks singular its own units, if the analysis has seen quite different ones.
+// Returns the worst error; all know whether the matrix has `changed`.
+template <class T, class I>
+int32_t change_units(Solver<I>& solver, Factor<I>& factor, int64_t& changed) {
+  const Communicator& all = solver.everybody();
+  changed = 0;
+  const int32_t error = together(all, [&] {
+    if (!all.first()) return roz::kDone;
+    const roz::Pattern<I> pattern = solver.pattern();
+    T* const values = as_values<T>(factor.values);
+    const roz::Scaling more =
+        roz::match(pattern, solver.columns, values, true, thread_count()).scaling;
+    if (!roz::differ(pattern, {}, more)) return roz::kDone;
+    roz::Scaling& scaling = factor.scaling;
+    if (scaling.columns.empty()) scaling = roz::neutral_scaling(pattern);
+    for (size_t i = 0; i < scaling.columns.size(); ++i) scaling.columns[i] += more.columns[i];
+    for (size_t i = 0; i < scaling.rows.size(); ++i) scaling.rows[i] += more.rows[i];
+    Real<T> largest = 0;
+    for (int64_t i = 0; i < pattern.n; ++i) {
+      for (int64_t k = pattern.begin(i); k < pattern.end(i); ++k) {
+        const int exponent = more.of_rows()[i] + more.of_columns()[pattern.column(k)];
+        values[k] = roz::times_power(values[k], exponent);
+        roz::take_larger(largest, roz::size_of(values[k]));
+      }
+    }
+    factor.largest = largest;
+    changed = 1;
+    return roz::kDone;
+  });
+  all.broadcast(&changed, 1);
+  return error;
+}
+
+}  // namespace
+
 template <class T, class I>
 int32_t factorize(Solver<I>& solver) {
   const Communicator& all = solver.everybody();
@@ -426,15 +464,24 @@ int32_t factorize(Solver<I>& solver) {
   const int64_t released = c.bytes_now - kept;  // in the end
   report_use(solver);
 
-  plan.values.deal(all,
-                   Matrix<const T>{as_values<T>(factor.values), int64_t(solver.ja.size()), 1, 1},
-                   as_values<T>(room.dealt), as_values<T>(room.values), on_threads);
-  all.broadcast(&factor.largest, 1);
-  const Real<T> largest = Real<T>(factor.largest);
   const Factorizer<T, I> factorizer(solver, factor, room, c.vazav[roz::kPivoting]);
   using Limits = roz::Limits<Real<T>>;
   PivotReport report;
-  error = factorizer.run(Limits::least_pivot(largest), factor.schur != 0, report);
+  const auto run = [&] {
+    plan.values.deal(all,
+                     Matrix<const T>{as_values<T>(factor.values), int64_t(solver.ja.size()), 1, 1},
+                     as_values<T>(room.dealt), as_values<T>(room.values), on_threads);
+    all.broadcast(&factor.largest, 1);
+    report = {};
+    return factorizer.run(Limits::least_pivot(Real<T>(factor.largest)), factor.schur != 0, report);
+  };
+  error = run();
+  if (error == roz::kDone && !factor.schur && report.pivots.replaced > 0) {
+    int64_t changed;
+    error = change_units<T>(solver, factor, changed);
+    if (error == roz::kDone && changed) error = run();
+  }
+  const Real<T> largest = Real<T>(factor.largest);
   roz::Pivots pivots = report.pivots;
   if (error == roz::kDone) error = postpone<T>(solver, report, pivots);
   const bool goes_on = error == roz::kDone && !factor.on_first;

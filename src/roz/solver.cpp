@@ -270,23 +270,6 @@ class OwnContext {
   const int64_t bytes_before_ = context.bytes_now;
 };
 
-// Whether some entry has quite another size with another scaling. What differs less costs a few
-// digits at most, which corrections bring back.
-template <class I>
-bool differ(const Pattern<I>& a, const Scaling& scaling, const Scaling& other) {
-  constexpr int kMost = 8;
-  const auto exponent = [](const Scaling& of, int64_t i, int64_t j) {
-    return of.columns.empty() ? 0 : of.of_rows()[i] + of.of_columns()[j];
-  };
-  for (int64_t i = 0; i < a.n; ++i) {
-    for (int64_t k = a.begin(i); k < a.end(i); ++k) {
-      const int64_t j = a.column(k);
-      if (std::abs(exponent(scaling, i, j) - exponent(other, i, j)) > kMost) return true;
-    }
-  }
-  return false;
-}
-
 // Factorizes the context's current matrix, whose values begin with this scaling. Where `before` has
 // those of the factor that is there, only what has changed is repeated.
 template <class I>

@@ -45,6 +45,28 @@ TEST_F(DistributedRefinementTest, SolvesHardMatricesOrReports) {
   }
 }
 
+// The analysis has seen no values.
+TEST_F(DistributedRefinementTest, SolvesInAnyUnits) {
+  const auto check = []<class T>(std::initializer_list<int> mtypes, T) {
+    for (const UnitCase& one : kUnitCases) {
+      const HardMatrix hard = one.make(sizeof(Real<T>) / sizeof(float));
+      for (const int mtype : mtypes) {
+        SCOPED_TRACE(testing::Message()
+                     << "type " << mtype << ", " << sizeof(T) << " bytes, " << one.exponents[0]);
+        const auto m = matrix_of<T>(hard, mtype);
+        Solver<T> solver(mtype);
+        solver.vazav[12] = -1;
+        Vector<T> b = {1, 0, 0, 0, 1, 0, 0, 0, 1}, x(b.size());
+        ASSERT_EQ(solver.call(13, m, 3, b.data(), x.data()), 0);
+        if (process() == 0) expect_solved(m, x, b);
+      }
+    }
+  };
+  check({-2, 11}, float());
+  check({-2, 11}, double());
+  check({-4, 6, 13}, std::complex<double>());
+}
+
 // A force f bends the tip of a beam with n elements by f n^3 / 3, in the units of its matrix. There
 // moments are much larger than forces, which doesn't make forces rounding errors.
 TEST_F(DistributedRefinementTest, BendsBeams) {
