@@ -12,7 +12,7 @@ struct Matching {
   Array<I> moved_to;  // of a whole matrix: the column on whose diagonal each row comes
   // With which a factorization begins.
   Scaling scaling;
-  // Whether rows may be eliminated in any order: the diagonal is good, and all units are alike.
+  // Whether the diagonal, as it was, has good pivots in any order of elimination.
   bool any_order = false;
 };
 
@@ -24,9 +24,13 @@ Matching<I> match(const Pattern<I>& pattern, const Columns<I>& columns, const T*
                   bool always, int threads, const char* kept = nullptr) {
   Matching<I> matching{{}, {}, find_units(pattern, columns, values, threads, kept)};
   Scaling& scaling = matching.scaling;
-  if (!always && !lacks_diagonal(pattern, columns, values, scaling, threads, kept)) {
-    matching.any_order = !kept && scaling.is_neutral();
-    return matching;
+  if (!always) {
+    constexpr int64_t kFewRows = 1000;  // in which errors have little room to grow
+    const DiagonalSizes diagonal =
+        look_at_diagonal(pattern, columns, values, scaling, threads, kept);
+    const bool is_simple = pattern.n <= kFewRows && !kept && scaling.is_neutral();
+    matching.any_order = !diagonal.lacks && (diagonal.outweighs || is_simple);
+    if (!diagonal.lacks) return matching;
   }
   const Costs<I> costs = costs_of(pattern, values, scaling.of_columns(), scaling.of_rows(), kept);
   Matcher<I> matcher(costs);

@@ -301,43 +301,59 @@ Scaling find_units(const Pattern<I>& a, const Columns<I>& columns, const T* valu
 }
 
 template <class T, class I>
-bool lacks_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* values,
-                    const Scaling& scaling, int threads, const char* kept) {
+DiagonalSizes look_at_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* values,
+                               const Scaling& scaling, int threads, const char* kept) {
   constexpr double kLeast = 0.01;
+  constexpr double kRounding = 1e-5;  // of what has been summed up on the diagonal
   const int32_t *const of_column = scaling.of_columns(), *const of_row = scaling.of_rows();
-  Array<double> in_column(a.n);
-  std::atomic<bool> lacks{false};
+  struct Line {
+    double largest = 0, sum = 0;
+    void take(const Line& other) {
+      take_larger(largest, other.largest);
+      sum += other.sum;
+    }
+  };
+  Array<Line> in_columns(a.n);
+  std::atomic<bool> lacks{false}, rows_outweigh{false}, columns_outweigh{false};
   run_team(threads, [&](Member me) {
     const Range share = me.share(a.n);
     for (int64_t i = share.start; i < share.end(); ++i) {
-      double largest = 0;
+      Line column;
       for (int64_t k = columns.start[i]; k < columns.start[i + 1]; ++k) {
         if (kept && kept[columns.row[k]]) continue;
-        const double size = double(size_of(values[columns.number[k]]));
-        take_larger(largest, times_power(size, of_row[columns.row[k]] + of_column[i]));
+        const double size = times_power(double(size_of(values[columns.number[k]])),
+                                        of_row[columns.row[k]] + of_column[i]);
+        column.take({size, size});
       }
-      in_column[i] = largest;
+      in_columns[i] = column;
     }
     me.meet();
     for (int64_t i = share.start; i < share.end(); ++i) {
       if (kept && kept[i]) continue;
-      double in_row = 0, diagonal = 0;
+      Line row, column = in_columns[i];
+      double diagonal = 0, exact = 0;
       for (int64_t k = a.begin(i); k < a.end(i); ++k) {
         if (kept && kept[a.column(k)]) continue;
-        const double size =
-            times_power(double(size_of(values[k])), of_row[i] + of_column[a.column(k)]);
-        take_larger(in_row, size);
-        if (a.column(k) == i) diagonal = size;
+        const int exponent = of_row[i] + of_column[a.column(k)];
+        const double size = times_power(double(size_of(values[k])), exponent);
+        row.take({size, size});
+        if (a.column(k) != i) continue;
+        diagonal = size;
+        exact = times_power(double(std::abs(values[k])), exponent);
       }
-      // A triangle's row goes on in its column.
-      const double row = a.triangle ? std::max(in_row, in_column[i]) : in_row,
-                   column = a.triangle ? row : in_column[i];
-      if (diagonal < kLeast * std::sqrt(row) * std::sqrt(column)) {
+      if (a.triangle) {  // whose rows go on in its columns
+        row.take(column);
+        column = row;
+      }
+      if (diagonal < kLeast * std::sqrt(row.largest) * std::sqrt(column.largest)) {
         return lacks.store(true, std::memory_order_relaxed);
       }
+      const double most = (1 + kRounding) * exact + diagonal;
+      if (!(row.sum <= most)) rows_outweigh.store(true, std::memory_order_relaxed);
+      if (!(column.sum <= most)) columns_outweigh.store(true, std::memory_order_relaxed);
     }
   });
-  return lacks;
+  return {lacks, !lacks && !kept && !(rows_outweigh && columns_outweigh)};
 }
 
 template <class T, class I>
@@ -427,10 +443,10 @@ Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, i
                               const char*);                                                        \
   template Scaling find_units(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int,     \
                               const char*);                                                        \
-  template bool lacks_diagonal(const Pattern<int32_t>&, const Columns<int32_t>&, const T*,         \
-                               const Scaling&, int, const char*);                                  \
-  template bool lacks_diagonal(const Pattern<int64_t>&, const Columns<int64_t>&, const T*,         \
-                               const Scaling&, int, const char*);
+  template DiagonalSizes look_at_diagonal(const Pattern<int32_t>&, const Columns<int32_t>&,        \
+                                          const T*, const Scaling&, int, const char*);             \
+  template DiagonalSizes look_at_diagonal(const Pattern<int64_t>&, const Columns<int64_t>&,        \
+                                          const T*, const Scaling&, int, const char*);
 DOD_FOR_EACH_TYPE(INSTANTIATE)
 
 }  // namespace dod::roz

@@ -67,10 +67,16 @@ template <class T, class I>
 Scaling find_units(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
                    const char* kept = nullptr);
 
-// Whether a scaled element of the diagonal is much smaller than the largest of its row and column.
+// How large the diagonal of a scaled matrix is.
+struct DiagonalSizes {
+  bool lacks;  // an element is much smaller than the largest of its row and column
+  // All are as large as the others in their row together, or all as those in their column. Then
+  // they are good pivots in any order.
+  bool outweighs;
+};
 template <class T, class I>
-bool lacks_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* values,
-                    const Scaling& scaling, int threads, const char* kept = nullptr);
+DiagonalSizes look_at_diagonal(const Pattern<I>& a, const Columns<I>& columns, const T* values,
+                               const Scaling& scaling, int threads, const char* kept = nullptr);
 
 // Improves a scaling until the largest entry of each row and column is near 1. What earlier values
 // have left is taken where it still fits.

@@ -141,9 +141,9 @@ int32_t order_rows(const Call<I>& call, Solver<I>& solver) {
     blocks = nodes.find_blocks(call.vazav[kBlocks]);
     nodes = nodes.in(blocks);
   }
-  // Definite matrices have good pivots in any order, and so have most others with a good diagonal.
-  // The rest rather has them in a dissected one. Who wants all in one call rarely comes back with
-  // other values.
+  // Definite matrices have good pivots in any order, and some others have them as well. The rest
+  // rather has them in a dissected one. Who wants all in one call rarely comes back with other
+  // values.
   const bool any_order =
       solver.type->factorization == Factorization::kCholesky || matching.any_order;
   const bool once = call.phase == 13;
@@ -326,7 +326,7 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver, Context<I>* given) {
   // What looks singular may only be in other units than the analysis has seen. Where large entries
   // could come to the diagonal, they tell the best ones.
   if (error == kDone && !makes_schur && call.vazav[kReplaced] > 0) {
-    const Scaling units = steps.match(solver, call.a, true, nullptr).scaling;
+    const Scaling units = steps.match(solver, call.a, false, nullptr).scaling;
     if (differ(solver.pattern(), factor.scaling, units)) {
       factor.scaling = {};  // which would be taken again, as it seems to serve
       error = factorize_from<I>(units, call, nullptr, c);
