@@ -5,6 +5,7 @@
 #include <limits>
 #include <utility>
 
+#include "core/roz/add_product.hpp"
 #include "core/service/arithmetic.hpp"
 #include "core/service/part_registers.hpp"
 
@@ -16,17 +17,6 @@ namespace {
 // How many rows are multiplied side by side. Complex ones take less time one by one.
 template <class T>
 constexpr int kRows = kParts<T> == 1 ? 32 / sizeof(T) : 1;
-
-// sum += a b, in one step where the processor has that.
-template <class R>
-DOD_INLINED inline void add_product(R& sum, R a, R b) {
-  sum += a * b;
-}
-template <class R>
-DOD_INLINED inline void add_product(std::complex<R>& sum, std::complex<R> a, std::complex<R> b) {
-  sum = {sum.real() + a.real() * b.real() - a.imag() * b.imag(),
-         sum.imag() + a.real() * b.imag() + a.imag() * b.real()};
-}
 
 // values = a x, or values + a x.
 template <int kWidth, class T>

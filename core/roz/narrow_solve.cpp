@@ -2,25 +2,14 @@
 
 #include <algorithm>
 
+#include "core/roz/add_product.hpp"
 #include "core/roz/narrow.hpp"
 #include "core/roz/pivots.hpp"
-#include "core/service/simd.hpp"
 
 namespace dod::roz {
 namespace {
 
 #pragma clang fp reassociate(on) contract(fast)
-
-// sum += a b, in one step where the processor has that.
-template <class R>
-DOD_INLINED inline void add_product(R& sum, R a, R b) {
-  sum += a * b;
-}
-template <class R>
-DOD_INLINED inline void add_product(std::complex<R>& sum, std::complex<R> a, std::complex<R> b) {
-  sum = {sum.real() + a.real() * b.real() - a.imag() * b.imag(),
-         sum.imag() + a.real() * b.imag() + a.imag() * b.real()};
-}
 
 // One of the supernodes.
 template <class T, class I>
