@@ -424,7 +424,7 @@ int32_t change_units(Solver<I>& solver, Factor<I>& factor, int64_t& changed) {
     const roz::Pattern<I> pattern = solver.pattern();
     T* const values = as_values<T>(factor.values);
     const roz::Scaling more =
-        roz::match(pattern, solver.columns, values, true, thread_count()).scaling;
+        roz::match(pattern, solver.columns, values, false, thread_count()).scaling;
     if (!roz::differ(pattern, {}, more)) return roz::kDone;
     roz::Scaling& scaling = factor.scaling;
     if (scaling.columns.empty()) scaling = roz::neutral_scaling(pattern);

@@ -60,6 +60,7 @@ Matching<I> match(const Pattern<I>& pattern, const Columns<I>& columns, const T*
 template <class I>
 bool differ(const Pattern<I>& a, const Scaling& scaling, const Scaling& other) {
   constexpr int kMost = 8;
+  if (scaling.is_neutral() && other.is_neutral()) return false;
   const auto exponent = [](const Scaling& of, int64_t i, int64_t j) {
     return of.columns.empty() ? 0 : of.of_rows()[i] + of.of_columns()[j];
   };
