@@ -23,6 +23,8 @@ namespace {
 // A factor stays in the caches of each thread if it has at most so many values with some of the
 // right-hand sides. So threads don't share it but these, and never wait for each other.
 constexpr int64_t kSmallFactor = 1 << 18, kApart = 16;
+// So few take less time one by one, for which narrow supernodes have kernels.
+constexpr int64_t kSingly = 4;
 
 bool contains(Range range, int64_t i) { return i >= range.start && i < range.end(); }
 
@@ -517,7 +519,9 @@ int64_t solve(const SolveTask<T, I>& task) try {
   std::optional<PanelMemory> memory;
   const int64_t given = task.store ? memory.emplace().bytes() : 0;
   const int wanted = std::max(task.threads, 1);
-  const int64_t most = apart ? kApart : most_together(task, division, wanted, given),
+  const int64_t most = division.in_order() && x.columns <= kSingly ? 1
+                       : apart                                     ? kApart
+                               : most_together(task, division, wanted, given),
                 groups = (x.columns + most - 1) / most,
                 together = (x.columns + groups - 1) / groups;
   const int threads = apart ? int(std::min<int64_t>(wanted, groups)) : wanted;
