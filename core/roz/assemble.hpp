@@ -35,16 +35,14 @@ template <class T, class I>
 void assemble_elements(Kind kind, const Supernodes<T, I>& f, const Entries<T, I>& e, int64_t s) {
   const Range own = f.columns(s);
   const Conjugation<T> mirror(kind.hermitian && !kind.lu());
-  const int64_t end = e.ia[own.end()] - 1;
-  for (int64_t k = e.ia[own.start] - 1; k < end; ++k) {
+  for (int64_t k = e.ia[own.start] - 1; k < e.ia[own.end()] - 1; ++k) {
     const int64_t position = e.apos[k];
     const T value = e.a[e.avpos[k] - 1];
     f.lnz[std::abs(position) - 1] = position < 0 ? mirror(value) : value;
   }
   if (!kind.lu()) return;
   const I* const numbers = e.avpos + e.ia[f.n] - 1;  // the entries of L stand first
-  const int64_t end_of_u = e.iau[own.end()] - 1;
-  for (int64_t k = e.iau[own.start] - 1; k < end_of_u; ++k) {
+  for (int64_t k = e.iau[own.start] - 1; k < e.iau[own.end()] - 1; ++k) {
     f.unz[e.aposu[k] - 1] = e.a[numbers[k] - 1];
   }
 }

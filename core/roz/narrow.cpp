@@ -14,24 +14,8 @@ namespace {
 
 #pragma clang fp reassociate(on) contract(fast)
 
-// How many rows are multiplied side by side. Complex ones take less time one by one.
-template <class T>
-constexpr int kRows = kParts<T> == 1 ? 32 / sizeof(T) : 1;
-
-// values = a x, or values + a x.
-template <int kWidth, class T>
-DOD_INLINED inline void multiply_vector(const Matrix<const T>& a, const T (&x)[kWidth], bool adds,
-                                        T* values) {
-#pragma clang loop vectorize(assume_safety) vectorize_width(kRows<T>) interleave_count(1)
-  for (int64_t i = 0; i < a.rows; ++i) {
-    T sum = adds ? values[i] : T{};
-#pragma unroll
-    for (int j = 0; j < kWidth; ++j) add_product(sum, a(i, j), x[j]);
-    values[i] = sum;
-  }
-}
-
-// ---- Complex rows in the factorization; narrow.inc has the real ones
+// ---- Complex rows in the factorization, which take less time one by one; narrow.inc has the real
+// ones
 
 template <int kWidth, bool kTransposed, class T>
 DOD_INLINED inline void finish_rows(const NarrowTriangle<T>& triangle, const Matrix<T>& given) {
@@ -45,6 +29,7 @@ DOD_INLINED inline void finish_rows(const NarrowTriangle<T>& triangle, const Mat
     for (int k = 0; k < j; ++k) u[k][j] = -conjugate(kTransposed ? a(j, k) : a(k, j));
     inverse[j] = triangle.unit ? T(1) : T(1) / conjugate(a(j, j));
   }
+#pragma clang loop vectorize(disable) interleave(disable)
   for (int64_t i = 0; i < rows.rows; ++i) {
     T x[kWidth];
 #pragma unroll
@@ -63,10 +48,16 @@ DOD_INLINED inline void multiply(const Matrix<const T>& x, const Matrix<const T>
   const Conjugation<T> conjugate(conjugated);
   const Real<T> sign = subtracts ? -1 : 1;
   const Matrix<const T> a = x;
-  for (int64_t i = 0; i < y.rows; ++i) {
-    T row[kWidth];
-    for (int j = 0; j < kWidth; ++j) row[j] = sign * conjugate(y(i, j));
-    multiply_vector(a, row, subtracts, z.at(0, i));
+  for (int64_t j = 0; j < y.rows; ++j) {
+    T row[kWidth], *const column = z.at(0, j);
+    for (int k = 0; k < kWidth; ++k) row[k] = sign * conjugate(y(j, k));
+#pragma clang loop vectorize(disable) interleave(disable)
+    for (int64_t i = 0; i < a.rows; ++i) {
+      T sum = subtracts ? column[i] : T{};
+#pragma unroll
+      for (int k = 0; k < kWidth; ++k) add_product(sum, a(i, k), row[k]);
+      column[i] = sum;
+    }
   }
 }
 
