@@ -127,9 +127,10 @@ class InverseIteration {
       const bool inside = i > cluster.start && i < cluster.end();
       return inside ? (w_[i] - w_[i - 1]) * block.scale : std::numeric_limits<R>::infinity();
     };
+    // With an infinite norm every gap is small, also those at the ends.
     int64_t first = j, end = j + 1;
-    while (gap_before(first) <= kEqual * rounding) --first;
-    while (gap_before(end) <= kEqual * rounding) ++end;
+    while (first > cluster.start && gap_before(first) <= kEqual * rounding) --first;
+    while (end < cluster.end() && gap_before(end) <= kEqual * rounding) ++end;
     const R exact = w_[j] * block.scale;
     const R away = std::min({kAway * rounding, gap_before(first) / 10, gap_before(end) / 10});
     return {exact, exact - away, end - first > 1};

@@ -552,16 +552,21 @@ TYPED_TEST(EigenTest, IteratesInversely) {
   }
 }
 
-// An eigenvalue has one vector only.
+// An eigenvalue has one vector only, and a block with an infinite element none.
 TYPED_TEST(EigenTest, ListsWhatDoesNotConvergeInOrder) {
   const int64_t n = 100;
   auto a = even_matrix<Real<TypeParam>>(n);
   for (int64_t i = 9; i < n; i += 10) a.e[i] = 0;
-  std::vector<int64_t> repeated = {3, 36, 37, 75, 99};
-  const auto s = stein<TypeParam>(a, repeated);
-  EXPECT_EQ(s.info, int64_t(repeated.size()));
-  repeated.resize(n);
-  EXPECT_EQ(s.failed, repeated);
+  std::vector<int64_t> failures = {3, 36, 37, 75, 99};
+  const auto s = stein<TypeParam>(a, failures);
+  EXPECT_EQ(s.info, int64_t(failures.size()));
+  failures.resize(n);
+  EXPECT_EQ(s.failed, failures);
+
+  a.d[0] = a.e[n - 2] = std::numeric_limits<Real<TypeParam>>::infinity();
+  failures = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 91, 92, 93, 94, 95, 96, 97, 98, 99, 100};
+  failures.resize(n);
+  EXPECT_EQ(stein<TypeParam>(a).failed, failures);
 }
 
 TEST_F(ThreadedTest, SteinChecksItsArguments) {
