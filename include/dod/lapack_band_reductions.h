@@ -64,8 +64,8 @@ DOD_FOR_EACH_TYPE(DOD_DECLARE)
 /* A = A Q, where A is m x n and Q the product of short reflectors H(g) = I - tau(g) v v^H. They
    come in groups of nb, of which only the last one can be shorter: that group first, then the one
    before it and so on, each in ascending order. H(g) begins at column g of A and has at most nb
-   elements, which stand from row g on in column (g - 1) mod nb + 1 of v. work has max(m, n)
-   elements. */
+   elements, which stand from row g on in column (g - 1) mod nb + 1 of v; in real types those of one
+   element are left out. work has max(m, n) elements. */
 #define DOD_DECLARE(p, T)                                                                      \
   DOD_EXPORT void dod_lapack_##p##laeh2(const int64_t* m, const int64_t* n, const int64_t* nb, \
                                         const T* tau, const T* v, const int64_t* ldv, T* a,    \

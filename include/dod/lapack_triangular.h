@@ -14,9 +14,10 @@ DOD_BEGIN_ROUTINES
 DOD_FOR_EACH_TYPE(DOD_DECLARE)
 #undef DOD_DECLARE
 
-/* Copies a block of rows x cols elements, whose first one is (i, j), counted from 1, between a
-   packed triangle and a, which holds the block as it is (trans N), transposed (T) or transposed and
-   conjugated (C). Elements outside the stored triangle stay as they are on both sides. */
+/* Copies a block of rows x cols elements, whose first one is (i, j), counted from 1 and in the
+   stored triangle, between a packed triangle and a, which holds the block as it is (trans N),
+   transposed (T) or transposed and conjugated (C). Elements outside the stored triangle stay as
+   they are on both sides. */
 #define DOD_DECLARE(p, T)                                                                         \
   DOD_EXPORT void dod_lapack_##p##tppack(const char* uplo, const char* trans, const int64_t* n,   \
                                          T* ap, const int64_t* i, const int64_t* j,               \

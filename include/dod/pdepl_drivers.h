@@ -69,7 +69,8 @@ typedef struct {
   DOD_PDEPL_FOR_EACH_ENDS(M, s, float, inv_ft_3d_z)
 
 /* lu_2d and lu_3d solve d u[k] - u[k-1] - u[k+1] = f[k] along y and z; at an n end the diagonal is
-   d / 2. lu_nonuniform_3d does it along x with the weights of the intervals. */
+   d / 2. lu_nonuniform_3d does it along x with the weights of the intervals. A sweep's status is
+   DOD_PDEPL_SINGULAR when a pivot vanishes, also where the system has a solution. */
 #define DOD_PDEPL_FOR_EACH_SWEEP(M)            \
   DOD_PDEPL_FOR_EACH_ENDS(M, s, float, lu_2d)  \
   DOD_PDEPL_FOR_EACH_ENDS(M, d, double, lu_2d) \
