@@ -2,6 +2,7 @@
 // the transforms back. With a negative q even boxes are transformed along that one, too.
 #include <dod/pdepl.h>
 
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <new>
@@ -200,7 +201,13 @@ void for_rows(const Solver& solver, R* f, const Visit& visit) {
   });
 }
 
-// Callers may leave anything in repeated points.
+// The rows of the whole sphere's poles.
+template <class R>
+std::array<R*, 2> poles(const Solver& solver, R* f) {
+  return {f, f + solver.intervals[1] * (solver.intervals[0] + 1)};
+}
+
+// Callers may leave anything in repeated points. A pole is one point, too.
 template <class R>
 void repeat_first_points(const Solver& solver, R* f) {
   for (int axis = 0; axis < solver.dimensions; ++axis) {
@@ -208,15 +215,14 @@ void repeat_first_points(const Solver& solver, R* f) {
     const int64_t n = solver.intervals[axis], far = n * solver.lines(axis).stride;
     for_side(solver, f, axis, n, [=](R& x, int64_t) { x = *(&x - far); });
   }
+  if (solver.kind != sph_p) return;
+  for (R* pole : poles(solver, f)) std::fill_n(pole, solver.intervals[0] + 1, *pole);
 }
 
 // Makes the sweep's right-hand side of f and what is given on the boundary.
 template <class R>
 void prepare(const Solver& solver, R* f, const R* const* boundary) {
   const int64_t width = solver.intervals[0] + 1, rows = solver.lines(0).lines;
-  if (solver.kind == sph_p) {
-    for (R* pole : {f, f + (rows - 1) * width}) std::fill_n(pole, width, *pole);
-  }
   for_rows(solver, f, [&](int64_t row, R* values) {
     const bool pole = solver.kind == sph_p && (row == 0 || row == rows - 1);
     const R factor = R(solver.scale() * (solver.on_sphere() && !pole ? solver.weights[row] : 1));
@@ -322,6 +328,10 @@ int32_t solve(const Solver* committed, Kind kind, R* f, const R* const* boundary
     sweep<R>(block, how, solver.ends[solver.swept], Caller::kSolver);
   } else if (block.status >= 0) {
     block.status = divide(solver, f);
+  }
+  if (kind == sph_p) {
+    // The poles' waves are rounding errors of f, beside which u can be small.
+    for (R* pole : poles(solver, f)) std::fill_n(pole + 1, solver.intervals[0], R(0));
   }
   for (int axis = solver.dimensions - 1; axis >= 0; --axis) along(axis, kBackward);
   put_given_values(solver, f, boundary);

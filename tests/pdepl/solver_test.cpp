@@ -209,14 +209,14 @@ TEST(PdeplSolvers, TellWhereWavesHaveNoSolution) {
   expect_singular(ROUTINES(s, float, helmholtz_nonuniform_3d), 3);
 }
 
-// Where nothing else holds a constant, a small q alone does.
+// Where nothing else holds a constant, a small q alone does. A large one leaves little of f.
 template <class R>
 void expect_constants(const Routines<R>& routines, const std::vector<std::string>& all_ends) {
   const int64_t n = 40;
   std::vector<double> x;
   for (int64_t i = 0; i <= n; ++i) x.push_back(double(i * (i + n)));
   for (const std::string& ends : all_ends) {
-    for (const double q : {1e-3, 1e-12, -1e-12}) {
+    for (const double q : {1e-3, 1e-12, -1e-12, 1e6}) {
       const dod_pdepl_problem problem = {
           .to = {1, 1, 1}, .intervals = {n, n, n}, .ends = ends.c_str(), .q = q, .x = x.data()};
       std::vector<R> u((n + 1) * (n + 1) * (ends.size() == 6 ? n + 1 : 1), 1);
@@ -228,11 +228,12 @@ void expect_constants(const Routines<R>& routines, const std::vector<std::string
   }
 }
 
-TEST(PdeplSolvers, KeepTheDigitsOfASmallQ) {
+TEST(PdeplSolvers, KeepTheDigitsOfASmallOrLargeQ) {
   expect_constants(ROUTINES(d, double, helmholtz_2d), {"nnnn", "nnpp", "ppnn", "pppp"});
   expect_constants(ROUTINES(d, double, helmholtz_3d), {"nnppnn", "ppnnpp"});
   expect_constants(ROUTINES(s, float, helmholtz_nonuniform_3d), {"nnnnnn", "pppppp"});
   expect_constants(ROUTINES(d, double, sph_p), {""});
+  expect_constants(ROUTINES(s, float, sph_p), {""});
 }
 
 // A wave along the long axis of a thin box.
