@@ -309,7 +309,6 @@ int32_t solve(const Solver* committed, Kind kind, R* f, const R* const* boundary
   block.int_params = integers;
   block.real_params_d = block.sph_weights_d = solver.weights.get();
   block.sph_shift_d = solver.scale() * solver.q;
-  block.sph_shift_s = float(block.sph_shift_d);
   block.line_diag_d = solver.diagonals[0].get();
   block.diag_a_d = solver.diagonals[solver.swept ? 0 : 2].get();
   block.diag_b_d = solver.diagonals[1].get();
@@ -333,10 +332,13 @@ int32_t solve(const Solver* committed, Kind kind, R* f, const R* const* boundary
     // The poles' waves are rounding errors of f, beside which u can be small.
     for (R* pole : poles(solver, f)) std::fill_n(pole + 1, solver.intervals[0], R(0));
   }
+  // Where a wave has no solution, the others still have theirs.
+  const int64_t status = block.status;
+  if (status == DOD_PDEPL_SINGULAR) block.status = DOD_PDEPL_OK;
   for (int axis = solver.dimensions - 1; axis >= 0; --axis) along(axis, kBackward);
   put_given_values(solver, f, boundary);
   repeat_first_points(solver, f);
-  return int32_t(block.status);
+  return int32_t(block.status ? block.status : status);
 }
 
 }  // namespace

@@ -111,7 +111,9 @@ template <class R>
 int32_t sweep_sphere(const dod_pdepl_block& block, Ends ends, Caller caller) {
   const int64_t nx = block.nx, ny = block.ny;
   const Values<R> weights = values_of<R>(block.sph_weights_d, block.sph_weights_s);
-  const double shift = of_precision<R>(block.sph_shift_d, block.sph_shift_s);
+  const double shift = caller == Caller::kSolver
+                           ? block.sph_shift_d
+                           : of_precision<R>(block.sph_shift_d, block.sph_shift_s);
   const Buffer<Row> rows = allocate<Row>(ny + 1);
   if (!rows) return DOD_PDEPL_NO_MEMORY;
   for (int64_t k = 1; k < ny; ++k) {
@@ -152,7 +154,7 @@ int32_t sweep_sphere(const dod_pdepl_block& block, Ends ends, Caller caller) {
                          .every = 1,
                          .below = between.below};
   const int32_t pole_status = solve(poles, grid, [=](int64_t) { return shift; });
-  return status ? status : pole_status;
+  return std::min(status, pole_status);
 }
 
 }  // namespace

@@ -265,13 +265,14 @@ int32_t solve(const Systems& s, R* grid, const Own& own) {
   if (s.periodic && s.count < 2) return DOD_PDEPL_BAD_ARGUMENTS;
   const double points = double(s.count) * double(s.lines.lines);
   const int64_t room_for_each = s.below > 0 ? 6 : 2 + s.periodic;
-  return for_blocks<double>(
+  std::atomic<bool> singular = false;
+  const int32_t status = for_blocks<double>(
       s.lines, kLanes, {.multiplications = 16 * points, .bytes = 2 * points * sizeof(R)},
       room_for_each * s.count * kLanes,
       [&](int64_t offset, int64_t line, int64_t count, double* room) {
         Neighbours<R> systems = {s, grid + offset + s.first * s.lines.stride, count};
         std::fill_n(systems.d, kLanes, 4.0);
-        bool rotates = false, solved = true;
+        bool rotates = false;
         for (int64_t lane = 0; lane < count; ++lane) {
           double& d = systems.d[lane];
           d = own(line + lane);
@@ -288,14 +289,17 @@ int32_t solve(const Systems& s, R* grid, const Own& own) {
           } else {
             systems.held[lane] = 1;
             const bool expected = s.every && (line + lane) % s.every == 0;
-            if (!expected && (excess != 0 || s.below > 0)) solved = false;
+            if (s.below > 0 || (!expected && excess != 0)) singular = true;
           }
         }
         const bool pivots = run_on_processor([&](auto) DOD_INLINED {
           return rotates ? rotate_down(systems, room) : eliminate(systems, room);
         });
-        return solved && pivots ? DOD_PDEPL_OK : DOD_PDEPL_SINGULAR;
+        if (!pivots) singular = true;
+        return DOD_PDEPL_OK;
       });
+  // Missing memory counts more: its lines are left as they were.
+  return !status && singular ? DOD_PDEPL_SINGULAR : status;
 }
 
 }  // namespace dod

@@ -255,6 +255,21 @@ TEST(PdeplPasses, KeepTheirFailure) {
     const test::FailingAllocation failing(1, true);
     EXPECT_EQ(grid.run(*pass, block), DOD_PDEPL_NO_MEMORY);
   }
+  // Short memory is worse than a pivot that vanishes, as this one does.
+  const double weights[] = {0, 1, 0}, diagonal[] = {0, -1, -1};
+  for (int allocation = 1;; ++allocation) {
+    double values[3 * 4] = {};
+    dod_pdepl_block sphere = {.grid_d = values,
+                              .line_diag_d = diagonal,
+                              .sph_weights_d = weights,
+                              .sph_shift_d = 0,
+                              .nx = 3,
+                              .ny = 2};
+    const test::FailingAllocation failing(allocation);
+    dod_pdepl_d_lu_sph_2d_pp(&sphere);
+    EXPECT_EQ(sphere.status, failing.failed() ? DOD_PDEPL_NO_MEMORY : DOD_PDEPL_SINGULAR);
+    if (!failing.failed()) break;
+  }
 }
 
 }  // namespace

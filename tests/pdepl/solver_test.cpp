@@ -182,10 +182,35 @@ TEST(PdeplSolvers, SatisfyTheEquationsOnBoxes) {
   expect_equations(ROUTINES(s, float, helmholtz_nonuniform_3d), 3, true);
 }
 
-// With intervals of 1, six of them have a wave whose eigenvalue is 1.
+// What -laplace(u) + q u gives on six intervals of 1 along each axis; 0 where u is fixed.
+template <class R>
+std::vector<R> equations(const std::vector<R>& u, const std::string& ends, double q) {
+  std::vector<R> f(u.size());
+  for (int64_t i = 0; i < int64_t(u.size()); ++i) {
+    double sum = q * u[i];
+    bool fixed = false;
+    for (int64_t axis = 0, step = 1; step < int64_t(u.size()); ++axis, step *= 7) {
+      const int64_t at = i / step % 7, back = ends[2 * axis] == 'p' ? 5 : 1;
+      fixed |= ends[2 * axis] == 'd' && at % 6 == 0;
+      sum += 2 * u[i] - u[i + (at > 0 ? -1 : back) * step] - u[i + (at < 6 ? 1 : -back) * step];
+    }
+    if (!fixed) f[i] = R(sum);
+  }
+  return f;
+}
+
+// With intervals of 1, six of them have a wave whose eigenvalue is 1. What other waves make up has
+// a solution all the same.
 template <class R>
 void expect_singular(const Routines<R>& routines, int dimensions) {
   const std::vector<double> x = {0, 1, 2, 3, 4, 5, 6};
+  std::vector<R> whole = {1};  // fits all ends
+  for (int axis = 0; axis < dimensions; ++axis) {
+    const std::vector<R> before = std::exchange(whole, {});
+    for (const int factor : {0, 1, 3, 2, 1, 5, 0}) {
+      for (const R value : before) whole.push_back(R(factor) * value);
+    }
+  }
   for (const std::string wave : {"dd", "nn", "pp"}) {
     for (int axis = 0; axis < dimensions; ++axis) {
       for (const std::string other : {"nn", "pp"}) {
@@ -194,8 +219,12 @@ void expect_singular(const Routines<R>& routines, int dimensions) {
         for (const double q : {-1, 1}) {
           const dod_pdepl_problem problem = {
               .to = {6, 6, 6}, .intervals = {6, 6, 6}, .ends = ends.c_str(), .q = q, .x = x.data()};
-          std::vector<R> f = test::random_vector<R>(7 * 7 * 7);
-          EXPECT_EQ(routines.run(problem, f), q < 0 ? DOD_PDEPL_SINGULAR : DOD_PDEPL_OK)
+          const std::vector<R> f = equations(whole, ends, q);
+          std::vector<R> u = f;
+          EXPECT_EQ(routines.run(problem, u), q < 0 ? DOD_PDEPL_SINGULAR : DOD_PDEPL_OK)
+              << routines.name << ends << " q " << q;
+          EXPECT_LT(test::max_difference(equations(u, ends, q), f),
+                    2e4 * std::numeric_limits<R>::epsilon())
               << routines.name << ends << " q " << q;
         }
       }
@@ -206,7 +235,33 @@ void expect_singular(const Routines<R>& routines, int dimensions) {
 TEST(PdeplSolvers, TellWhereWavesHaveNoSolution) {
   expect_singular(ROUTINES(d, double, helmholtz_2d), 2);
   expect_singular(ROUTINES(s, float, helmholtz_3d), 3);
-  expect_singular(ROUTINES(s, float, helmholtz_nonuniform_3d), 3);
+  const auto nonuniform = ROUTINES(s, float, helmholtz_nonuniform_3d);
+  expect_singular(nonuniform, 3);
+  // Also where constants are the wave along the first axis.
+  const double x[] = {0, 1, 2};
+  const dod_pdepl_problem box = {
+      .to = {2, 1, 2}, .intervals = {2, 1, 2}, .ends = "nndnnn", .q = -2, .x = x};
+  std::vector<float> f(3 * 2 * 3, 1);
+  EXPECT_EQ(nonuniform.run(box, f), DOD_PDEPL_SINGULAR);
+}
+
+// With one circle between the poles, one wave has opposite signs at these, and others are 0 there.
+template <class R>
+void expect_singular_sphere(const Routines<R>& routines) {
+  const int64_t nx = 12;
+  const double step = std::numbers::pi / 2, wave = 9 * (2 - std::sqrt(3.));
+  for (const double eigenvalue : {4., 1 + wave}) {
+    const double q = -eigenvalue / (step * step);
+    const dod_pdepl_problem problem = {.intervals = {nx, 2}, .q = q};
+    std::vector<R> u(3 * (nx + 1), 1);
+    EXPECT_EQ(routines.run(problem, u), DOD_PDEPL_SINGULAR);
+    EXPECT_NEAR(q * (u.front() + u.back()) / 2, 1, 10 * std::numeric_limits<R>::epsilon());
+  }
+}
+
+TEST(PdeplSolvers, TellWhereWavesHaveNoSolutionOnTheSphere) {
+  expect_singular_sphere(ROUTINES(d, double, sph_p));
+  expect_singular_sphere(ROUTINES(s, float, sph_p));
 }
 
 // Where nothing else holds a constant, a small q alone does. A large one leaves little of f.
