@@ -83,20 +83,20 @@ struct Block {
     }
   }
 
-  // Rows first ... first + kRows of a panel; a is their group of the triangle, rescue null where no
-  // diagonal needs it.
-  template <int V>
+  // Rows first ... first + kCount of a panel; a is their group of the triangle, rescue null where
+  // no diagonal needs it.
+  template <int V, int kCount>
   INLINE void group(int64_t first, const Real* a, const Real* rescue, Real* x) {
     constexpr int64_t row = kRow<V>;
-    Vec sum[kRows][kParts][V] = {}, in[kParts][V];
+    Vec sum[kCount][kParts][V] = {}, in[kParts][V];
     if constexpr (kSolve) {
-      UNROLL for (int r = 0; r < kRows; ++r) load(x + (first + r) * row, sum[r]);
+      UNROLL for (int r = 0; r < kCount; ++r) load(x + (first + r) * row, sum[r]);
     }
     for (int64_t k = 0; k < first; ++k, a += kRows * kParts) {
       load(x + k * row, in);
-      UNROLL for (int r = 0; r < kRows; ++r) add(a, r, in, sum[r]);
+      UNROLL for (int r = 0; r < kCount; ++r) add(a, r, in, sum[r]);
     }
-    UNROLL for (int k = 0; k < kRows; ++k, a += kRows * kParts) {
+    UNROLL for (int k = 0; k < kCount; ++k, a += kRows * kParts) {
       if constexpr (kSolve) {
         // The diagonal holds reciprocals.
         Vec solved[kParts][V];
@@ -114,19 +114,26 @@ struct Block {
             sum[k][p][v] = solved[p][v];
           }
         }
-        UNROLL for (int r = k + 1; r < kRows; ++r) add(a, r, solved, sum[r]);
+        UNROLL for (int r = k + 1; r < kCount; ++r) add(a, r, solved, sum[r]);
       } else {
         load(x + (first + k) * row, in);
-        UNROLL for (int r = k; r < kRows; ++r) add(a, r, in, sum[r]);
+        UNROLL for (int r = k; r < kCount; ++r) add(a, r, in, sum[r]);
       }
     }
-    UNROLL for (int r = 0; r < kRows; ++r) {
+    UNROLL for (int r = 0; r < kCount; ++r) {
       UNROLL for (int p = 0; p < kParts; ++p) {
         UNROLL for (int v = 0; v < V; ++v) {
           write(sum[r][p][v], x + (first + r) * row + (p * V + v) * kLanes);
         }
       }
     }
+  }
+
+  // The same for a whole group, or for the rows that are left.
+  template <int V, int kCount = kRows>
+  INLINE void group_of(int64_t left, int64_t first, const Real* a, const Real* rescue, Real* x) {
+    if (left >= kCount) return group<V, kCount>(first, a, rescue, x);
+    if constexpr (kCount > 1) group_of<V, kCount - 1>(left, first, a, rescue, x);
   }
 
   INLINE void put(T value, Real* column, int64_t row, Real sign) {
@@ -162,86 +169,94 @@ struct Block {
     rescued = false;
     for (int64_t first = 0; first < order; first += kRows, a += kRows * down) {
       const int64_t rows = std::min<int64_t>(kRows, order - first);
-      // Rows beyond the order are those of the identity.
-      if (rows < kRows) std::fill_n(to, (first + kRows) * kRows * kParts, Real(0));
+      // Copies of the last row fill the group; nobody reads them.
+      int64_t row[kRows];
+      for (int r = 0; r < kRows; ++r) row[r] = std::min<int64_t>(r, rows - 1) * down;
       const T* column = a;
       for (int64_t k = 0; k < first; ++k, column += across, to += kRows * kParts) {
-        if (rows == kRows) {
-          UNROLL for (int r = 0; r < kRows; ++r) put(column[r * down], to, r, sign);
-        } else {
-          for (int64_t r = 0; r < rows; ++r) put(column[r * down], to, r, sign);
-        }
+        UNROLL for (int r = 0; r < kRows; ++r) put(column[row[r]], to, r, sign);
       }
-      for (int64_t k = 0; k < kRows; ++k, column += across, to += kRows * kParts) {
-        const bool one = k >= rows || t.diagonal == Diagonal::kUnit;
+      for (int64_t k = 0; k < rows; ++k, column += across, to += kRows * kParts) {
+        const bool one = t.diagonal == Diagonal::kUnit;
         put(factor(one ? T(1) : column[k * down], first + k), to, k, sign);
         for (int64_t r = k + 1; r < rows; ++r) put(column[r * down], to, r, sign);
       }
     }
   }
 
-  // Moves `count` right-hand sides from B into a panel or back. Beside the left side a vector is a
-  // column of B: square pieces are turned in registers.
+  // Moves `count` right-hand sides from B into a panel or back.
   template <int V, bool kIn>
   INLINE void move(const Triangular<T>& t, int64_t first, int64_t count, Real* x) {
     const int64_t order = t.order(), ldb = t.b.ld * kParts;
     int64_t row = kRow<V>;
     if (!t.solved_upwards()) x += (order - 1) * row, row = -row;
     Real* b = reinterpret_cast<Real*>(vectors_of(t.side, t.b, {first, count}).data);
-    constexpr int64_t plane = V * kLanes;
-    if (t.side == Side::kRight) {
-      for (int64_t i = 0; i < order; ++i, b += ldb, x += row) {
-        int64_t v = 0;
-        if constexpr (kParts == 1) {
-          for (; v + kLanes <= count; v += kLanes) {
-            __builtin_memcpy(kIn ? x + v : b + v, kIn ? b + v : x + v, sizeof(Vec));
-          }
-        }
-        for (; v < count; ++v) {
-          UNROLL for (int p = 0; p < kParts; ++p) {
-            kIn ? x[p * plane + v] = b[v * kParts + p] : b[v * kParts + p] = x[p * plane + v];
-          }
+    if (t.side == Side::kLeft) return move_columns<V, kIn>(order, count, b, ldb, x, row);
+    for (int64_t i = 0; i < order; ++i, b += ldb, x += row) {
+      int64_t v = 0;
+      if constexpr (kParts == 1) {
+        for (; v + kLanes <= count; v += kLanes) {
+          __builtin_memcpy(kIn ? x + v : b + v, kIn ? b + v : x + v, sizeof(Vec));
         }
       }
-      return;
-    }
-    constexpr int64_t kStep = kLanes / kParts;  // elements of a column in one vector
-    int64_t v = 0;
-    for (; v + kLanes <= count; v += kLanes) {
-      int64_t i = 0;
-      for (; i + kStep <= order; i += kStep) {
-        Register turned[kLanes];
-        Real* corner = b + v * ldb + i * kParts;
-        if constexpr (kIn) {
-          UNROLL for (int l = 0; l < kLanes; ++l) read(corner + l * ldb, turned[l].lanes);
-          transpose(turned);
-        }
-        UNROLL for (int l = 0; l < kLanes; ++l) {
-          Real* const in_panel = x + (i + l / kParts) * row + l % kParts * plane + v;
-          if constexpr (kIn) {
-            write(turned[l].lanes, in_panel);
-          } else {
-            read(in_panel, turned[l].lanes);
-          }
-        }
-        if constexpr (!kIn) {
-          transpose(turned);
-          UNROLL for (int l = 0; l < kLanes; ++l) write(turned[l].lanes, corner + l * ldb);
-        }
-      }
-      move_single<V, kIn>(b, ldb, x, row, i, order, v, v + kLanes);
-    }
-    move_single<V, kIn>(b, ldb, x, row, 0, order, v, count);
-  }
-  template <int V, bool kIn>
-  INLINE void move_single(Real* b, int64_t ldb, Real* x, int64_t row, int64_t i_begin,
-                          int64_t i_end, int64_t v_begin, int64_t v_end) {
-    for (int64_t v = v_begin; v < v_end; ++v) {
-      for (int64_t i = i_begin; i < i_end; ++i) {
+      for (; v < count; ++v) {
         UNROLL for (int p = 0; p < kParts; ++p) {
-          Real &in_b = b[v * ldb + i * kParts + p], &in_panel = x[i * row + p * V * kLanes + v];
+          Real &in_b = b[v * kParts + p], &in_panel = x[p * V * kLanes + v];
           kIn ? in_panel = in_b : in_b = in_panel;
         }
+      }
+    }
+  }
+
+  // Beside the left side a vector is a column of B: squares are turned in registers, the largest
+  // that the columns and their elements fill. The last one of a column can overlap the one before.
+  template <int V, bool kIn, int kSquare = kBytes>
+  INLINE void move_columns(int64_t order, int64_t count, Real* b, int64_t ldb, Real* x,
+                           int64_t row) {
+    constexpr int kColumns = kSquare / sizeof(Real), kElements = kColumns / kParts;
+    constexpr int64_t plane = V * kLanes;
+    for (; order >= kElements && count >= kColumns; count -= kColumns) {
+      const auto square = [=](int64_t i) DOD_INLINED {
+        const Place in_b{b + i * kParts, kParts * ldb, ldb}, in_panel{x + i * row, row, plane};
+        move_square<kSquare>(kIn ? in_b : in_panel, kIn ? in_panel : in_b);
+      };
+      int64_t i = 0;
+      for (; i + kElements <= order; i += kElements) square(i);
+      if (i < order) square(order - kElements);
+      b += kColumns * ldb, x += kColumns;
+    }
+    if constexpr (kElements > 2) {
+      move_columns<V, kIn, kSquare / 2>(order, count, b, ldb, x, row);
+    } else {
+      for (int64_t v = 0; v < count; ++v, b += ldb) {
+        for (int64_t i = 0; i < order; ++i) {
+          UNROLL for (int p = 0; p < kParts; ++p) {
+            Real &in_b = b[i * kParts + p], &in_panel = x[i * row + p * plane + v];
+            kIn ? in_panel = in_b : in_b = in_panel;
+          }
+        }
+      }
+    }
+  }
+
+  // Where the rows of a square lie: kParts of them `part` apart, the next ones a step further.
+  struct Place {
+    Real* data;
+    int64_t step, part;
+  };
+  template <int kSquare>
+  INLINE void move_square(Place from, Place to) {
+    constexpr int kCount = kSquare / sizeof(Real);
+    Lanes<Real, kSquare> rows[kCount];
+    UNROLL for (int l = 0; l < kCount; l += kParts, from.data += from.step) {
+      UNROLL for (int p = 0; p < kParts; ++p) {
+        rows[l + p].template load<kCount>(from.data + p * from.part);
+      }
+    }
+    transpose(rows);
+    UNROLL for (int l = 0; l < kCount; l += kParts, to.data += to.step) {
+      UNROLL for (int p = 0; p < kParts; ++p) {
+        rows[l + p].template store<kCount>(to.data + p * to.part);
       }
     }
   }
@@ -267,12 +282,11 @@ struct Block {
     const int64_t order = t.order(), groups = (order + kRows - 1) / kRows;
     // What no vector fills must not trap or slow down.
     if (count < V * kLanes) std::fill_n(panel, order * kRow<V>, Real(0));
-    std::fill(panel + order * kRow<V>, panel + groups * kRows * kRow<V>, Real(0));
     move<V, true>(t, first, count, panel);
     if (alpha != T(1)) scale<V>(order, alpha, panel);
     for (int64_t turn = 0; turn < groups; ++turn) {
-      const int64_t g = kSolve ? turn : groups - 1 - turn;
-      group<V>(g * kRows, triangle + group_start(g), rescued ? rescue : nullptr, panel);
+      const int64_t g = kSolve ? turn : groups - 1 - turn, row = g * kRows;
+      group_of<V>(order - row, row, triangle + group_start(g), rescued ? rescue : nullptr, panel);
     }
     move<V, false>(t, first, count, panel);
   }

@@ -137,6 +137,18 @@ TYPED_TEST(TriangularTest, SolvesAndMultipliesInEveryForm) {
   }
 }
 
+// What is done in pieces or squares leaves some rows or vectors over.
+TYPED_TEST(TriangularTest, TakesFewRowsBesideManyVectors) {
+  for (int32_t code_path : {dod::kBaseline, dod::kAvx2, dod::kAvx512}) {
+    this->pretend(code_path);
+    for (Letters letters : all_letters()) {
+      for (int64_t order = 1; order <= 17; ++order) {
+        for (int64_t vectors : {65, 92}) expect_right<TypeParam>(letters, {order, vectors}, 1);
+      }
+    }
+  }
+}
+
 // Each way through a large triangle, on either side of the sizes where it is cut: by halves, in
 // panels, and whole where the core library has no kernel interface for more.
 TYPED_TEST(TriangularTest, TakesLargeTrianglesOnEveryProcessor) {
