@@ -46,6 +46,14 @@ struct Largest {
     const double other = std::norm(value);
     if (other > norm && other >= least * least) norm = other, i = row, j = column;
   }
+  // Whether one of n elements is larger at all. The processor compares several at a time.
+  template <class T>
+  bool may_be_among(const T* x, int64_t n) const {
+    const Real<T> most = Real<T>(norm);
+    bool any = false;
+    for (int64_t k = 0; k < n; ++k) any |= std::norm(x[k]) > most;
+    return any;
+  }
 };
 
 // Finds what a pivot must have in each column at least: some of what stands below the diagonal
@@ -84,6 +92,7 @@ void eliminate_largest(Elimination<T, I>& e, int64_t most) {
   for (int64_t& k = e.count = 0; k < most; ++k) {
     Largest largest;
     for (int64_t j = k; j < n; ++j) {
+      if (!largest.may_be_among(a.at(k, j), n - k)) continue;
       for (int64_t i = k; i < n; ++i) largest.compare(a(i, j), e.least[j], i, j);
     }
     if (largest.i < 0) return;
@@ -122,6 +131,7 @@ void eliminate_largest(Kind kind, Elimination<T, I>& e) {
     Largest off, on;
     for (int64_t j = k; j < n; ++j) {
       on.compare(a(j, j), kAlpha * e.least[j], j, j);
+      if (!off.may_be_among(a.at(j + 1, j), n - j - 1)) continue;
       for (int64_t i = j + 1; i < n; ++i) {
         off.compare(a(i, j), std::max(e.least[i], e.least[j]), i, j);
       }

@@ -300,7 +300,10 @@ class Repetition {
   }
 
   void eliminate(Supernode& e, Pivots& pivots, Memory<T, I>& work) {
-    if (grows_ && eliminate_slowly(e, pivots)) return;
+    // Enough for what the analysis makes and as many postponed columns. A wider supernode would
+    // leave most of them to the next one, which would be wider still.
+    constexpr int64_t kWide = 300;
+    if (grows_ && e.l.columns <= kWide && eliminate_slowly(e, pivots)) return;
     const Matrix<T> a = e.diagonal();
     const int64_t n = a.columns;
     const Matrix<T> copy{room(work.diagonal, n * n), n, n, n};
