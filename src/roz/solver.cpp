@@ -323,10 +323,13 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver, Context<I>* given) {
   factor.complete = false;
   factor.schur = makes_schur ? int(call.vazav[kSchur]) : 0;
   int32_t error = factorize_from(solver.scaling, call, before.get(), c);
-  // What looks singular may only be in other units than the analysis has seen. Where large entries
-  // could come to the diagonal, they tell the best ones.
-  if (error == kDone && !makes_schur && call.vazav[kReplaced] > 0) {
-    const Scaling units = steps.match(solver, call.a, false, nullptr).scaling;
+  // What looks singular, with which a Schur complement is refused, may only be in other units than
+  // the analysis has seen. Where large entries could come to the diagonal, they tell the best ones.
+  const bool looks_singular =
+      makes_schur ? error == kNotSolved : error == kDone && call.vazav[kReplaced] > 0;
+  if (looks_singular) {
+    const char* const kept = makes_schur ? solver.marked.data() : nullptr;
+    const Scaling units = steps.match(solver, call.a, false, kept).scaling;
     if (differ(solver.pattern(), factor.scaling, units)) {
       factor.scaling = {};  // which would be taken again, as it seems to serve
       error = factorize_from<I>(units, call, nullptr, c);

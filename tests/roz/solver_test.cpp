@@ -358,6 +358,49 @@ TEST_F(SolverTest, GivesSchurComplements) {
   });
 }
 
+// The first three rows need each other's pivots, and look singular in units that don't fit.
+TEST_F(SolverTest, GivesSchurComplementsAfterAnAnalysisInOtherUnits) {
+  const auto check = []<class T, class I>(T, I, std::initializer_list<int> mtypes) {
+    using M = SparseMatrix<T, I>;
+    for (const int mtype : mtypes) {
+      const double rows[4][4] = {{4, 1, 2, 1}, {1, 3, 1, 0}, {2, 1, 0, 1}, {1, 0, 1, 5}};
+      M m{4, mtype > 6 ? M::kWhole : mtype == -4 ? M::kHermitian : M::kSymmetric, {1}, {}, {}};
+      for (int64_t i = 0; i < m.n; ++i) {
+        for (int64_t j = mtype > 6 ? 0 : i; j < m.n; ++j) {
+          m.ja.push_back(I(j + 1));
+          m.a.push_back(T(Real<T>(rows[i][j])));
+        }
+        m.ia.push_back(I(m.a.size()) + 1);
+      }
+      for (const int exponent : {0, 12, 24, 30}) {
+        SCOPED_TRACE(testing::Message()
+                     << "type " << mtype << ", " << sizeof(T) << " bytes, 2^" << exponent);
+        const auto unit = [=](int64_t i) {
+          return std::ldexp(Real<T>(1), i == 3 ? 0 : i == 2 ? -exponent : exponent);
+        };
+        Solver<T, I> solver(mtype);
+        solver.vazav[35] = 1;
+        solver.perm = {0, 0, 0, 1};
+        T schur = T(NAN);
+        ASSERT_EQ(solver.phase(11, in_units(m, unit)), 0);
+        ASSERT_EQ(solver.call(22, m, 1, nullptr, &schur), 0);
+        EXPECT_LT(std::abs(schur - T(5)), tolerance<T>(m.n));
+        auto singular = m;
+        for (int64_t i = 0; i < m.n; ++i) {
+          for (int64_t k = m.ia[i] - 1; k < m.ia[i + 1] - 1; ++k) {
+            if (i == 1 || m.ja[k] == 2) singular.a[k] = 0;
+          }
+        }
+        EXPECT_EQ(solver.call(22, singular, 1, nullptr, &schur), -3);
+      }
+    }
+  };
+  check(double(), int64_t(), {-2, 11});
+  check(float(), int32_t(), {-2, 11});
+  check(std::complex<double>(), int32_t(), {-4, 6, 13});
+  check(std::complex<float>(), int64_t(), {-4, 6, 13});
+}
+
 // A partial solve may leave out rows that are not marked, where the right-hand sides are zero or
 // the solution isn't wanted.
 TEST_F(SolverTest, SolvesForMarkedRows) {
