@@ -135,7 +135,7 @@ class Values {
   void hold_some(const Updates<I>& updates) {
     Array<double> reads(f_.nsuper, 0);
     for (int64_t s = 0; s < f_.nsuper; ++s) {
-      for (int64_t u = updates.xupd[s]; u < updates.nupd[s]; ++u) {
+      for (int64_t u = updates.xupd[s]; u < updates.xupd[s + 1]; ++u) {
         const int64_t source = updates.updsn[u] - 1;
         reads[source] += double(updates.updlen[u]) / double(f_.row_count(source));
       }

@@ -178,6 +178,20 @@ TEST_F(OutOfCoreTest, ReadsWhatMemoryHasNoRoomFor) {
   pair.expect_same_solutions(33, m, b);
 }
 
+// Where rows move to better pivots, what later supernodes read most often stays in memory.
+TEST_F(OutOfCoreTest, HoldsThePanelsThatAreReadMostOften) {
+  const auto m = matrix_of<double>(lattice(110, 110, 1, 1e-9), -2);
+  Solver<double> solver(-2);
+  solver.vazav[12] = -1;
+  solver.vazav[59] = 1;
+  ASSERT_EQ(solver.phase(11, m), 0);
+  const double size = factor_size(solver);
+  dod_roz_set_panel_memory(0.8 * size);
+  bytes_read = 0;
+  ASSERT_EQ(solver.phase(22, m), 0);
+  EXPECT_LT(bytes_read, 2 * size * (1 << 20));
+}
+
 // Settings that need panels outside the factorization, or several factorizations.
 TEST_F(OutOfCoreTest, KeepsAllSettings) {
   using Settings = std::vector<std::pair<int, int64_t>>;
