@@ -59,7 +59,9 @@ void assemble(Kind kind, const Supernodes<T, I>& f, const Entries<T, I>& e, int6
   if (lu) std::fill_n(panel.u.data, panel.u.rows * panel.u.columns, T(0));
   if (!blocks && !e.scale) {
     assemble_elements(kind, f, e, s);
-    for (int64_t j = 0; diagonal && j < own.length; ++j) diagonal[panel.first + j] = panel.l(j, j);
+    for (int64_t j = 0; diagonal && j < panel.l.columns; ++j) {
+      diagonal[panel.first + j] = panel.l(j, j);
+    }
     return;
   }
 

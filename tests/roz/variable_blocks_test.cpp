@@ -8,6 +8,7 @@
 #include "tests/kit/guarded.hpp"
 #include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
+#include "tests/roz/factorization.hpp"
 #include "tests/roz/solver.hpp"
 
 namespace {
@@ -327,6 +328,28 @@ TEST_F(VariableBlocksTest, ComparesRows) {
   nodes.fill(dod_roz_lp64_convert_to_vbsr, with_nodes(laplacian<double, int32_t>(9, 2), {3}), 70);
   ASSERT_EQ(nodes.blocks, 81);
   for (int32_t b = 0; b <= 81; ++b) EXPECT_EQ(nodes.first_row[b], 3 * b + 1);
+}
+
+// ---- A factor by its arrays
+
+TEST_F(VariableBlocksTest, TellsTheWholeDiagonalOfTheMatrix) {
+  const auto check = []<class T, class I>(T, I) {
+    const Shape one = is_complex<T> ? Shape::kHermitian : Shape::kSymmetric;
+    for (const auto& [method, shape] : {std::pair(Method::kCholesky, one),
+                                        {Method::kBunchKaufman, one},
+                                        {Method::kLu, Shape::kUnsymmetric}}) {
+      FactorArrays<T, I> f(laplacian<double>(5, 2), {shape, Layout::kVariable});
+      Factorization<T, I> factorization{f, method};
+      ASSERT_EQ(factorization.run(), 0);
+      for (int64_t i = 0; i < f.order; ++i) {
+        ASSERT_EQ(factorization.matrix_diagonal[i], f.at(i, i)) << "method " << int(method);
+      }
+    }
+  };
+  check(double(), int64_t());
+  check(float(), int32_t());
+  check(dod_complex_double(), int32_t());
+  check(dod_complex_float(), int64_t());
 }
 
 // ---- The solver
