@@ -94,7 +94,9 @@ Form form_of(const Matrix<T, I>& matrix, const T* x) {
 // What rounding errors in the elements of A may add to the eigenvalue of x.
 template <class T, class I>
 double blur_of(const Matrix<T, I>& a, const T* x) {
-  return std::numeric_limits<double>::epsilon() * form_of(a, x).size;
+  // Those of single precision mostly cancel out. In double precision the sums add their own.
+  constexpr double kTypical = sizeof(T) == 4 ? 0.05 : 1;
+  return kTypical * std::numeric_limits<T>::epsilon() * form_of(a, x).size;
 }
 
 // For an approximate eigenvector of A x = value B x: gives it x^T B x = 1, and finds its value and

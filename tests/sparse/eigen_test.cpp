@@ -158,6 +158,24 @@ Problem heavy_rings(int64_t count, int64_t length) {
   for (double& value : made.spectrum) value /= 6 - value;
   return made;
 }
+// Springs of 0.1 and 0.7 in turn, in rings that nothing holds. Rounded, 0.8 isn't their sum: what
+// should be 0 is then a small number.
+Problem free_springs(int64_t count, int64_t length) {
+  constexpr double kSoft = 0.1, kStiff = 0.7;
+  Problem made{"free springs", ring_entries(count, length, kSoft + kStiff, 0), {}, {}};
+  for (auto& e : made.a.entries) {
+    if (e.row == e.column) continue;
+    const int64_t first = (e.row + 1) % length == e.column % length ? e.row : e.column;
+    e.value = first % 2 ? -kStiff : -kSoft;
+  }
+  for (int64_t i = 0; i < made.a.rows; ++i) {
+    const double turn = 4 * M_PI * double(i % length / 2) / double(length);
+    const double root =
+        std::sqrt(kSoft * kSoft + kStiff * kStiff + 2 * kSoft * kStiff * std::cos(turn));
+    made.spectrum.push_back(kSoft + kStiff + (i % 2 ? root : -root));
+  }
+  return made;
+}
 
 const std::vector<Problem>& problems() {
   static const std::vector<Problem> all = [] {
@@ -172,6 +190,7 @@ const std::vector<Problem>& problems() {
         diagonal("large values and 0", 200, [](int64_t i) { return 1e15 * double(i % 7); }),
         rings(60, 8),
         heavy_rings(60, 8),
+        free_springs(12, 10),
         diagonal("far apart", 700,
                  [](int64_t i) { return i % 100 == 7 ? 20 + i / 9 : 1 + double(i) / 700; }),
         poisson(2),
