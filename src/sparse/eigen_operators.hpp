@@ -158,6 +158,8 @@ class CholeskyFactor {
       : triangle_(b.rows, b.entries(), [&](int64_t i, const auto& put) { put_row(b, i, put); }),
         solver_(kPositiveDefinite, b.rows) {}
 
+  // Tells bytes() and multiplications() beforehand, if B isn't diagonal.
+  Status analyse() { return run(kAnalyze, nullptr, nullptr, kFailed); }
   // kUnsupported where B isn't positive definite.
   Status factorize() {
     if (!is_diagonal()) return run(kAnalyzeAndFactorize, nullptr, nullptr, kUnsupported);
@@ -243,18 +245,17 @@ class Pencil final : public ProductOperator<T> {
     const Status status = factor_->factorize();
     if (status) return status;
     if (!factor_->roots().empty()) write_out(factor_->roots());
-    const double elements = double(a_.entries()) + 2 * factor_->bytes() / sizeof(T);
-    cost_ = 10 + elements / double(this->order());
+    cost_ = cost_with(factor_->bytes());
     if (!has_few_entries()) {
       inversion_.add_factorization(factor_->multiplications(), factor_->bytes());
     }
     return kDone;
   }
-  // The same for the smallest eigenvalues. Unless B is diagonal, an inverse takes no longer than
-  // B's own factorization, and finds them at once.
+  // The same for the smallest eigenvalues, which an inverse finds at once.
   Status factorize_closely(bool is_relative) {
     if (has_few_entries() || !inversion_.analyse(*this, a_, &b_)) return factorize();
     Inverse<T, I>& inverse = inversion_.inverse();
+    if (!outweighs(inverse.multiplications())) return factorize();
     const Status status = has_dominant_diagonal(b_) ? kDone : inverse.check_b();
     if (status) return status;
     begins_closer_ = inverse.begin(is_relative);
@@ -293,6 +294,23 @@ class Pencil final : public ProductOperator<T> {
 
  private:
   bool has_few_entries() const { return b_.entries() <= b_.rows; }
+  // What a product costs with a factor of B that has so many bytes.
+  double cost_with(double bytes) const {
+    return 10 + (double(a_.entries()) + 2 * bytes / sizeof(T)) / double(this->order());
+  }
+  // Whether a search by products may be as much work as so many multiplications. In networks it
+  // soon ends, while A's factor is nearly full.
+  bool outweighs(double multiplications) const {
+    // A factor takes more than that in networks of 10,000 rows, but in grids only from a million
+    // points on.
+    constexpr double kProducts = 10000;
+    const double products = kProducts * double(this->order()) * sizeof(T);
+    // With as many entries as A, B's own factor is as large.
+    if (b_.entries() >= a_.entries() || multiplications <= products * cost_with(0)) return true;
+    CholeskyFactor<T, I> factor(b_);
+    return factor.analyse() == kDone &&
+           multiplications <= factor.multiplications() + products * cost_with(factor.bytes());
+  }
 
   // With a diagonal B, the product has the entries of A.
   void write_out(const roz::Array<T>& roots) {

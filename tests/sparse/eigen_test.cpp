@@ -356,6 +356,29 @@ TEST(SparseEigenInverseTest, FindsSmallEigenvaluesExactly) {
   EXPECT_NEAR(result.values[0], least, 1e-9 * least);
 }
 
+// Where each node has neighbours far away, a factor is nearly full, while a search soon ends.
+TEST(SparseEigenInverseTest, LeavesNetworksUnfactored) {
+  constexpr int64_t kRows = 12'000;
+  Entries network = tridiagonal(kRows, 1, 0);
+  const auto link = [&](int64_t i, int64_t j) {
+    network.entries.insert(network.entries.end(), {{i, i, 1}, {j, j, 1}, {i, j, -1}, {j, i, -1}});
+  };
+  for (int64_t i = 0; i < kRows; ++i) {
+    for (const int64_t factor : {1, 59, 601, 1777}) link(i, (factor * i + 7) % kRows);
+  }
+  const Stored<double, int32_t> a(network, 'r', 0), b(tridiagonal(kRows, 4, 1), 'r', 0);
+  Result<double, int32_t> result(kRows, 3);
+  result.params[1] = 6;
+  reset_kernel_calls();
+  ASSERT_EQ(
+      dod_sparse_d_gv_i4("S", result.params, a, kAsGeneral, b, kAsGeneral, 3, &result.found,
+                         result.values.data(), result.vectors.data(), result.residuals.data()),
+      0);
+  EXPECT_EQ(result.params[9], 0);
+  EXPECT_NEAR(result.values[0], 1. / 6, 1e-3);
+  EXPECT_EQ(kernel_calls("dtrsm").count, 0);  // which wide panels take
+}
+
 // What is tiny beside the largest eigenvalue isn't 0, and has digits. Where vectors haven't enough
 // of them, that is said.
 TYPED_TEST(SparseEigenTest, TellsSmallEigenvaluesFromZero) {
