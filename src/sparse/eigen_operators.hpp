@@ -100,9 +100,10 @@ class Squared final : public ProductOperator<T> {
     return status;
   }
   // The length of A x tells singular values whose squares drown in A^T A x. So what such a pair
-  // leaves over is held against the square, and found to be too much.
+  // leaves over is held against the square, and found to be too much. But rounding errors lengthen
+  // A x for zeros, too, by the more the smaller other singular values are: by 1e-11 beside 1e-5.
   double negligible(double largest) const override {
-    constexpr double kNegligible = sizeof(T) == 4 ? 2e-5 : 1e-12;
+    constexpr double kNegligible = sizeof(T) == 4 ? 2e-5 : 1e-10;
     return kNegligible * kNegligible * largest;
   }
   bool come_closer(const End& end) override {

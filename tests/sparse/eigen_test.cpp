@@ -560,6 +560,39 @@ TYPED_TEST(SparseEigenTest, KnowsWhenSquaresDrown) {
   }
 }
 
+// Some tables have equal columns, and others in units of their own. Rounding errors then lengthen
+// what belongs to a singular value of 0.
+TYPED_TEST(SparseEigenTest, FindsSingularValuesOfDependentColumns) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  constexpr int64_t kRows = 50, kColumns = 8;
+  const double least = sizeof(T) == 4 ? 1e-2 : 1e-5;
+  Triplets<T> a{kRows, kColumns, {}};
+  for (int64_t i = 0; i < kRows; ++i) {
+    for (int64_t j = 0; j < kColumns; ++j) {
+      const int64_t k = std::min(j, kColumns - 2);
+      const double unit = std::pow(least, double(k) / double(kColumns - 2));
+      a.entries.push_back({i, j, T(unit * double(i * (i + k + 1) % 7 - 3))});
+    }
+  }
+  const Stored<T, I> handle(a, 'r', 0);
+  for (const char* const which : {"S", "L"}) {
+    for (const I method : {1, 2}) {
+      SCOPED_TRACE(testing::Message() << which << ' ' << method);
+      Result<T, I> result(kColumns, kColumns);
+      result.params[1] = sizeof(T) == 4 ? 3 : 4;
+      result.params[2] = method;
+      ASSERT_EQ((Routines<T, I>::svd(which, "R", result.params, handle, kAsGeneral, kColumns,
+                                     &result.found, result.values.data(), nullptr,
+                                     result.vectors.data(), result.residuals.data())),
+                0);
+      EXPECT_EQ(result.params[9], method == 1 ? 0 : -77);
+      EXPECT_LE(double(result.values[0]), 0.1 * least);
+      EXPECT_GE(double(result.values[1]), least);
+    }
+  }
+}
+
 TYPED_TEST(SparseEigenTest, TellsHowItEnded) {
   using T = typename TypeParam::T;
   using I = typename TypeParam::I;
