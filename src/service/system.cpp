@@ -77,12 +77,26 @@ std::vector<int> bound_processors(void* runtime) {
   return processors;
 }
 
+// Where a parent has used our OpenMP runtime, that can't end in a child that hasn't: it looks for a
+// file that only the parent has, and waits for ever. So each process calls it once more when it
+// exits, also if this library has been unloaded by then; the runtime has to stay for that.
+void let_children_exit() {
+  using Handler = void (*)(int status, void* argument);
+  const auto handler = reinterpret_cast<Handler>(omp_get_max_threads);
+  Dl_info runtime;
+  if (dladdr(reinterpret_cast<void*>(handler), &runtime)) {
+    dlopen(runtime.dli_fname, RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE);
+  }
+  on_exit(handler, nullptr);
+}
+
 // What the process may use: the processors of its main thread, and where an OpenMP runtime has
 // bound that thread to a few of them, all those that the runtime uses. Our own runtime takes the
 // mask of the first thread that asks it for the process's, so it is asked under this one.
 ProcessorMask& process_mask() {
   static ProcessorMask mask = [] {
     ProcessorMask caller = ProcessorMask::of(0), process = ProcessorMask::of(getpid());
+    let_children_exit();
     std::vector<void*> runtimes = gnu_runtimes();
     runtimes.push_back(RTLD_DEFAULT);  // the program's, or our own
     for (void* runtime : runtimes) {

@@ -160,4 +160,7 @@ void dod_elw_serv_LoadFunctions(void* module, void** get_error_callback, void** 
                       loaded);
 }
 
-int32_t dod_elw_serv_openmp_get_num_procs() { return omp_get_num_procs(); }
+int32_t dod_elw_serv_openmp_get_num_procs() {
+  dod::introduce_to_openmp();
+  return omp_get_num_procs();
+}

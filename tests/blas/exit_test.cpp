@@ -1,6 +1,8 @@
-// A process may end while one of its threads is still in a call.
+// A process may end while one of its threads is still in a call, and so may its children.
 #include <dod/blas.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <cstdio>
@@ -44,6 +46,45 @@ FRESH_CASE(returns_from_main_during_calls) {
 TEST(Exit, LetsOtherThreadsGoOn) {
   const test::Outcome outcome = test::run_fresh("returns_from_main_during_calls");
   EXPECT_EQ(outcome.status, 0) << outcome.output;
+}
+
+bool call_on_all_cores() {
+  const int64_t n = 100'000, one = 1;
+  const double alpha = 2;
+  std::vector<double> x(n, 3), y(n, 1);
+  dod_blas_daxpy(&n, &alpha, x.data(), &one, y.data(), &one);
+  return y == std::vector<double>(n, 7);
+}
+
+// Whether a child that does this can end by exit().
+template <class Work>
+bool child_ends(const Work& work) {
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(60);  // a deadlock must not outlive the test
+    std::exit(work() ? 0 : 1);
+  }
+  int status = -1;
+  return waitpid(child, &status, 0) == child && status == 0;
+}
+
+FRESH_CASE(has_children) {
+  const auto nothing = [] { return true; };
+  std::atomic<int> right = call_on_all_cores() + child_ends(nothing) +
+                           child_ends(call_on_all_cores) +
+                           child_ends([=] { return child_ends(nothing); });
+#pragma omp parallel num_threads(3)
+  right += child_ends(nothing);
+  std::exit(right == 7 ? 0 : 1);
+}
+
+TEST(Exit, LetsChildrenEnd) {
+#if __has_feature(address_sanitizer) || __has_feature(thread_sanitizer)
+  GTEST_SKIP() << "sanitizers miss the parent's other threads";
+#endif
+  const test::Outcome outcome = test::run_fresh("has_children");
+  EXPECT_EQ(outcome.status, 0);
+  EXPECT_EQ(outcome.output, "");
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <pthread.h>
 #include <stdint.h>
 #include <stdio.h>
+#include <stdlib.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -26,6 +27,18 @@ static int free_keys(void) {
   return count;
 }
 
+/* Whether a child can end that doesn't call the library itself, and closes it or not. */
+static int child_ends(void* library) {
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(60);
+    if (library) dlclose(library);
+    exit(0);
+  }
+  int status = 1;
+  return waitpid(child, &status, 0) == child && status == 0;
+}
+
 int main(int argc, char** argv) {
   int free_after_first = 0;
   CHECK(argc == 2);
@@ -43,15 +56,14 @@ int main(int argc, char** argv) {
     for (int i = 0; i < kLength; ++i) x[i] = i, y[i] = 1;
     daxpy(&n, &alpha, x, &one, y, &one);
     for (int i = 0; i < kLength; ++i) CHECK(y[i] == 1 + 2.0 * i);
+    CHECK(child_ends(NULL));
+    CHECK(child_ends(library));
 
     CHECK(dlclose(library) == 0);
     CHECK(!dlopen(argv[1], RTLD_NOW | RTLD_NOLOAD));
     if (round == 0) free_after_first = free_keys();
     CHECK(free_keys() == free_after_first);
-    const pid_t child = fork();
-    if (child == 0) _exit(0);
-    int status = 1;
-    CHECK(waitpid(child, &status, 0) == child && status == 0);
+    CHECK(child_ends(NULL));
   }
   return 0;
 }
