@@ -41,13 +41,24 @@ void* take_or_create() {
   return block;
 }
 
+void drop(void* block) {
+  munmap(block, kWorkSpace);
+  --existing;
+}
+
 void give_back(void* block) {
   for (auto& slot : kept) {
     void* none = nullptr;
     if (!slot.load(std::memory_order_relaxed) && slot.compare_exchange_strong(none, block)) return;
   }
-  --existing;
-  munmap(block, kWorkSpace);
+  drop(block);
+}
+
+// Threads that are still in a call when the process ends have their blocks, which aren't here.
+__attribute__((destructor)) void drop_kept() {
+  for (auto& slot : kept) {
+    if (void* const block = slot.exchange(nullptr)) drop(block);
+  }
 }
 
 }  // namespace
