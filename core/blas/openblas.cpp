@@ -1,8 +1,10 @@
 // Makes OpenBLAS a set of sequential kernels: its own threads would spin beside ours.
 #include "core/blas/openblas.hpp"
 
+#include <pthread.h>
 #include <sys/mman.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
@@ -61,6 +63,13 @@ __attribute__((destructor)) void drop_kept() {
   }
 }
 
+// What a parent's other threads have at a fork never comes back in the child.
+__attribute__((constructor)) void watch_forks() {
+  pthread_atfork(nullptr, nullptr, [] {
+    existing = int(std::size(kept) - std::count(std::begin(kept), std::end(kept), nullptr));
+  });
+}
+
 }  // namespace
 
 // The linker puts these in the place of OpenBLAS's functions.
@@ -73,10 +82,21 @@ void __wrap_gotoblas_quit() {}
 int __wrap_blas_thread_init() { return 0; }
 
 // Where memory is short, OpenBLAS would ask the system for another block until it gets one. Here a
-// call waits for another one to end.
+// call waits for another one to end; none has two blocks. Without any block it waits only for a
+// while, since others may have the addresses for a moment, as malloc has when a thread begins.
 void* __wrap_blas_memory_alloc(int) {
+  constexpr int kPatience = 100'000;
   void* block = nullptr;
-  dod::spin_until([&] { return (block = take_or_create()) != nullptr; });
+  int refusals = 0;
+  dod::spin_until([&] {
+    block = take_or_create();
+    refusals = existing > 0 ? 0 : refusals + 1;
+    return block || refusals == kPatience;
+  });
+  if (!block) {
+    std::fputs("DOD FATAL ERROR: There is no room for the 128 MB that BLAS works with.\n", stderr);
+    std::abort();
+  }
   return block;
 }
 void __wrap_blas_memory_free(void* block) { give_back(block); }

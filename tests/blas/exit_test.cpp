@@ -1,12 +1,17 @@
-// A process may end while one of its threads is still in a call, and so may its children.
+// A process may end while one of its threads is still in a call, and so may its children. Without
+// room for a kernel's memory it ends, too.
 #include <dod/blas.h>
+#include <dod/lapack.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <fstream>
 #include <thread>
 #include <vector>
 
@@ -85,6 +90,27 @@ TEST(Exit, LetsChildrenEnd) {
   const test::Outcome outcome = test::run_fresh("has_children");
   EXPECT_EQ(outcome.status, 0);
   EXPECT_EQ(outcome.output, "");
+}
+
+FRESH_CASE(factors_without_addresses) {
+  int64_t pages = 0;
+  std::ifstream("/proc/self/statm") >> pages;
+  const rlimit limit{rlim_t(pages * sysconf(_SC_PAGESIZE) + (100 << 20)), RLIM_INFINITY};
+  setrlimit(RLIMIT_AS, &limit);
+  alarm(60);
+  const int64_t one = 1;
+  double a = 4;
+  int64_t info;
+  dod_lapack_dpotrf("L", &one, &a, &one, &info);
+}
+
+TEST(Exit, ComesWhereNoKernelCanWork) {
+#if __has_feature(address_sanitizer) || __has_feature(thread_sanitizer)
+  GTEST_SKIP() << "sanitizers need address space";
+#endif
+  const test::Outcome outcome = test::run_fresh("factors_without_addresses");
+  EXPECT_EQ(outcome.status, -SIGABRT);
+  EXPECT_TRUE(outcome.output.starts_with("DOD FATAL ERROR: ")) << outcome.output;
 }
 
 }  // namespace
