@@ -130,7 +130,7 @@ class KeptPlans {
   };
 
   ~KeptPlans() {
-    for (std::atomic<Kept*>& place : places_) delete place.load();
+    for (std::atomic<Kept*>& place : places_) delete place.exchange(nullptr);
   }
 
   // Null when memory is short. Passes at the same time get plans of their own.

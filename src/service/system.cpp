@@ -19,6 +19,7 @@
 
 #include "src/service/gnu_openmp.hpp"
 #include "src/service/launcher.hpp"
+#include "src/service/unload.hpp"
 
 namespace dod {
 namespace {
@@ -92,10 +93,14 @@ void let_children_exit() {
 
 // What the process may use: the processors of its main thread, and where an OpenMP runtime has
 // bound that thread to a few of them, all those that the runtime uses. Our own runtime takes the
-// mask of the first thread that asks it for the process's, so it is asked under this one.
+// mask of the first thread that asks it for the process's, so it is asked under this one. Threads
+// may still begin to call the library while the process exits.
 ProcessorMask& process_mask() {
-  static ProcessorMask mask = [] {
-    ProcessorMask caller = ProcessorMask::of(0), process = ProcessorMask::of(getpid());
+  static ProcessorMask& mask = []() -> ProcessorMask& {
+    ProcessorMask caller = ProcessorMask::of(0);
+    ProcessorMask& process = *new ProcessorMask(ProcessorMask::of(getpid()));
+    register_unload_callback([](void* mask) { delete static_cast<ProcessorMask*>(mask); },
+                             &process);
     let_children_exit();
     std::vector<void*> runtimes = gnu_runtimes();
     runtimes.push_back(RTLD_DEFAULT);  // the program's, or our own

@@ -2,6 +2,7 @@
 // room for a kernel's memory it ends, too.
 #include <dod/blas.h>
 #include <dod/lapack.h>
+#include <dod/pdepl_drivers.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
@@ -29,6 +30,12 @@ void call_for_ever() {
   for (;; ++calls) {
     dod_blas_daxpy(&n, &scalar, x.data(), &one, y.data(), &one);
     dod_blas_ddot(&n, x.data(), &one, y.data(), &one);
+    // These two keep memory for the next calls; the second drops what it has kept longest.
+    double a = 4;
+    int64_t info;
+    dod_lapack_dpotrf("L", &one, &a, &one, &info);
+    dod_pdepl_block grid = {.grid_d = x.data(), .nx = 4 + calls % 5, .ny = 9};
+    dod_pdepl_d_ft_2d_pp(&grid);
   }
 }
 
