@@ -28,15 +28,11 @@ bool keeps_freed_blocks() {
   return true;
 }
 
+constexpr size_t kMapped = 128 << 10;  // blocks that the system's allocator would map at first
+
 void* aligned_block(uint64_t bytes, int32_t alignment) {
-  constexpr size_t kMapped = 128 << 10;  // blocks that the allocator would map at first
   if (bytes >= kMapped) {
     [[maybe_unused]] static const bool kept_from_now_on = keeps_freed_blocks();
-  }
-  // Who asks for what every block has gets it several times as fast.
-  constexpr int32_t kAnyAlignment = alignof(std::max_align_t);
-  if (alignment == kAnyAlignment && bytes < kMapped) {
-    return std::malloc(std::max<uint64_t>(bytes, 1));
   }
   size_t kept = std::max<int64_t>(alignment, kLeastAlignment);
   const bool large = bytes >= kLargeBlock;
@@ -81,6 +77,11 @@ void* dod_serv_realloc(void* block, uint64_t bytes, int32_t alignment) {
 void dod_serv_free(void* block) { std::free(block); }
 
 void* dod_serv_allocate(uint64_t bytes, int32_t alignment) {
+  // Who asks for what every block has gets it several times as fast.
+  constexpr int32_t kAnyAlignment = alignof(std::max_align_t);
+  if (alignment == kAnyAlignment && bytes < kMapped) {
+    return std::malloc(std::max<uint64_t>(bytes, 1));
+  }
   return aligned_block(bytes, alignment);
 }
 

@@ -8,7 +8,9 @@
 
 DOD_BEGIN_C
 
-/* Memory, also for a size of 0. dod_serv_free releases the first two, too. */
+/* Memory as dod_serv_malloc gives it, also for a size of 0. dod_serv_free releases the first two,
+   too. With an alignment of 16, dod_serv_allocate promises no other, and takes a fraction of the
+   time for small blocks. */
 DOD_EXPORT void* dod_serv_calloc(uint64_t count, uint64_t bytes, int32_t alignment);
 DOD_EXPORT void* dod_serv_realloc(void* block, uint64_t bytes, int32_t alignment);
 DOD_EXPORT void* dod_serv_allocate(uint64_t bytes, int32_t alignment);
