@@ -90,11 +90,14 @@ DOD_EXPORT void dod_serv_print_verbose_info(int32_t interface_code, const char* 
 DOD_EXPORT void* dod_serv_malloc(uint64_t bytes, int32_t alignment);
 DOD_EXPORT void dod_serv_free(void* block);
 
-/* potrf, pptrf, geqrf, getsqr, gbtrf and the direct sparse solver report their progress to the
-   callback, if there is one, and stop when it returns nonzero. stage is the routine's name or that
-   of a phase, and step the columns that are done; from geqrf the first column of the panel that is
-   done, and from the solver the per cent. stage_length counts the zero at the name's end from the
-   solver alone. Any thread of a call may report, one at a time. */
+/* potrf, pptrf, geqrf, gbtrf and the direct sparse solver report their progress to the callback, if
+   there is one, and stop when it returns nonzero. Small matrices may be done without a report.
+   stage is the routine's name or that of a phase, and step the columns that are done; from geqrf
+   the first column of the panel that is done, from the second panel on, and from the solver the per
+   cent. getsqr reports what geqrf does for it, as geqrf: all of a matrix that it doesn't cut into
+   steps, else only the end, where it joins several blocks of rows; with a single one, nothing.
+   stage_length counts the zero at the name's end from the solver alone. Any thread of a call may
+   report, one at a time. */
 typedef int32_t (*dod_progress_callback)(const int64_t* thread, const int64_t* step,
                                          const char* stage, int32_t stage_length);
 DOD_EXPORT void dod_serv_set_progress(dod_progress_callback callback);
