@@ -88,9 +88,9 @@ DOD_BEGIN_C
 
 /* Analyses (phase 11), factorizes (22) and solves (33); 12, 13 and 23 do several of these, -1
    releases everything. 331, 332 and 333 are the steps of a solve: forward, diagonal and backward.
-   They leave the solution as the factor gives it, where 13, 23 and 33 correct it. A solve reads
-   none of a, ia and ja. Phases 11 and 12 look longer for a good order of the rows than 13, since
-   many factorizations may follow.
+   Each takes as b what the one before has left in x. They leave the solution as the factor gives
+   it, where 13, 23 and 33 correct it. A solve reads none of a, ia and ja. Phases 11 and 12 look
+   longer for a good order of the rows than 13, since many factorizations may follow.
    handle is an array of 64 words, zero before the first call. maxfct factors with one pattern can
    be kept; mnum, from 1, says which is meant.
 
@@ -100,9 +100,9 @@ DOD_BEGIN_C
    come as their upper triangle, whose rows may be empty. Each row's columns ascend.
 
    error is 0; -1 for arguments that make no sense, such as a matrix with an empty row; -2 when
-   memory is short, -3 when the matrix is singular or too near to that, -4 when it is not positive
-   definite, -5 when it is too large for the analysis, -11 when the factor's file could not be
-   written or read, -13 when the progress callback asked to stop.
+   memory is short; -3 when the matrix is singular, or too near to that, and has no solution for b;
+   -4 when it is not positive definite, -5 when it is too large for the analysis, -11 when the
+   factor's file could not be written or read, -13 when the progress callback asked to stop.
 
    vazav holds settings, which are usually 0, and results:
      [5]  1: the solution replaces b
@@ -126,7 +126,8 @@ DOD_BEGIN_C
           root of its mean square over the size of the first right-hand side that isn't zero, or
           over 1 if all are
      [27] 1: single precision: a, b and x have float elements
-     [30] only the rows that perm marks with 1 count: 2 of b, 3 of the solution, 1 of both
+     [30] only the rows that perm marks with 1 count: 2 of b, 3 of the solution, 1 of both. The
+          analysis needs to know of it
      [34] 1: rows and columns count from 0
      [35] 1: the factorization stores the Schur complement of the marked rows in x, by rows, and
           leaves it to the caller to solve with it between 331 and 333. 331 takes the diagonal step,
