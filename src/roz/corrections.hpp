@@ -85,7 +85,12 @@ class Corrections {
   // precision, what looks like one may also be regular, but in poor units: then GMRES goes on.
   int32_t iterate(int64_t j, Gmres<T, I>& gmres, int& steps) {
     int32_t error = iterate(j, gmres, true, steps);
-    if (error != kNotSolved || !gmres.is_singular()) return error;
+    if (error != kNotSolved) return error;
+    if (!gmres.is_singular()) {
+      // Rounding errors of a right-hand side's large elements can be more than its small ones.
+      look({j, 1}, Limits<R>::kEpsilon);
+      return is_right(columns_[j]) ? kDone : kNotSolved;
+    }
     const bool goes_on = sizeof(R) == sizeof(float);
     error = accept(j, goes_on);
     if (error != kNotSolved || !goes_on) return error;
@@ -119,8 +124,9 @@ class Corrections {
     return std::any_of(columns_.begin(), columns_.end(), [](const Column& c) { return c.goes_on; });
   }
 
-  // Finds the residuals of some columns, and how good they are.
-  void look(Range columns) {
+  // Finds the residuals of some columns, and how good they are. What a row leaves is compared with
+  // its own sums, or with this share of the largest one, if that is more.
+  void look(Range columns, R share = 0) {
     const Matrix<T> b = part(kB).columns_of(columns), x = part(kX).columns_of(columns),
                     more = part(kMore).columns_of(columns), r = part(kR).columns_of(columns);
     const Matrix<R> largest = largest_sums().columns_of(columns);
@@ -143,8 +149,8 @@ class Corrections {
           rows_of_a.template run<Sum>(r, more, rows, [&](int64_t i, int64_t j, const Sum<T>& sum) {
             r(i, j) = sum.value;
             // Where nothing but zero is to come out, rounding errors of much larger sums do.
-            const R least = b(i, j) == T(0) ? Limits<R>::half_the_digits() * qualities[j].sum : 0,
-                    size = size_of(sum.value);
+            const R own_share = b(i, j) == T(0) ? Limits<R>::half_the_digits() : share,
+                    least = own_share * qualities[j].sum, size = size_of(sum.value);
             Rest<R> row{size, size == 0 ? 0 : size / std::max(largest(i, j), least)};
             rows_of_a.forgive(i, beyond_rounding, row.size, row.error);
             own[j].take(row);

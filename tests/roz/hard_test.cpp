@@ -176,6 +176,24 @@ TEST_F(HardTest, ReportsWhatHasNoSolution) {
   expect_unsolved<std::complex<float>, int32_t>(4, {1, 1e-30F}, {1, 1e30F});
 }
 
+// Near the end of Newton's method, some equations are fulfilled to hardly more than zero. Rounding
+// errors of the others come to them.
+TEST_F(HardTest, SolvesForElementsThatAreFarApart) {
+  const auto check = [](int mtype, const HardMatrix& hard, const Vector<double>& b) {
+    const auto m = matrix_of<double>(hard, mtype);
+    EXPECT_LT(worst_residual(m, Solver<double>(mtype).solve(13, m, b), b), 10) << mtype;
+  };
+  HardMatrix triangle{3, false};
+  triangle.add(0, 0, 5);
+  triangle.add(1, 0, 1), triangle.add(1, 1, 10);
+  triangle.add(2, 0, 7), triangle.add(2, 1, -4), triangle.add(2, 2, 19);
+  check(11, triangle, {1e-81, 1e-9, 1e-56});
+  HardMatrix symmetric{4};
+  symmetric.add_diagonal([](int64_t i) { return std::array{0, 4, -3, 1}[i]; });
+  symmetric.add(0, 1, 4), symmetric.add(1, 2, -1), symmetric.add(1, 3, 1), symmetric.add(2, 3, 1);
+  check(-2, symmetric, {3e-130, -5e-11, 5e-42, 1e-95});
+}
+
 // Every element of a solution counts, however small it is beside others.
 TEST_F(HardTest, SolvesForEachElement) {
   SparseMatrix<double> far;  // units lie 1e25 apart, in rows and in columns
