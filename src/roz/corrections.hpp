@@ -242,15 +242,16 @@ class Corrections {
 
   // Accepts a solution of a singular matrix that fulfils the equations as well as the rounding
   // errors of the whole right-hand side let it. Such a matrix can make solutions as large as it
-  // likes, and so the sums that errors are compared with: that part is taken away. What isn't
-  // accepted gets it back if GMRES `goes_on` with it, or if it was better so.
+  // likes, and so the sums that errors are compared with: that part is taken away. An accepted
+  // solution gets it back if it was much better with it and hardly larger; any other one if GMRES
+  // `goes_on` with it, or if it was better so.
   int32_t accept(int64_t j, bool goes_on) {
     const Range one{j, 1};
     const Matrix<T> r = part(kR).columns_of(one), rest = part(kMore).columns_of(one),
                     open = part(kCorrection).columns_of(one), x = part(kX).columns_of(one);
     const int threads = system_.threads;
     const Array<T> given(x.data, x.data + n_), more(rest.data, rest.data + n_);
-    const R residual = columns_[j].quality.residual;
+    const Quality<R> before = columns_[j].quality;
     // What a correction leaves comes from the singular pivots alone.
     if (const int32_t error = system_.solve(r, open)) return error;
     find_residual<T, I>(system_.a, r, open, rest, false, threads);
@@ -266,7 +267,10 @@ class Corrections {
     const bool fulfils =
         !columns_[j].meaningless && explains_given(j, Limits<R>::half_the_digits()) &&
         q.error <= Limits<R>::half_the_digits() && q.residual <= Limits<R>::agreement() * q.sum;
-    if (!fulfils && (goes_on || !(q.residual <= residual))) {
+    const auto length = [&](const T* v) { return std::sqrt(std::real(dot(v, v, n_, threads))); };
+    const bool spoilt = !q.has_small_errors() && before.error < q.error / 2 &&
+                        before.residual < q.residual && length(given.data()) <= 2 * length(x.data);
+    if (fulfils ? spoilt : goes_on || !(q.residual <= before.residual)) {
       std::copy(given.begin(), given.end(), x.data);
       std::copy(more.begin(), more.end(), rest.data);
     }

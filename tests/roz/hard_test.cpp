@@ -145,6 +145,24 @@ TEST_F(HardTest, SolvesWithRedundantConstraintsThatAgree) {
   check({-4, 6, 13}, std::complex<double>(), int32_t());
 }
 
+// The equations are multiples of each other, but for rounding errors and the little that the first
+// one adds, which tells the first unknown.
+TEST_F(HardTest, SolvesWithEquationsThatHardlyDiffer) {
+  for (const int exponent : {-32, -33, -34}) {
+    const double more = std::ldexp(1, exponent), rounding = 0x1p-49;
+    HardMatrix hard{3, false};
+    hard.add(0, 0, more - 1), hard.add(0, 2, 1);
+    hard.add(1, 0, 2), hard.add(1, 1, 0), hard.add(1, 2, -2);
+    hard.add(2, 0, 1), hard.add(2, 2, -1);
+    const auto m = matrix_of<double>(hard, 11);
+    const Vector<double> b = {2 - 2 * more, -4 - rounding, -2};
+    const auto x = Solver<double>(11).solve(13, m, b);
+    ASSERT_EQ(x.size(), b.size());
+    expect_solved(m, x, b);
+    EXPECT_NEAR(x[0], -2, 1e-3);
+  }
+}
+
 // Two equations, one of which has no solution, or one beyond the range of numbers.
 template <class T, class I>
 void expect_unsolved(int mtype, Vector<T> diagonal, Vector<T> b) {
