@@ -24,7 +24,8 @@ class MinimumDegree {
         outside_(graph.size(), 1),
         equals_(graph.size(), I(-1)),
         end_(int64_t(graph.neighbour.size())),
-        steps_(graph.size(), I(0)) {
+        steps_(graph.size(), I(0)),
+        given_(double(end_ + graph.size())) {
     const int64_t n = graph.size();
     if (rows.empty()) {
       weight_.assign(n, I(1));
@@ -86,6 +87,18 @@ class MinimumDegree {
   // The factor's entries, and the steps that follow each other on the longest way through its tree.
   double entries() const { return entries_; }
   int64_t height() const { return height_; }
+  // How often it has looked at each row and neighbour, on average.
+  double looks() const { return double(looks_) / given_; }
+  // Whether a dissection had better take over: where many rows have some hundred neighbours each,
+  // every step looks through long lists. The fewer rows are left, the longer that may take, as the
+  // factors of networks often become much smaller.
+  bool is_slow() const {
+    // Times the share of rows that are left. Without such rows only networks need more looks, whose
+    // factorization then takes many times as long.
+    constexpr double kMostLooks = 16, kWorthLooking = 10;
+    return looks() * double(left_) > kMostLooks * double(first_.size()) &&
+           multiplications_ < kWorthLooking * double(looks_);
+  }
 
  private:
   // A row or an element. A row's list has its elements first and then its other neighbours, that of
@@ -197,6 +210,8 @@ class MinimumDegree {
   void look_outside(I i) {
     const Node& node = nodes_[i];
     const I weight = -weight_[i];
+    // No order is better for rows with a single neighbour, however long that one's list is.
+    if (least_ > 1) looks_ += node.length;
     for (int64_t k = node.begin; k < node.begin + node.elements; ++k) {
       int64_t& outside = outside_[lists_[k]];
       if (outside == 0) continue;
@@ -289,6 +304,8 @@ class MinimumDegree {
   Array<I> steps_;  // the most on a way that ends with an element
   I height_ = 0;
   double multiplications_ = 0, entries_ = 0;
+  int64_t looks_ = 0;  // at entries of lists
+  double given_;       // rows and neighbours
 };
 
 }  // namespace dod::roz

@@ -139,7 +139,7 @@ int32_t order_rows(Solver<I>& solver, const roz::Graph<I>& graph, Array<I>& perm
     }
     roz::MinimumDegree<I> by_degree(graph);
     const auto is_large = [&] { return by_degree.multiplications() > roz::kForOneThread; };
-    is_small = by_degree.run(is_large) && !is_large();
+    is_small = by_degree.run([&] { return is_large() || by_degree.is_slow(); }) && !is_large();
     if (is_small) perm = by_degree.order();
     return roz::kDone;
   });

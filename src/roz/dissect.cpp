@@ -297,6 +297,8 @@ int32_t order(const Graph<I>& graph, bool once, int threads, Array<I>& perm, con
   // Where the steps that follow each other have fewer entries each, one thread takes them all. That
   // is slower if there are many, and a factor is kept.
   constexpr double kShortStep = 1000, kEntriesForOneThread = 2e5;
+  // Looks at each row and neighbour from which this order may take as long as a dissection.
+  constexpr double kManyLooks = 40;
   // In so many rows one looks at the graph first.
   constexpr double kMany = 2e4;
   // The rows of a part that isn't cut any more.
@@ -323,13 +325,15 @@ int32_t order(const Graph<I>& graph, bool once, int threads, Array<I>& perm, con
   const auto promises_much = [&] {
     return by_degree.expected_multiplications() > most || (once && thick && by_degree.degree() > 2);
   };
-  if (by_degree.run([&] { return takes_long() || promises_much(); })) {
+  const auto looks_often = [&] { return by_degree.looks() > kManyLooks; };
+  if (by_degree.run([&] { return takes_long() || promises_much() || looks_often(); })) {
     perm = by_degree.order();
     if (!takes_long()) return kDone;
   }
   double work = std::numeric_limits<double>::infinity();
   const auto finish = [&] {
-    if (!by_degree.run([&] { return takes_long() && !may_be_better; })) return false;
+    const auto is_vain = [&] { return (takes_long() && !may_be_better) || by_degree.is_slow(); };
+    if (!by_degree.run(is_vain)) return false;
     if (perm.empty()) perm = by_degree.order();
     if (may_be_better && !is_chain()) work = work_of(graph, perm);
     return !takes_long();

@@ -123,6 +123,31 @@ TEST(MinimumDegreeTest, JoinsFewRows) {
   }
 }
 
+// Each row that one of them loses has the lists of others looked through.
+TEST(MinimumDegreeTest, SeesThatManyLongListsTakeLong) {
+  const int64_t width = 100, n = width * width, hubs = 300, links = 250;
+  Edges grid, net, leaves;
+  for (int64_t i = 0; i < n; ++i) {
+    if (i % width > 0) grid.push_back({i, i - 1});
+    if (i >= width) grid.push_back({i, i - width});
+  }
+  net = leaves = grid;
+  for (int64_t k = 0; k < hubs * links; ++k) {
+    const int64_t hub = k / links * (n / hubs), other = k * 7919 % n;
+    if (hub != other) net.push_back({hub, other});
+    leaves.push_back({hub, n + k});
+  }
+  const auto is_slow = [](int64_t size, const Edges& edges) {
+    const Graph<int64_t> graph = graph_with(size, edges);
+    MinimumDegree<int64_t> by_degree(graph);
+    return !by_degree.run([&] { return by_degree.is_slow(); });
+  };
+  EXPECT_FALSE(is_slow(n, grid));
+  EXPECT_TRUE(is_slow(n, net));
+  // What is left without the leaves takes no time.
+  EXPECT_FALSE(is_slow(n + hubs * links, leaves));
+}
+
 // Wherever another thread is when a process is forked, the child can solve: from the first time on,
 // with a factor in a file, and where the program has METIS itself.
 FRESH_CASE(forks_beside_a_solver) {
