@@ -222,30 +222,36 @@ void fit_exponents(const Pattern<I>& a, const Columns<I>& columns, const T* valu
   Array<float> now(parts * a.n), step(parts * a.n, 0.F);
   std::copy_n(scaling.of_columns(), a.n, now.data());
   if (!a.triangle) std::copy_n(scaling.of_rows(), a.n, now.data() + a.n);
-  const auto counts = [&](int64_t k, int64_t i, int64_t j) {
-    const int exponent = exponent_of(values[k]) + scaling.of_rows()[i] + scaling.of_columns()[j];
-    return exponent >= least && !(kept && (kept[i] || kept[j]));
-  };
+  Array<int16_t> exponents(a.end(a.n - 1));  // kNone for what doesn't count
   run_team(threads, [&](Member me) {
     const Range share = me.share(a.n);
+    for (int64_t i = share.start; i < share.end(); ++i) {
+      for (int64_t k = a.begin(i); k < a.end(i); ++k) {
+        const int64_t j = a.column(k);
+        const int exponent = exponent_of(values[k]);
+        const bool counts = exponent + scaling.of_rows()[i] + scaling.of_columns()[j] >= least &&
+                            !(kept && (kept[i] || kept[j]));
+        exponents[k] = int16_t(counts ? exponent : kNone);
+      }
+    }
+    me.meet();
     float damping = 0, gain = 1 / kMiddle, ratio = kRadius / kMiddle;
     for (int n = 0; n < kSteps; ++n) {
       const float *const of_column = now.data(), *const of_row = of_column + (parts - 1) * a.n;
       for (int64_t i = share.start; i < share.end(); ++i) {
         struct Mean {
           float sum = 0, count = 0;
-          void take(float exponent) { sum += exponent, ++count; }
+          void take(int exponent, float of_row, float of_column) {
+            if (exponent != kNone) sum += float(exponent) + of_row + of_column, ++count;
+          }
           float get() const { return count > 0 ? sum / count : 0; }
         } row, column;
         for (int64_t k = a.begin(i); k < a.end(i); ++k) {
-          const int64_t j = a.column(k);
-          if (counts(k, i, j)) row.take(float(exponent_of(values[k])) + of_row[i] + of_column[j]);
+          row.take(exponents[k], of_row[i], of_column[a.column(k)]);
         }
         Mean& other = a.triangle ? row : column;
         for (int64_t k = columns.start[i]; k < columns.start[i + 1]; ++k) {
-          const int64_t j = columns.row[k], number = columns.number[k];
-          if (!counts(number, j, i)) continue;
-          other.take(float(exponent_of(values[number])) + of_row[j] + of_column[i]);
+          other.take(exponents[columns.number[k]], of_row[columns.row[k]], of_column[i]);
         }
         const auto advance = [&](float& last, const Mean& mean) {
           last = damping * last - gain * mean.get();
