@@ -1,6 +1,7 @@
 // Some eigenvalues of a symmetric matrix or a pair, and singular values of any matrix, for handles.
 #include <dod/sparse_eigen.h>
 
+#include "core/blas/openblas.hpp"
 #include "src/sparse/eigen_operators.hpp"
 
 namespace dod::sparse {
@@ -87,6 +88,7 @@ Status solve(const Request<T, I>& request, int64_t rows, const Make& make) {
     *request.found = 0;
     return kDone;
   }
+  if (!dod_blas_provide_memory()) return kNoMemory;
   // With the second method a restart is a small part of what it was first meant to limit.
   constexpr int64_t kRestartsOfOne = 16, kMostRestarts = INT64_MAX / kRestartsOfOne;
   const int64_t own_basis = params[kBasis];

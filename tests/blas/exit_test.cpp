@@ -4,7 +4,6 @@
 #include <dod/lapack.h>
 #include <dod/pdepl_drivers.h>
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -12,7 +11,6 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
-#include <fstream>
 #include <thread>
 #include <vector>
 
@@ -100,10 +98,7 @@ TEST(Exit, LetsChildrenEnd) {
 }
 
 FRESH_CASE(factors_without_addresses) {
-  int64_t pages = 0;
-  std::ifstream("/proc/self/statm") >> pages;
-  const rlimit limit{rlim_t(pages * sysconf(_SC_PAGESIZE) + (100 << 20)), RLIM_INFINITY};
-  setrlimit(RLIMIT_AS, &limit);
+  test::limit_addresses(100 << 20);
   alarm(60);
   const int64_t one = 1;
   double a = 4;

@@ -1,11 +1,13 @@
 #include "tests/kit/process.hpp"
 
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <fstream>
 #include <vector>
 
 extern char** environ;
@@ -65,6 +67,13 @@ Outcome run_fresh(const std::string& fresh_case, const Environment& environment)
   waitpid(child, &status, 0);
   outcome.status = WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
   return outcome;
+}
+
+void limit_addresses(uint64_t more) {
+  uint64_t pages = 0;
+  std::ifstream("/proc/self/statm") >> pages;
+  const rlimit limit{pages * sysconf(_SC_PAGESIZE) + more, RLIM_INFINITY};
+  setrlimit(RLIMIT_AS, &limit);
 }
 
 void run_requested_case() {

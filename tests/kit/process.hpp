@@ -2,6 +2,7 @@
 // reads its settings once.
 #pragma once
 
+#include <cstdint>
 #include <map>
 #include <string>
 
@@ -26,6 +27,9 @@ struct FreshCase {
   static void name##_case();                               \
   static test::FreshCase name##_entry(#name, name##_case); \
   static void name##_case()
+
+// Leaves this process so many bytes of addresses more than it has.
+void limit_addresses(uint64_t more);
 
 // What the programs' main does first: runs the fresh case that this process was started for, if
 // any.

@@ -478,12 +478,7 @@ FRESH_CASE(factor_with_few_addresses) {
   solver.vazav[59] = 1;
   std::printf("%d ", solver.phase(12, m));
   std::printf("%d ", bytes_read > 0);
-  int64_t pages = 0;
-  std::ifstream("/proc/self/statm") >> pages;
-  const uint64_t limit =
-      pages * sysconf(_SC_PAGESIZE) + uint64_t(1.5 * factor_size(solver) * 0x1p20);
-  const rlimit addresses{limit, limit};
-  setrlimit(RLIMIT_AS, &addresses);
+  limit_addresses(uint64_t(1.5 * factor_size(solver) * 0x1p20));
   std::printf("%d ", solver.phase(22, m));
   std::printf("%d", bytes_read > 0);
 }

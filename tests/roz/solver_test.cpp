@@ -6,10 +6,8 @@
 #include <dod/lapack_batch.h>
 #include <dod/roz.h>
 #include <omp.h>
-#include <sys/resource.h>
 #include <unistd.h>
 
-#include <fstream>
 #include <numeric>
 #include <thread>
 
@@ -699,11 +697,7 @@ FRESH_CASE(little_address_space) {
   Solver<double> solver(2);
   std::printf("%d ", solver.phase(11, m));
   for (const int64_t more : {100, 300}) {
-    int64_t pages = 0;
-    std::ifstream("/proc/self/statm") >> pages;
-    const rlim_t bytes = pages * sysconf(_SC_PAGESIZE) + (more << 20);
-    const rlimit limit{bytes, RLIM_INFINITY};
-    setrlimit(RLIMIT_AS, &limit);
+    limit_addresses(more << 20);
     alarm(60);  // in case they wait for ever
     std::printf("%d ", solver.phase(22, m));
   }

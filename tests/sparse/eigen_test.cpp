@@ -2,6 +2,7 @@
 // however often it occurs.
 #include <dod/serv.h>
 #include <dod/sparse.h>
+#include <unistd.h>
 
 #include <cmath>
 #include <functional>
@@ -9,6 +10,7 @@
 #include "tests/kit/guarded.hpp"
 #include "tests/kit/kernels.hpp"
 #include "tests/kit/memory.hpp"
+#include "tests/kit/process.hpp"
 #include "tests/kit/threaded.hpp"
 #include "tests/sparse/blocks.hpp"
 
@@ -757,6 +759,22 @@ TYPED_TEST(SparseEigenTest, SaysWhenMemoryIsShort) {
     SCOPED_TRACE(&call - calls);
     expect_refusals(call);
   }
+}
+
+FRESH_CASE(search_without_addresses) {
+  const Stored<double, int32_t> a(tridiagonal(50, 4, -1), 'r', 0);
+  Result<double, int32_t> result(50, 3);
+  limit_addresses(100 << 20);
+  alarm(60);  // in case it waits for ever
+  std::printf("%d", dod_sparse_d_ev_i4("S", result.params, a, kAsGeneral, 3, &result.found,
+                                       result.values.data(), result.vectors.data(),
+                                       result.residuals.data()));
+}
+TEST(SparseEigenMemoryTest, NeedsRoomForTheKernels) {
+#if __has_feature(address_sanitizer) || __has_feature(thread_sanitizer)
+  GTEST_SKIP() << "sanitizers need address space";
+#endif
+  EXPECT_EQ(run_fresh("search_without_addresses").output, "2");
 }
 
 TEST(SparseEigenThreadsTest, SharesTheBasis) {
