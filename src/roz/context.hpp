@@ -136,6 +136,8 @@ struct Factor : FactorState {
 
   Buffer<char> values;  // scaled, in the caller's order
   Scaling scaling;
+  // Whether a scaling that only balances rows and columns serves, as a factorization has told.
+  std::optional<bool> balanced;
   double largest = 0;  // of the scaled values
   int64_t l_bytes = 0, u_bytes = 0, ipiv_bytes = 0, values_bytes = 0;
 
@@ -278,9 +280,10 @@ Supernodes<T, I> supernodes(const Context<I>& c) {
 // ---- The steps on a context that shows what its solver has. Those of the solve are compiled in
 // context_solve.cpp, and all for every element and integer type.
 
-// The numerical factorization of the scaled values in a_values, for which there is room.
+// The numerical factorization of the scaled values in a_values, for which there is room. If it is
+// `bounded`, rows that wait for better pivots don't get room for a much larger factor.
 template <class T, class I>
-int32_t factorize_values(Context<I>& c);
+int32_t factorize_values(Context<I>& c, bool bounded);
 
 // Bring the right-hand sides to the order of the factor, and the solution back.
 template <class T, class I>
@@ -301,6 +304,10 @@ int32_t solve_part(const Context<I>& c, const Matrix<T>& x);
 // The whole solve from the caller's b to x. It returns an error rather than a wrong solution.
 template <class T, class I>
 int32_t solve_wholly(Context<I>& c);
+
+// Whether the factor finds a solution that is known, as refine.hpp says.
+template <class T, class I>
+int32_t try_out(const Context<I>& c);
 
 // Refines what the caller's x has already, as the settings ask for it.
 template <class T, class I>

@@ -197,6 +197,7 @@ template <class T, class I>
 void take_factor(Context<I>& c, PostponedFactor<I>& postponed) {
   Factor<I>& factor = factor_of<I>(c);
   factor.changed = std::make_unique<Layout<I>>(std::move(postponed.layout));
+  factor.division.reset();
   const Structure<I>& f = factor.changed->structure;
   const auto take = [&](Buffer<char>& from, int64_t values, Buffer<char>& to, int64_t& held) {
     const int64_t bytes = from ? values * int64_t(sizeof(T)) : 0;
@@ -229,7 +230,7 @@ void take_layout(const Context<I>& c, FactorizationTask<T, I>& task) {
 }  // namespace
 
 template <class T, class I>
-int32_t factorize_values(Context<I>& c) {
+int32_t factorize_values(Context<I>& c, bool bounded) {
   FactorizationTask<T, I> task{};
   take_layout(c, task);
   task.kind = solver_of<I>(c).kind(c.vazav[kPivoting]);
@@ -254,8 +255,11 @@ int32_t factorize_values(Context<I>& c) {
   const bool postpones = task.kind.factorization != Factorization::kCholesky && !inverts;
   PostponedFactor<I> postponed;
   if (result.error == 0 && postpones) {
-    result.error = postpone(task, factor.outcome.pivots, solver_of<I>(c).pattern(), layout_of<I>(c),
-                            largest, postponed);
+    constexpr int64_t kFew = 100'000;  // values, which cost little time however small a factor is
+    const Layout<I>& layout = layout_of<I>(c);
+    const int64_t most = bounded ? std::max(kFew, layout.structure.l_values()) : INT64_MAX;
+    result.error = postpone(task, factor.outcome.pivots, solver_of<I>(c).pattern(), layout, largest,
+                            most, postponed);
   }
   if (postponed.ipiv) {
     result.pivots = postponed.pivots;
@@ -280,7 +284,8 @@ int32_t factorize_values(Context<I>& c) {
   return indefinite ? int32_t(kNotDefinite) : int32_t(result.error);
 }
 
-#define INSTANTIATE(p, I, Context, kind, T, R) template int32_t factorize_values<T, I>(Context&);
+#define INSTANTIATE(p, I, Context, kind, T, R) \
+  template int32_t factorize_values<T, I>(Context&, bool);
 DOD_ROZ_FOR_EACH(INSTANTIATE)
 
 namespace {

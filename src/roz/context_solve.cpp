@@ -141,6 +141,8 @@ class WholeSolve {
     return kDone;
   }
 
+  int32_t try_out() const { return roz::try_out(system_); }
+
  private:
   // Of all rows, or of the marked ones alone.
   void copy(const Matrix<const T>& from, const Matrix<T>& to, bool marked_only) const {
@@ -227,6 +229,10 @@ int32_t solve_wholly(Context<I>& c) {
   return WholeSolve<T, I>(c).run(false);
 }
 template <class T, class I>
+int32_t try_out(const Context<I>& c) {
+  return WholeSolve<T, I>(c).try_out();
+}
+template <class T, class I>
 int32_t refine_solutions(Context<I>& c) {
   return WholeSolve<T, I>(c).run(true);
 }
@@ -236,6 +242,7 @@ int32_t refine_solutions(Context<I>& c) {
   template int32_t from_factor_order<T, I>(const Context&);            \
   template int32_t solve_part<T, I>(const Context&, const Matrix<T>&); \
   template int32_t solve_wholly<T, I>(Context&);                       \
+  template int32_t try_out<T, I>(const Context&);                      \
   template int32_t refine_solutions<T, I>(Context&);
 DOD_ROZ_FOR_EACH(INSTANTIATE)
 

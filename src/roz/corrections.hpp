@@ -89,7 +89,8 @@ class Corrections {
     if (!gmres.is_singular()) {
       // Rounding errors of a right-hand side's large elements can be more than its small ones.
       look({j, 1}, Limits<R>::kEpsilon);
-      return is_right(columns_[j]) ? kDone : kNotSolved;
+      columns_[j].good = is_right(columns_[j]);
+      return good(j) ? kDone : kNotSolved;
     }
     const bool goes_on = sizeof(R) == sizeof(float);
     error = accept(j, goes_on);
@@ -99,7 +100,7 @@ class Corrections {
     return error == kNotSolved ? accept(j, false) : error;
   }
 
-  bool good(int64_t j) const { return columns_[j].good; }
+  bool good(int64_t j) { return columns_[j].good && fits_balanced(j); }
   void give_solution(int64_t j, const Matrix<T>& x, int64_t to) const {
     copy_column<T>(part(kX), j, x, to);
     for (int64_t i = 0; parts_ && i < n_; ++i) {
@@ -220,7 +221,43 @@ class Corrections {
       ++steps;
       correct(one, R(0.5));
     }
-    return column.good ? kDone : kNotSolved;
+    return good(j) ? kDone : kNotSolved;
+  }
+
+  // Whether a solution also fits where rows and columns are only balanced. In units that grow from
+  // row to row, sums can be so large that hardly any solution leaves much beside them. What fits
+  // row by row does so in any units.
+  bool fits_balanced(int64_t j) {
+    if (!system_.row_exponents || columns_[j].quality.has_small_errors()) return true;
+    const int32_t* const exponents = balanced_rows();
+    const Range one{j, 1};
+    const Matrix<T> b = part(kB).columns_of(one), x = part(kX).columns_of(one);
+    const RowSums<T, I> rows_of_a(system_.a);
+    using Balanced = Quality<long double>;
+    const Balanced all =
+        examine_rows<Balanced>(n_, 1, system_.threads, [&](Range rows, Balanced* own) {
+          rows_of_a.template run<Sum>(b, x, rows, [&](int64_t i, int64_t, const Sum<T>& sum) {
+            const auto size = [=](R size) { return std::ldexp((long double)size, exponents[i]); };
+            own->take({0, size(size_of(sum.value)), size(sum.size)});
+          });
+        })[0];
+    return all.residual <= Limits<R>::half_the_digits() * all.sum;
+  }
+  // The exponents of the rows, which are balanced from the caller's units on.
+  const int32_t* balanced_rows() {
+    const SparseOperand<T, I>& a = system_.a;
+    const bool plain = a.operation == Operation::kPlain;
+    if (balanced_.columns.empty()) {
+      const int32_t *of_rows = system_.row_exponents, *of_columns = system_.column_exponents;
+      if (!plain) std::swap(of_rows, of_columns);
+      balanced_ = neutral_scaling(a.pattern);
+      for (int64_t i = 0; i < n_; ++i) {
+        balanced_.columns[i] = -of_columns[i];
+        if (!a.pattern.triangle) balanced_.rows[i] = -of_rows[i];
+      }
+      balance(a.pattern, *a.columns, a.values, system_.threads, balanced_);
+    }
+    return plain ? balanced_.of_rows() : balanced_.of_columns();
   }
 
   // Whether what is left is small beside the right-hand side in the caller's units, in which he
@@ -350,6 +387,7 @@ class Corrections {
   Array<Column> columns_;
   std::optional<SeparateParts<T, I>> parts_;  // where some of them could be singular
   Array<Array<int32_t>> exponents_;           // by which their columns are scaled
+  Scaling balanced_;                          // once it is needed
 };
 
 }  // namespace dod::roz

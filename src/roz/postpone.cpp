@@ -43,7 +43,7 @@ template <class T, class I>
 class Repetition {
  public:
   Repetition(const FactorizationTask<T, I>& task, const Array<Pivots>& outcomes,
-             const Array<char>& repeated, double largest, bool grows)
+             const Array<char>& repeated, double largest, bool grows, int64_t most)
       : task_(task),
         f_(task.factor),
         // What postponed rows meet may need blocks of 2.
@@ -53,6 +53,7 @@ class Repetition {
         least_(Limits<Real<T>>::least_sure_pivot(largest)),
         repeated_(repeated),
         grows_(grows),
+        room_(most),
         values_(task, repeated),
         done_(f_.nsuper, 0),
         outcomes_(outcomes),
@@ -229,7 +230,9 @@ class Repetition {
     const Matrix<T> l = e.l, u = e.u;
     const int64_t own = l.columns, width = own + more, below = l.rows - own;
     const bool lu = kind_.lu();
-    e.memory.assign((width + (lu ? 2 : 1) * below) * width, T(0));
+    const int64_t size = (width + (lu ? 2 : 1) * below) * width;
+    if ((room_ -= size) < 0) throw std::bad_alloc();
+    e.memory.assign(size, T(0));
     e.l = {e.memory.data(), width + below, width, width + below};
     e.u = {e.memory.data() + e.l.rows * width, lu ? below : 0, width, below};
     for (int64_t j = 0; j < own; ++j) {
@@ -407,6 +410,7 @@ class Repetition {
   const double least_;    // what lies below it may be nothing but rounding errors
   const Array<char>& repeated_;
   const bool grows_;  // values grow so much that each supernode's part in it must be bounded
+  std::atomic<int64_t> room_;  // that is left for values of supernodes with postponed rows
   Values<T, I> values_;
   Array<int32_t> done_;
   Array<Pivots> outcomes_;
@@ -418,7 +422,7 @@ class Repetition {
 
 template <class T, class I>
 int64_t postpone(const FactorizationTask<T, I>& task, const Array<Pivots>& outcomes,
-                 const Pattern<I>& pattern, const Layout<I>& layout, Real<T> largest,
+                 const Pattern<I>& pattern, const Layout<I>& layout, Real<T> largest, int64_t most,
                  PostponedFactor<I>& result) try {
   Array<char> repeated = find_repeated(task, outcomes, layout.supernode_of, largest);
   const bool can_grow = task.kind.lu() && task.factor.bs == 1 && !task.factor.xblk;
@@ -426,7 +430,7 @@ int64_t postpone(const FactorizationTask<T, I>& task, const Array<Pivots>& outco
                  return have_lost_digits(pivots, largest);
                });
   if (!repeated.empty()) {
-    Repetition<T, I> repetition(task, outcomes, repeated, double(largest), false);
+    Repetition<T, I> repetition(task, outcomes, repeated, double(largest), false, most);
     repetition.run();
     grows = can_grow && have_lost_digits(repetition.pivots(), largest);
     if (!grows) repetition.collect(pattern, layout, result);
@@ -434,7 +438,7 @@ int64_t postpone(const FactorizationTask<T, I>& task, const Array<Pivots>& outco
   // Values can grow step by step, too, without a small pivot.
   if (grows) {
     repeated.assign(task.factor.nsuper, 1);
-    Repetition<T, I> repetition(task, outcomes, repeated, double(largest), true);
+    Repetition<T, I> repetition(task, outcomes, repeated, double(largest), true, most);
     repetition.run();
     repetition.collect(pattern, layout, result);
   }
@@ -447,12 +451,12 @@ int64_t postpone(const FactorizationTask<T, I>& task, const Array<Pivots>& outco
   return kNotStored;
 }
 
-#define INSTANTIATE(p, T)                                                               \
-  template int64_t postpone(const FactorizationTask<T, int32_t>&, const Array<Pivots>&, \
-                            const Pattern<int32_t>&, const Layout<int32_t>&, Real<T>,   \
-                            PostponedFactor<int32_t>&);                                 \
-  template int64_t postpone(const FactorizationTask<T, int64_t>&, const Array<Pivots>&, \
-                            const Pattern<int64_t>&, const Layout<int64_t>&, Real<T>,   \
+#define INSTANTIATE(p, T)                                                                      \
+  template int64_t postpone(const FactorizationTask<T, int32_t>&, const Array<Pivots>&,        \
+                            const Pattern<int32_t>&, const Layout<int32_t>&, Real<T>, int64_t, \
+                            PostponedFactor<int32_t>&);                                        \
+  template int64_t postpone(const FactorizationTask<T, int64_t>&, const Array<Pivots>&,        \
+                            const Pattern<int64_t>&, const Layout<int64_t>&, Real<T>, int64_t, \
                             PostponedFactor<int64_t>&);
 DOD_FOR_EACH_TYPE(INSTANTIATE)
 

@@ -48,6 +48,11 @@ template <class T, class I>
 int32_t make_right(const LinearSystem<T, I>& system, const Matrix<const T>& b, const Matrix<T>& x,
                    int& steps);
 
+// Solves for a solution that is known, whose elements are all as large in the units of the factor.
+// Returns 0, kNotSolved if something else comes out, or as refine() does.
+template <class T, class I>
+int32_t try_out(const LinearSystem<T, I>& system);
+
 // ---- Whole solves
 
 // What a caller asks of a solve beside the solutions, and what he gets to know.

@@ -39,13 +39,23 @@ double take_values(const Solver<I>& solver, const void* a, const Scaling& scalin
                factor.schur ? solver.marked.data() : nullptr);
 }
 
+template <class T, class I>
+Scaling balance(const Solver<I>& solver, const void* a, Scaling scaling) {
+  if (scaling.columns.empty()) scaling = neutral_scaling(solver.pattern());
+  balance(solver.pattern(), solver.columns, static_cast<const T*>(a), threads_for_values<T>(solver),
+          scaling);
+  return scaling;
+}
+
 // The steps for one type of elements.
 template <class I>
 struct Steps {
   int64_t size;  // of an element
   Matching<I> (*match)(const Solver<I>&, const void*, bool always, const char* kept);
+  Scaling (*balance)(const Solver<I>&, const void*, Scaling);
   double (*take_values)(const Solver<I>&, const void*, const Scaling&, Factor<I>&);
-  int32_t (*factorize)(Context<I>&);
+  int32_t (*factorize)(Context<I>&, bool bounded);
+  int32_t (*try_out)(const Context<I>&);
   int32_t (*to_factor_order)(const Context<I>&);
   int32_t (*solve)(const Context<I>&);
   int32_t (*from_factor_order)(const Context<I>&);
@@ -55,8 +65,10 @@ template <class T, class I>
 constexpr Steps<I> kSteps = {
     sizeof(T),
     match<T, I>,
+    balance<T, I>,
     take_values<T, I>,
     factorize_values<T, I>,
+    try_out<T, I>,
     to_factor_order<T, I>,
     [](const Context<I>& c) {
       return solve_part<T, I>(c, {static_cast<T*>(c.rhs), c.n, c.nrhs, c.n});
@@ -274,7 +286,7 @@ class OwnContext {
 // those of the factor that is there, only what has changed is repeated.
 template <class I>
 int32_t factorize_from(const Scaling& scaling, const Call<I>& call, const char* before,
-                       Context<I>& c) {
+                       Context<I>& c, bool bounded = false) {
   const Solver<I>& solver = solver_of<I>(c);
   const Steps<I>& steps = steps_of(solver);
   Factor<I>& factor = factor_of<I>(c);
@@ -291,7 +303,37 @@ int32_t factorize_from(const Scaling& scaling, const Call<I>& call, const char* 
                                    steps.size, int(c.nthreads));
   }
   c.a_values = factor.values.get();
-  return steps.factorize(c);
+  return steps.factorize(c, bounded);
+}
+
+// Factorizes with factors that only balance rows and columns, where those of the analysis lie so
+// far apart that numbers lose their digits in them. These may have grown from row to row. That is
+// right where solutions grow as well, as in recurrences. Where the end of a chain acts back on its
+// start, as in boundary value problems, it makes a poor system of a good one. Only a solve tells:
+// the first factorization tries it out. Returns kNotSolved where the analysis' factors are to be
+// taken.
+template <class I>
+int32_t factorize_balanced(const Call<I>& call, Buffer<char>& before, Context<I>& c) {
+  const Solver<I>& solver = solver_of<I>(c);
+  const Steps<I>& steps = steps_of(solver);
+  Factor<I>& factor = factor_of<I>(c);
+  const auto is_wide = [&](const Scaling& scaling) {
+    if (scaling.columns.empty()) return false;
+    const auto [least, most] = std::minmax_element(scaling.columns.begin(), scaling.columns.end());
+    return *most - *least > (solver.single ? 24 : 40);  // corrections cope with less
+  };
+  const bool tries = !factor.balanced;
+  if (factor.schur || !(tries ? is_wide(solver.scaling) : *factor.balanced)) return kNotSolved;
+  if (tries) factor.scaling = {};
+  const Scaling scaling = steps.balance(solver, call.a, factor.scaling);
+  int32_t error = kNotSolved;
+  if (!is_wide(scaling)) {
+    error = factorize_from(scaling, call, std::exchange(before, nullptr).get(), c, tries);
+    if (tries && error == kDone) error = steps.try_out(c);
+    if (error == kNoMemory) error = kNotSolved;  // the other factors may need less
+  }
+  if (error == kNotSolved) factor.scaling = {};  // which would be taken again, as it seems to serve
+  return error;
 }
 
 }  // namespace
@@ -319,10 +361,12 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver, Context<I>* given) {
                            factor.schur || wants_schur(call.vazav) ||
                            bool(factor.store) != (call.vazav[kOutOfCore] != 0) ||
                            (factor.store && factor.store->file().is_shared());
-  const Buffer<char> before = begins_anew ? nullptr : std::move(factor.values);
+  Buffer<char> before = begins_anew ? nullptr : std::move(factor.values);
   factor.complete = false;
   factor.schur = makes_schur ? int(call.vazav[kSchur]) : 0;
-  int32_t error = factorize_from(solver.scaling, call, before.get(), c);
+  int32_t error = factorize_balanced(call, before, c);
+  const bool balanced = error != kNotSolved;
+  if (!balanced) error = factorize_from(solver.scaling, call, before.get(), c);
   // What looks singular, with which a Schur complement is refused, may only be in other units than
   // the analysis has seen. Where large entries could come to the diagonal, they tell the best ones.
   const bool looks_singular =
@@ -336,8 +380,11 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver, Context<I>* given) {
     }
   }
   factor.complete = error == kDone;
+  // Singular matrices and Schur complements tell nothing of other values.
+  const bool tells = factor.complete && !makes_schur && c.vazav[kReplaced] == 0;
+  factor.balanced = tells ? std::optional(balanced) : std::nullopt;
   if (error == kNotStored) factor.store = nullptr;  // so that the disk isn't full any more
-  if (factor.complete && (factor.changed || !factor.division)) {
+  if (factor.complete && !factor.division) {
     factor.division.emplace(supernodes<char, I>(c), int(c.nthreads));
   }
   return error;

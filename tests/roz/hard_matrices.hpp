@@ -222,6 +222,37 @@ inline HardMatrix shooting(int64_t steps, bool twice) {
   return m;
 }
 
+// Two fields with y'' = c^2 y by multiple shooting, and y given at both ends. From step to step,
+// one part of each field grows 2 `growth` times, and the other one shrinks as much. The unknowns of
+// a step are sums of both fields.
+inline HardMatrix boundary_values(int64_t steps, int first_growth, int second_growth) {
+  constexpr int kSums[2][2] = {{2, 1}, {1, 1}}, kFields[2][2] = {{1, -1}, {-1, 2}};
+  HardMatrix m{4 * steps + 4, false};
+  for (int64_t i = 0; i < 4; i += 2) m.add(i / 2, i, 1), m.add(m.n - 2 + i / 2, m.n - 4 + i, 1);
+  for (int64_t i = 0; i < m.n - 4; ++i) {
+    const int64_t row = i % 4, before = i - row;
+    m.add(i + 2, i + 4, 1);
+    for (int64_t column = 0; column < 4; ++column) {
+      for (int field = 0; field < 2; ++field) {
+        const int growth = field ? second_growth : first_growth,
+                  step = growth + int(row % 2) - int(column % 2);  // whose determinant is 1
+        m.add(i + 2, before + column, -kSums[row / 2][field] * step * kFields[field][column / 2]);
+      }
+    }
+  }
+  return m;
+}
+
+// Amplifiers in a row, from the last one to the first, each of which doubles what comes in.
+inline HardMatrix amplifiers(int64_t count) {
+  HardMatrix m{count, false};
+  for (int64_t i = 0; i < count; ++i) {
+    m.add(i, count - 1 - i, 1);
+    if (i + 1 < count) m.add(i, count - 2 - i, -2);
+  }
+  return m;
+}
+
 // A row and column of zeros, or rows whose sums are all zero.
 inline HardMatrix singular(bool empty_row) {
   HardMatrix m{12 * 12};
@@ -281,6 +312,8 @@ inline const HardCase kHardCases[] = {
     {"central differences", [](double) { return wind(1, 1e3, 0); }},
     {"skew-symmetric", [](double epsilon) { return wind(0, 1, 1e7 * epsilon); }},
     {"multiple shooting", [](double) { return shooting(60, false); }},
+    {"boundary values",
+     [](double epsilon) { return boundary_values(40, 2, epsilon < 1e-10 ? 99 : 9); }},
     {"almost singular", [](double epsilon) { return almost_singular(40 * epsilon); }, 0},
     {"empty row", [](double) { return singular(true); }, -1, false},
     {"rows without sum", [](double) { return singular(false); }, -1, false},

@@ -78,6 +78,30 @@ TEST_F(HardTest, SolvesForSmallPartsOfASolution) {
       });
 }
 
+// Some solutions of chains are of one size, although others grow from step to step, and some do
+// that themselves. Units that serve for the ones make a poor system of the others.
+TEST_F(HardTest, FindsTheSolutionsOfChains) {
+  const auto check = []<class T>(const HardMatrix& hard, double gain, T) {
+    const auto m = matrix_of<T>(hard, 11);
+    Vector<T> expected(m.n), b(m.n);
+    for (int64_t i = 0; i < m.n; ++i) expected[i] = T(std::pow(gain, i) * double(1 + i % 3));
+    const auto product = m.times(expected.data());
+    for (int64_t i = 0; i < m.n; ++i) b[i] = T(product[i]);
+    const auto x = Solver<T>(11).solve(13, m, b);
+    ASSERT_EQ(x.size(), b.size());
+    for (int64_t i = 0; i < m.n; ++i) {
+      ASSERT_NEAR(x[i] / expected[i], 1, sizeof(T) == 4 ? 1e-2 : 1e-8) << i << " of " << m.n;
+    }
+  };
+  for (const int64_t steps : {20, 40, 80, 400}) {
+    check(boundary_values(steps, 2, 99), 1, double());
+    check(boundary_values(steps, 9, 99), 1, double());
+    check(boundary_values(steps, 2, 9), 1, float());
+  }
+  check(amplifiers(60), 2, double());
+  check(amplifiers(60), 2, float());
+}
+
 // After a point source, most of a solution is smaller than any number. The next step takes it as it
 // is. Another right-hand side has no larger element.
 TEST_F(HardTest, SolvesForWhatFallsOffToNothing) {
@@ -338,7 +362,7 @@ TEST_F(HardTest, BendsBeamsInAnyUnits) {
 }
 
 // The other rows are eliminated by themselves, for which they must be regular. Without the two
-// marked nodes, the lattice with zeros isn't.
+// marked ones, the lattice with zeros isn't, and the boundary values hardly are.
 TEST_F(HardTest, SolvesOrReportsWithMarkedRows) {
   for_each_hard_matrix(
       []<class T, class I>(int mtype, const HardCase& one, const SparseMatrix<T, I>& m) {
@@ -350,7 +374,9 @@ TEST_F(HardTest, SolvesOrReportsWithMarkedRows) {
         const int of_factor = solver.call(12, m, 1, nullptr, x.data());
         const int error = of_factor ? of_factor : solver.call(33, m, 2, b.data(), x.data());
         if (sizeof(Real<T>) == 8) {
-          EXPECT_EQ(error == 0, one.solvable && std::string(one.name) != "lattice with zeros");
+          const std::string name = one.name;
+          EXPECT_EQ(error == 0,
+                    one.solvable && name != "lattice with zeros" && name != "boundary values");
         }
         if (error == 0) expect_solved(m, x, b);
       });
