@@ -4,6 +4,7 @@
 
 #include "src/cpds/front_columns.hpp"
 #include "src/cpds/fronts.hpp"
+#include "src/roz/balance.hpp"
 #include "src/roz/match.hpp"
 #include "src/roz/schur_units.hpp"
 
@@ -398,7 +399,9 @@ int32_t take_values(Solver<I>& solver) {
   error = together(all, [&] {
     if (!all.first()) return roz::kDone;
     if (!c.a_values) return roz::kBadInput;
-    roz::Scaling last = std::exchange(factor.scaling, solver.scaling);
+    const auto balanced = roz::find_balance<T>(solver, c.a_values, thread_count(), factor);
+    factor.begins_balanced = balanced.has_value();
+    roz::Scaling last = std::exchange(factor.scaling, balanced.value_or(solver.scaling));
     factor.largest =
         scale(solver.pattern(), solver.columns, static_cast<const T*>(c.a_values), thread_count(),
               factor.scaling, std::move(last), as_values<T>(factor.values),
@@ -408,12 +411,13 @@ int32_t take_values(Solver<I>& solver) {
                                                                              : roz::kNotSolved;
   });
   factor.has_values = error == roz::kDone;
+  all.broadcast(&factor.begins_balanced, 1);
   return error;
 }
 
 namespace {
 
-// Gives a matrix that looks singular its own units, if the analysis has seen quite different ones.
+// Gives a matrix its own units if they are quite different from those in which it looks singular.
 // Returns the worst error; all know whether the matrix has `changed`.
 template <class T, class I>
 int32_t change_units(Solver<I>& solver, Factor<I>& factor, int64_t& changed) {
@@ -475,8 +479,14 @@ int32_t factorize(Solver<I>& solver) {
     report = {};
     return factorizer.run(Limits::least_pivot(Real<T>(factor.largest)), factor.schur != 0, report);
   };
+  factor.on_first = false;
   error = run();
-  if (error == roz::kDone && !factor.schur && report.pivots.replaced > 0) {
+  const auto serves = [&] {
+    const bool tries = factor.begins_balanced && !factor.balanced.has_value();
+    return report.pivots.replaced == 0 && (!tries || try_out<T>(solver) == roz::kDone);
+  };
+  if (error == roz::kDone && !factor.schur && !serves()) {
+    factor.begins_balanced = false;
     int64_t changed;
     error = change_units<T>(solver, factor, changed);
     if (error == roz::kDone && changed) error = run();
@@ -498,6 +508,8 @@ int32_t factorize(Solver<I>& solver) {
   c.vazav[roz::kNegative] = I(pivots.negative);
   if (!factor.on_first) factor.trust = roz::trust_in(pivots, solver.kind(0), largest);
   factor.complete = error == roz::kDone;
+  const bool tells = factor.complete && !factor.schur && pivots.replaced == 0;
+  factor.balanced = tells ? std::optional<bool>(factor.begins_balanced) : std::nullopt;
   // Nobody can use them, and the disk may be full.
   if (error == roz::kNotStored) factor.files = nullptr;
   return error;

@@ -88,9 +88,21 @@ int32_t solve_wholly(Solver<I>& solver, const Matrix<const T>& b, const Matrix<T
   return error;
 }
 
+template <class T, class I>
+int32_t try_out(Solver<I>& solver) {
+  const Solve how{solver.context.matrix_index, Operation::kPlain, 0, true};
+  return lead<T>(solver, how, [&](const auto& solve) {
+    roz::LinearSystem<T, I> system = system_of<T>(solver, how.operation);
+    system.solve = solve;
+    return roz::try_out(system);
+  });
+}
+
 #define INSTANTIATE(p, T)                                                                          \
   template int32_t solve_wholly(Solver<int32_t>&, const Matrix<const T>&, const Matrix<T>&, bool); \
-  template int32_t solve_wholly(Solver<int64_t>&, const Matrix<const T>&, const Matrix<T>&, bool);
+  template int32_t solve_wholly(Solver<int64_t>&, const Matrix<const T>&, const Matrix<T>&, bool); \
+  template int32_t try_out<T>(Solver<int32_t>&);                                                   \
+  template int32_t try_out<T>(Solver<int64_t>&);
 DOD_FOR_EACH_TYPE(INSTANTIATE)
 
 }  // namespace dod::cpds

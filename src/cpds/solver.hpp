@@ -120,11 +120,11 @@ struct Factor : roz::FactorState {
   int64_t bytes = 0;  // of what depends on the files
 
   // On process 0: the matrix of which it is made, scaled, in the caller's order, and its largest
-  // value. All know whether it is there.
+  // value. All know whether it is there, and whether its scaling is a balanced one.
   bool has_values = false;
   Buffer<char> values;
-  roz::Scaling scaling;
   double largest = 0;
+  int64_t begins_balanced = 0;
 
   // Whether all solves go to process 0, which has another factor for them: postponed.hpp says why.
   bool on_first = false;
@@ -440,5 +440,8 @@ int32_t solve_inside(Solver<I>& solver);
 template <class T, class I>
 int32_t solve_wholly(Solver<I>& solver, const Matrix<const T>& b, const Matrix<T>& x,
                      bool has_solutions = false);
+// Whether the context's factor finds a solution that is known, as src/roz/refine.hpp says.
+template <class T, class I>
+int32_t try_out(Solver<I>& solver);
 
 }  // namespace dod::cpds

@@ -109,6 +109,9 @@ struct FactorState {
   bool complete = false;
   Trust trust = Trust::kUsual;  // in the solutions that it gives
   int schur = 0;                // the setting with which it was made, if any rows were marked
+  Scaling scaling;              // of its values
+  // Whether that only balances rows and columns, once a factorization has told what serves.
+  std::optional<bool> balanced;
 
   // Whether it can take a step of a solve or, with 0, all of them. A Schur complement that isn't
   // factored is the caller's to solve with, between the first step and the last one.
@@ -135,10 +138,7 @@ struct Factor : FactorState {
   Buffer<int64_t> inverse_start;
 
   Buffer<char> values;  // scaled, in the caller's order
-  Scaling scaling;
-  // Whether a scaling that only balances rows and columns serves, as a factorization has told.
-  std::optional<bool> balanced;
-  double largest = 0;  // of the scaled values
+  double largest = 0;   // of the scaled values
   int64_t l_bytes = 0, u_bytes = 0, ipiv_bytes = 0, values_bytes = 0;
 
   std::unique_ptr<Layout<I>> changed;  // where that isn't the solver's

@@ -6,6 +6,7 @@
 
 #include "core/roz/copy_pattern.hpp"
 #include "core/roz/marked_rows.hpp"
+#include "src/roz/balance.hpp"
 #include "src/roz/changed_values.hpp"
 #include "src/roz/dissect.hpp"
 #include "src/roz/match.hpp"
@@ -40,11 +41,8 @@ double take_values(const Solver<I>& solver, const void* a, const Scaling& scalin
 }
 
 template <class T, class I>
-Scaling balance(const Solver<I>& solver, const void* a, Scaling scaling) {
-  if (scaling.columns.empty()) scaling = neutral_scaling(solver.pattern());
-  balance(solver.pattern(), solver.columns, static_cast<const T*>(a), threads_for_values<T>(solver),
-          scaling);
-  return scaling;
+std::optional<Scaling> find_balance(const Solver<I>& solver, const void* a, Factor<I>& factor) {
+  return find_balance<T>(solver, a, threads_for_values<T>(solver), factor);
 }
 
 // The steps for one type of elements.
@@ -52,7 +50,7 @@ template <class I>
 struct Steps {
   int64_t size;  // of an element
   Matching<I> (*match)(const Solver<I>&, const void*, bool always, const char* kept);
-  Scaling (*balance)(const Solver<I>&, const void*, Scaling);
+  std::optional<Scaling> (*find_balance)(const Solver<I>&, const void*, Factor<I>&);
   double (*take_values)(const Solver<I>&, const void*, const Scaling&, Factor<I>&);
   int32_t (*factorize)(Context<I>&, bool bounded);
   int32_t (*try_out)(const Context<I>&);
@@ -65,7 +63,7 @@ template <class T, class I>
 constexpr Steps<I> kSteps = {
     sizeof(T),
     match<T, I>,
-    balance<T, I>,
+    find_balance<T, I>,
     take_values<T, I>,
     factorize_values<T, I>,
     try_out<T, I>,
@@ -306,32 +304,19 @@ int32_t factorize_from(const Scaling& scaling, const Call<I>& call, const char* 
   return steps.factorize(c, bounded);
 }
 
-// Factorizes with factors that only balance rows and columns, where those of the analysis lie so
-// far apart that numbers lose their digits in them. These may have grown from row to row. That is
-// right where solutions grow as well, as in recurrences. Where the end of a chain acts back on its
-// start, as in boundary value problems, it makes a poor system of a good one. Only a solve tells:
-// the first factorization tries it out. Returns kNotSolved where the analysis' factors are to be
-// taken.
+// Factorizes with a balanced scaling where that serves. Returns kNotSolved where the analysis' one
+// is to be taken.
 template <class I>
 int32_t factorize_balanced(const Call<I>& call, Buffer<char>& before, Context<I>& c) {
   const Solver<I>& solver = solver_of<I>(c);
   const Steps<I>& steps = steps_of(solver);
   Factor<I>& factor = factor_of<I>(c);
-  const auto is_wide = [&](const Scaling& scaling) {
-    if (scaling.columns.empty()) return false;
-    const auto [least, most] = std::minmax_element(scaling.columns.begin(), scaling.columns.end());
-    return *most - *least > (solver.single ? 24 : 40);  // corrections cope with less
-  };
+  const std::optional<Scaling> scaling = steps.find_balance(solver, call.a, factor);
+  if (!scaling) return kNotSolved;
   const bool tries = !factor.balanced;
-  if (factor.schur || !(tries ? is_wide(solver.scaling) : *factor.balanced)) return kNotSolved;
-  if (tries) factor.scaling = {};
-  const Scaling scaling = steps.balance(solver, call.a, factor.scaling);
-  int32_t error = kNotSolved;
-  if (!is_wide(scaling)) {
-    error = factorize_from(scaling, call, std::exchange(before, nullptr).get(), c, tries);
-    if (tries && error == kDone) error = steps.try_out(c);
-    if (error == kNoMemory) error = kNotSolved;  // the other factors may need less
-  }
+  int32_t error = factorize_from(*scaling, call, std::exchange(before, nullptr).get(), c, tries);
+  if (tries && error == kDone) error = steps.try_out(c);
+  if (error == kNoMemory) error = kNotSolved;    // the other one may need less
   if (error == kNotSolved) factor.scaling = {};  // which would be taken again, as it seems to serve
   return error;
 }

@@ -45,6 +45,14 @@ TEST_F(DistributedRefinementTest, SolvesHardMatricesOrReports) {
   }
 }
 
+TEST_F(DistributedRefinementTest, FindsTheSolutionsOfChains) {
+  for_each_chain([]<class T>(const SparseMatrix<T>& m, Vector<T> b, const Vector<T>& expected) {
+    Vector<T> x(m.n);
+    ASSERT_EQ(Solver<T>(11).call(13, m, 1, b.data(), x.data()), 0);
+    if (process() == 0) expect_elements(x, expected);
+  });
+}
+
 // The analysis has seen no values.
 TEST_F(DistributedRefinementTest, SolvesInAnyUnits) {
   const auto check = []<class T>(std::initializer_list<int> mtypes, T) {

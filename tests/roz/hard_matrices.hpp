@@ -392,6 +392,35 @@ void expect_solved(const SparseMatrix<T, I>& m, const Vector<T>& x, const Vector
   }
 }
 
+// Calls check(matrix, b, solution) for chains. Some solutions are of one size, although others grow
+// from step to step, and some do that themselves. Units that serve for the ones make a poor system
+// of the others.
+template <class Check>
+void for_each_chain(const Check& check) {
+  const auto with = [&]<class T>(const HardMatrix& hard, double gain, T) {
+    const auto m = matrix_of<T>(hard, 11);
+    SCOPED_TRACE(testing::Message()
+                 << m.n << " rows, gain " << gain << ", " << sizeof(T) << " bytes");
+    Vector<T> x(m.n);
+    for (int64_t i = 0; i < m.n; ++i) x[i] = T(std::pow(gain, i) * double(1 + i % 3));
+    const auto product = m.times(x.data());
+    check(m, Vector<T>(product.begin(), product.end()), x);
+  };
+  for (const int64_t steps : {20, 40, 80, 400}) {
+    with(boundary_values(steps, 2, 99), 1, double());
+    with(boundary_values(steps, 9, 99), 1, double());
+    with(boundary_values(steps, 2, 9), 1, float());
+  }
+  with(amplifiers(60), 2, double());
+  with(amplifiers(60), 2, float());
+}
+template <class T>
+void expect_elements(const Vector<T>& x, const Vector<T>& expected) {
+  for (size_t i = 0; i < x.size(); ++i) {
+    ASSERT_NEAR(x[i] / expected[i], 1, sizeof(T) == 4 ? 1e-2 : 1e-8) << "element " << i;
+  }
+}
+
 // Small whole numbers in units far apart. Beside the largest entries, the small ones look like
 // rounding errors, without which the matrix would be singular.
 constexpr int kUnitRows = 3;

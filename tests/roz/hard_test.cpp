@@ -78,28 +78,12 @@ TEST_F(HardTest, SolvesForSmallPartsOfASolution) {
       });
 }
 
-// Some solutions of chains are of one size, although others grow from step to step, and some do
-// that themselves. Units that serve for the ones make a poor system of the others.
 TEST_F(HardTest, FindsTheSolutionsOfChains) {
-  const auto check = []<class T>(const HardMatrix& hard, double gain, T) {
-    const auto m = matrix_of<T>(hard, 11);
-    Vector<T> expected(m.n), b(m.n);
-    for (int64_t i = 0; i < m.n; ++i) expected[i] = T(std::pow(gain, i) * double(1 + i % 3));
-    const auto product = m.times(expected.data());
-    for (int64_t i = 0; i < m.n; ++i) b[i] = T(product[i]);
-    const auto x = Solver<T>(11).solve(13, m, b);
-    ASSERT_EQ(x.size(), b.size());
-    for (int64_t i = 0; i < m.n; ++i) {
-      ASSERT_NEAR(x[i] / expected[i], 1, sizeof(T) == 4 ? 1e-2 : 1e-8) << i << " of " << m.n;
-    }
-  };
-  for (const int64_t steps : {20, 40, 80, 400}) {
-    check(boundary_values(steps, 2, 99), 1, double());
-    check(boundary_values(steps, 9, 99), 1, double());
-    check(boundary_values(steps, 2, 9), 1, float());
-  }
-  check(amplifiers(60), 2, double());
-  check(amplifiers(60), 2, float());
+  for_each_chain([]<class T>(const SparseMatrix<T>& m, Vector<T> b, const Vector<T>& expected) {
+    Vector<T> x(m.n);
+    ASSERT_EQ(Solver<T>(11).call(13, m, 1, b.data(), x.data()), 0);
+    expect_elements(x, expected);
+  });
 }
 
 // After a point source, most of a solution is smaller than any number. The next step takes it as it
