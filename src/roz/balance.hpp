@@ -25,11 +25,12 @@ std::optional<Scaling> find_balance(const Solver& solver, const void* values, in
     return *most - *least > kMost;
   };
   const bool wanted = factor.balanced ? *factor.balanced : is_wide(solver.scaling);
-  if (!wanted || factor.schur) return {};
+  if (!wanted) return {};
   if (!factor.balanced) factor.scaling = {};
   Scaling scaling = factor.scaling;
   if (scaling.columns.empty()) scaling = neutral_scaling(solver.pattern());
-  balance(solver.pattern(), solver.columns, static_cast<const T*>(values), threads, scaling);
+  balance(solver.pattern(), solver.columns, static_cast<const T*>(values), threads, scaling,
+          factor.schur ? solver.marked.data() : nullptr);
   if (!is_wide(scaling)) return scaling;
   factor.scaling = {};
   return {};

@@ -94,6 +94,7 @@ class WholeSolve {
       task.b = b;
       task.b_rows = sides_.b.order;
       task.x_rows = sides_.x.order;
+      task.forward = task.diagonal = task.backward = some_;
       return int32_t(solve(task));
     };
     const double bytes = (sizeof(T) + 2.0 * sizeof(I)) * double(c.a_row_ptr[n_]);
@@ -141,7 +142,12 @@ class WholeSolve {
     return kDone;
   }
 
-  int32_t try_out() const { return roz::try_out(system_); }
+  // Without the rows of a Schur complement, if there is one.
+  int32_t try_out() {
+    if (!factor_of<I>(c_).schur) return roz::try_out(system_);
+    some_ = {0, c_.sn_of_col[n_ - c_.n_trailing] - 1};
+    return roz::try_out(system_, solver_of<I>(c_).marked.data());
+  }
 
  private:
   // Of all rows, or of the marked ones alone.
@@ -166,6 +172,7 @@ class WholeSolve {
   const int64_t n_;
   const Sides<I> sides_;
   LinearSystem<T, I> system_;
+  Range some_ = kAllSupernodes;  // that a solve runs on
 };
 
 }  // namespace

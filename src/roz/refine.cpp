@@ -214,7 +214,7 @@ int32_t find_norm(const LinearSystem<T, I>& system, const Matrix<const T>& b,
 }
 
 template <class T, class I>
-int32_t try_out(const LinearSystem<T, I>& system) {
+int32_t try_out(const LinearSystem<T, I>& system, const char* zeros) {
   using R = Real<T>;
   // Corrections bring back the other digits. In wrong units, hardly one of them is right.
   const R most = std::cbrt(Limits<R>::kEpsilon);
@@ -223,11 +223,13 @@ int32_t try_out(const LinearSystem<T, I>& system) {
   if (!memory) return kNoMemory;
   const auto vector = [&](int64_t k) { return Matrix<T>{memory.get() + k * n, n, 1, n}; };
   const Matrix<T> x = vector(0), b = vector(1), opposite = vector(2);
-  for (int64_t i = 0; i < n; ++i) x(i, 0) = T(i * 7 % 13 < 6 ? -1 : 1);
+  for (int64_t i = 0; i < n; ++i) x(i, 0) = T(zeros && zeros[i] ? 0 : i * 7 % 13 < 6 ? -1 : 1);
   find_residual<T, I>(system.a, {nullptr, n, 1, n}, x, b, true, system.threads);
   if (const int32_t error = system.solve(b, opposite)) return error;
   R off = 0;
-  for (int64_t i = 0; i < n; ++i) take_larger(off, size_of(x(i, 0) + opposite(i, 0)));
+  for (int64_t i = 0; i < n; ++i) {
+    if (!zeros || !zeros[i]) take_larger(off, size_of(x(i, 0) + opposite(i, 0)));
+  }
   return off <= most ? kDone : kNotSolved;
 }
 
@@ -275,7 +277,7 @@ int32_t solve_scaled(const LinearSystem<T, I>& system, const Matrix<const T>& b,
                           Refinement&);                                                            \
   template int32_t find_norm(const LinearSystem<T, I>&, const Matrix<const T>&,                    \
                              const Matrix<const T>&, const Refinement&, float&);                   \
-  template int32_t try_out(const LinearSystem<T, I>&);                                             \
+  template int32_t try_out(const LinearSystem<T, I>&, const char*);                                \
   template int32_t solve_scaled(const LinearSystem<T, I>&, const Matrix<const T>&,                 \
                                 const Matrix<T>&, const Matrix<T>&, T*, Request&);
 #define INSTANTIATE(p, T) INSTANTIATE_FOR(T, int32_t) INSTANTIATE_FOR(T, int64_t)

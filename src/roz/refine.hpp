@@ -48,10 +48,11 @@ template <class T, class I>
 int32_t make_right(const LinearSystem<T, I>& system, const Matrix<const T>& b, const Matrix<T>& x,
                    int& steps);
 
-// Solves for a solution that is known, whose elements are all as large in the units of the factor.
-// Returns 0, kNotSolved if something else comes out, or as refine() does.
+// Solves for a solution that is known, whose elements are all as large in the units of the factor,
+// but zero in rows with a 1 in `zeros`. Returns 0, kNotSolved if something else comes out, or as
+// refine() does.
 template <class T, class I>
-int32_t try_out(const LinearSystem<T, I>& system);
+int32_t try_out(const LinearSystem<T, I>& system, const char* zeros = nullptr);
 
 // ---- Whole solves
 

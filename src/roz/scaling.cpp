@@ -308,8 +308,8 @@ Scaling find_units(const Pattern<I>& a, const Columns<I>& columns, const T* valu
 
 template <class T, class I>
 void balance(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
-             Scaling& scaling) {
-  balance(a, columns, values, threads, Effort::kAll, nullptr, scaling);
+             Scaling& scaling, const char* kept) {
+  balance(a, columns, values, threads, Effort::kAll, kept, scaling);
 }
 
 template <class T, class I>
@@ -455,10 +455,10 @@ Real<T> scale(const Pattern<I>& a, const Columns<I>& columns, const T* values, i
                               const char*);                                                        \
   template Scaling find_units(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int,     \
                               const char*);                                                        \
-  template void balance(const Pattern<int32_t>&, const Columns<int32_t>&, const T*, int,           \
-                        Scaling&);                                                                 \
-  template void balance(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int,           \
-                        Scaling&);                                                                 \
+  template void balance(const Pattern<int32_t>&, const Columns<int32_t>&, const T*, int, Scaling&, \
+                        const char*);                                                              \
+  template void balance(const Pattern<int64_t>&, const Columns<int64_t>&, const T*, int, Scaling&, \
+                        const char*);                                                              \
   template DiagonalSizes look_at_diagonal(const Pattern<int32_t>&, const Columns<int32_t>&,        \
                                           const T*, const Scaling&, int, const char*);             \
   template DiagonalSizes look_at_diagonal(const Pattern<int64_t>&, const Columns<int64_t>&,        \

@@ -67,10 +67,11 @@ template <class T, class I>
 Scaling find_units(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
                    const char* kept = nullptr);
 
-// Changes a scaling no more than it takes to bring the largest entry of each row and column near 1.
+// Changes a scaling no more than it takes to bring the largest entry of each row and column near 1,
+// but for those marked in `kept`.
 template <class T, class I>
 void balance(const Pattern<I>& a, const Columns<I>& columns, const T* values, int threads,
-             Scaling& scaling);
+             Scaling& scaling, const char* kept = nullptr);
 
 // How large the diagonal of a scaled matrix is.
 struct DiagonalSizes {

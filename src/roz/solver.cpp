@@ -348,6 +348,7 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver, Context<I>* given) {
                            (factor.store && factor.store->file().is_shared());
   Buffer<char> before = begins_anew ? nullptr : std::move(factor.values);
   factor.complete = false;
+  if (makes_schur != (factor.schur != 0)) factor.balanced.reset();  // other rows are eliminated
   factor.schur = makes_schur ? int(call.vazav[kSchur]) : 0;
   int32_t error = factorize_balanced(call, before, c);
   const bool balanced = error != kNotSolved;
@@ -365,8 +366,8 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver, Context<I>* given) {
     }
   }
   factor.complete = error == kDone;
-  // Singular matrices and Schur complements tell nothing of other values.
-  const bool tells = factor.complete && !makes_schur && c.vazav[kReplaced] == 0;
+  // Singular matrices tell nothing of other values.
+  const bool tells = factor.complete && c.vazav[kReplaced] == 0;
   factor.balanced = tells ? std::optional(balanced) : std::nullopt;
   if (error == kNotStored) factor.store = nullptr;  // so that the disk isn't full any more
   if (factor.complete && !factor.division) {

@@ -86,6 +86,23 @@ TEST_F(HardTest, FindsTheSolutionsOfChains) {
   });
 }
 
+// All rows but two are eliminated, and the caller solves for these.
+TEST_F(HardTest, GivesSchurComplementsOfChains) {
+  const auto m = matrix_of<double>(boundary_values(40, 9, 99), 11);
+  const int64_t first = 78, second = 154;
+  Vector<double> x(m.n), schur(4);
+  for (int64_t i = 0; i < m.n; ++i) x[i] = double(1 + i % 3);
+  const auto product = m.times(x.data());
+  Solver<double> solver(11);
+  solver.vazav[35] = 1;
+  solver.perm.assign(m.n, 0);
+  solver.perm[first] = solver.perm[second] = 1;
+  ASSERT_EQ(solver.call(12, m, 1, nullptr, schur.data()), 0);
+  const auto left = solver.solve(331, m, Vector<double>(product.begin(), product.end()));
+  EXPECT_NEAR(schur[0] * x[first] + schur[1] * x[second], left[first], 1e-8);
+  EXPECT_NEAR(schur[2] * x[first] + schur[3] * x[second], left[second], 1e-8);
+}
+
 // After a point source, most of a solution is smaller than any number. The next step takes it as it
 // is. Another right-hand side has no larger element.
 TEST_F(HardTest, SolvesForWhatFallsOffToNothing) {
