@@ -90,12 +90,16 @@ int32_t solve_wholly(Solver<I>& solver, const Matrix<const T>& b, const Matrix<T
 
 template <class T, class I>
 int32_t try_out(Solver<I>& solver) {
-  const Solve how{solver.context.matrix_index, Operation::kPlain, 0, true};
-  return lead<T>(solver, how, [&](const auto& solve) {
-    roz::LinearSystem<T, I> system = system_of<T>(solver, how.operation);
-    system.solve = solve;
-    return roz::try_out(system);
-  });
+  const auto with = [&](Operation operation) {
+    const Solve how{solver.context.matrix_index, operation, 0, true};
+    return lead<T>(solver, how, [&](const auto& solve) {
+      roz::LinearSystem<T, I> system = system_of<T>(solver, operation);
+      system.solve = solve;
+      return roz::try_out(system);
+    });
+  };
+  const int32_t error = with(Operation::kPlain);
+  return error != roz::kDone || solver.type->triangle ? error : with(Operation::kTransposed);
 }
 
 #define INSTANTIATE(p, T)                                                                          \

@@ -440,7 +440,8 @@ int32_t solve_inside(Solver<I>& solver);
 template <class T, class I>
 int32_t solve_wholly(Solver<I>& solver, const Matrix<const T>& b, const Matrix<T>& x,
                      bool has_solutions = false);
-// Whether the context's factor finds a solution that is known, as src/roz/refine.hpp says.
+// Whether the context's factor finds a solution that is known, as src/roz/refine.hpp says, also
+// with the transposed matrix.
 template <class T, class I>
 int32_t try_out(Solver<I>& solver);
 

@@ -305,9 +305,10 @@ int32_t solve_part(const Context<I>& c, const Matrix<T>& x);
 template <class T, class I>
 int32_t solve_wholly(Context<I>& c);
 
-// Whether the factor finds a solution that is known, as refine.hpp says.
+// Whether the factor finds a solution that is known, as refine.hpp says, also with the transposed
+// matrix.
 template <class T, class I>
-int32_t try_out(const Context<I>& c);
+int32_t try_out(Context<I> c);
 
 // Refines what the caller's x has already, as the settings ask for it.
 template <class T, class I>

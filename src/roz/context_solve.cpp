@@ -236,7 +236,12 @@ int32_t solve_wholly(Context<I>& c) {
   return WholeSolve<T, I>(c).run(false);
 }
 template <class T, class I>
-int32_t try_out(const Context<I>& c) {
+int32_t try_out(Context<I> c) {
+  I settings[64] = {};
+  c.vazav = settings;
+  const int32_t error = WholeSolve<T, I>(c).try_out();
+  if (error != kDone || solver_of<I>(c).type->triangle) return error;
+  settings[kOperation] = 2;
   return WholeSolve<T, I>(c).try_out();
 }
 template <class T, class I>
@@ -249,7 +254,7 @@ int32_t refine_solutions(Context<I>& c) {
   template int32_t from_factor_order<T, I>(const Context&);            \
   template int32_t solve_part<T, I>(const Context&, const Matrix<T>&); \
   template int32_t solve_wholly<T, I>(Context&);                       \
-  template int32_t try_out<T, I>(const Context&);                      \
+  template int32_t try_out<T, I>(Context);                             \
   template int32_t refine_solutions<T, I>(Context&);
 DOD_ROZ_FOR_EACH(INSTANTIATE)
 

@@ -53,7 +53,7 @@ struct Steps {
   std::optional<Scaling> (*find_balance)(const Solver<I>&, const void*, Factor<I>&);
   double (*take_values)(const Solver<I>&, const void*, const Scaling&, Factor<I>&);
   int32_t (*factorize)(Context<I>&, bool bounded);
-  int32_t (*try_out)(const Context<I>&);
+  int32_t (*try_out)(Context<I>);
   int32_t (*to_factor_order)(const Context<I>&);
   int32_t (*solve)(const Context<I>&);
   int32_t (*from_factor_order)(const Context<I>&);

@@ -86,6 +86,23 @@ TEST_F(HardTest, FindsTheSolutionsOfChains) {
   });
 }
 
+// Settings that name the transposed matrix for a factorization say nothing of the solves after it.
+TEST_F(HardTest, FactorizesForAnyOperation) {
+  HardMatrix hard = boundary_values(8, 2, 50);
+  for (int64_t i = 0; i < 2; ++i) {  // now all is given at the start, from which solutions grow
+    hard.add(hard.n - 2 + i, hard.n - 4 + 2 * i, -1);
+    hard.add(hard.n - 2 + i, 2 * i + 1, 1);
+  }
+  hard.add_diagonal([](int64_t) { return 0; });
+  const auto m = matrix_of<double>(hard, 11);
+  const auto b = random_vector<double>(m.n);
+  Solver<double> solver(11);
+  solver.vazav[11] = 1;
+  ASSERT_EQ(solver.phase(12, m), 0);
+  solver.vazav[11] = 0;
+  expect_solved(m, solver.solve(33, m, b), b);
+}
+
 // All rows but two are eliminated, and the caller solves for these.
 TEST_F(HardTest, GivesSchurComplementsOfChains) {
   const auto m = matrix_of<double>(boundary_values(40, 9, 99), 11);
