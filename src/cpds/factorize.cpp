@@ -479,7 +479,7 @@ int32_t factorize(Solver<I>& solver) {
     report = {};
     return factorizer.run(Limits::least_pivot(Real<T>(factor.largest)), factor.schur != 0, report);
   };
-  factor.on_first = false;
+  factor.on_first = false;  // solves are to try out this factor
   error = run();
   const auto serves = [&] {
     const bool tries = factor.begins_balanced && !factor.balanced.has_value();
