@@ -224,6 +224,31 @@ class Corrections {
     return good(j) ? kDone : kNotSolved;
   }
 
+  // What rows leave, and the sizes that this is compared with: the largest ones of each part, which
+  // answers for itself.
+  class PartSizes {
+   public:
+    explicit PartSizes(const Corrections& of)
+        : parts_(of.parts_), sizes_(parts_ ? parts_->count() : 1, Sizes()) {}
+
+    void take(int64_t row, long double left, long double whole) {
+      Sizes& sizes = sizes_[parts_ ? parts_->of_row(row) : 0];
+      take_larger(sizes.left, left);
+      take_larger(sizes.whole, whole);
+    }
+    bool leave(R most) const {
+      return std::all_of(sizes_.begin(), sizes_.end(),
+                         [=](const Sizes& sizes) { return sizes.left <= most * sizes.whole; });
+    }
+
+   private:
+    struct Sizes {
+      long double left = 0, whole = 0;
+    };
+    const std::optional<SeparateParts<T, I>>& parts_;
+    Array<Sizes> sizes_;
+  };
+
   // Whether a solution also fits where rows and columns are only balanced. In units that grow from
   // row to row, sums can be so large that hardly any solution leaves much beside them. What fits
   // row by row does so in any units.
@@ -233,15 +258,12 @@ class Corrections {
     const Range one{j, 1};
     const Matrix<T> b = part(kB).columns_of(one), x = part(kX).columns_of(one);
     const RowSums<T, I> rows_of_a(system_.a);
-    using Balanced = Quality<long double>;
-    const Balanced all =
-        examine_rows<Balanced>(n_, 1, system_.threads, [&](Range rows, Balanced* own) {
-          rows_of_a.template run<Sum>(b, x, rows, [&](int64_t i, int64_t, const Sum<T>& sum) {
-            const auto size = [=](R size) { return std::ldexp((long double)size, exponents[i]); };
-            own->take({0, size(size_of(sum.value)), size(sum.size)});
-          });
-        })[0];
-    return all.residual <= Limits<R>::half_the_digits() * all.sum;
+    PartSizes sizes(*this);
+    rows_of_a.template run<Sum>(b, x, {0, n_}, [&](int64_t i, int64_t, const Sum<T>& sum) {
+      const auto size = [=](R size) { return std::ldexp((long double)size, exponents[i]); };
+      sizes.take(i, size(size_of(sum.value)), size(sum.size));
+    });
+    return sizes.leave(Limits<R>::half_the_digits());
   }
   // The exponents of the rows, which are balanced from the caller's units on.
   const int32_t* balanced_rows() {
@@ -261,20 +283,15 @@ class Corrections {
   }
 
   // Whether what is left is small beside the right-hand side in the caller's units, in which he
-  // compares them. Each part answers for itself.
+  // compares them.
   bool explains_given(int64_t j, R most) const {
-    struct Sizes {
-      long double left = 0, right_side = 0;
-    };
-    Array<Sizes> sizes(parts_ ? parts_->count() : 1, Sizes());
+    PartSizes sizes(*this);
     for (int64_t i = 0; i < n_; ++i) {
       const int exponent = system_.row_exponents ? -system_.row_exponents[i] : 0;
-      Sizes& of_part = sizes[parts_ ? parts_->of_row(i) : 0];
-      take_larger(of_part.left, std::ldexp((long double)size_of(part(kR)(i, j)), exponent));
-      take_larger(of_part.right_side, std::ldexp((long double)size_of(part(kB)(i, j)), exponent));
+      const auto size = [=](T value) { return std::ldexp((long double)size_of(value), exponent); };
+      sizes.take(i, size(part(kR)(i, j)), size(part(kB)(i, j)));
     }
-    return std::all_of(sizes.begin(), sizes.end(),
-                       [=](const Sizes& s) { return s.left <= most * s.right_side; });
+    return sizes.leave(most);
   }
 
   // Accepts a solution of a singular matrix that fulfils the equations as well as the rounding
