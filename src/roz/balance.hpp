@@ -4,7 +4,7 @@
 // These factors may have grown from row to row. That is right where solutions grow as well, as in
 // recurrences. Where the end of a chain acts back on its start, as in boundary value problems, it
 // makes a poor system of a good one, and factors that only balance rows and columns serve. Only a
-// solve tells: the first factorization begins with these and is tried out.
+// solve tells: each factorization that begins with these is tried out.
 #pragma once
 
 #include <algorithm>

@@ -110,8 +110,12 @@ struct FactorState {
   Trust trust = Trust::kUsual;  // in the solutions that it gives
   int schur = 0;                // the setting with which it was made, if any rows were marked
   Scaling scaling;              // of its values
-  // Whether that only balances rows and columns, once a factorization has told what serves.
+  // Whether one that only balances rows and columns has served, once a factorization has told.
   std::optional<bool> balanced;
+
+  void learn(bool tells, bool is_balanced) {
+    balanced = tells ? std::optional(is_balanced || balanced.value_or(false)) : std::nullopt;
+  }
 
   // Whether it can take a step of a solve or, with 0, all of them. A Schur complement that isn't
   // factored is the caller's to solve with, between the first step and the last one.
@@ -281,7 +285,8 @@ Supernodes<T, I> supernodes(const Context<I>& c) {
 // context_solve.cpp, and all for every element and integer type.
 
 // The numerical factorization of the scaled values in a_values, for which there is room. If it is
-// `bounded`, rows that wait for better pivots don't get room for a much larger factor.
+// `bounded`, rows that wait for better pivots don't get room for a much larger factor: where they
+// need it, it returns kNotSolved.
 template <class T, class I>
 int32_t factorize_values(Context<I>& c, bool bounded);
 

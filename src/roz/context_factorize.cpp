@@ -256,10 +256,14 @@ int32_t factorize_values(Context<I>& c, bool bounded) {
   PostponedFactor<I> postponed;
   if (result.error == 0 && postpones) {
     constexpr int64_t kFew = 100'000;  // values, which cost little time however small a factor is
+    // The factor of a long chain is hardly larger than the matrix, and can need 16 times as much.
+    constexpr int64_t kForEach = 32;
     const Layout<I>& layout = layout_of<I>(c);
-    const int64_t most = bounded ? std::max(kFew, layout.structure.l_values()) : INT64_MAX;
-    result.error = postpone(task, factor.outcome.pivots, solver_of<I>(c).pattern(), layout, largest,
-                            most, postponed);
+    const Solver<I>& solver = solver_of<I>(c);
+    const int64_t enough =
+        std::max({kFew, kForEach * int64_t(solver.ja.size()), layout.structure.l_values()});
+    result.error = postpone(task, factor.outcome.pivots, solver.pattern(), layout, largest,
+                            bounded ? enough : INT64_MAX, postponed);
   }
   if (postponed.ipiv) {
     result.pivots = postponed.pivots;

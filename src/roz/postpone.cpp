@@ -16,6 +16,8 @@
 namespace dod::roz {
 namespace {
 
+struct TooLarge {};  // a factor that needs more than it may
+
 // Marks the supernodes with small pivots, and all that depend on them. None are marked where values
 // have not grown so far that refinement could fail, or where only roots have small pivots, which
 // have nowhere to go. A Schur complement, which nothing refines, needs the best ones of roots, too.
@@ -129,6 +131,8 @@ class Repetition {
   void attempt(const Work& work) {
     try {
       if (error_.get() == kDone) work();
+    } catch (const TooLarge&) {
+      error_.set(kNotSolved);
     } catch (const std::bad_alloc&) {
       error_.set(kNoMemory);
     } catch (const FileFailure&) {
@@ -137,6 +141,7 @@ class Repetition {
   }
   void report_failure() const {
     const int64_t error = error_.get();  // another thread may set it meanwhile
+    if (error == kNotSolved) throw TooLarge();
     if (error == kNoMemory) throw std::bad_alloc();
     if (error != kDone) throw FileFailure();
   }
@@ -231,7 +236,7 @@ class Repetition {
     const int64_t own = l.columns, width = own + more, below = l.rows - own;
     const bool lu = kind_.lu();
     const int64_t size = (width + (lu ? 2 : 1) * below) * width;
-    if ((room_ -= size) < 0) throw std::bad_alloc();
+    if ((room_ -= size) < 0) throw TooLarge();
     e.memory.assign(size, T(0));
     e.l = {e.memory.data(), width + below, width, width + below};
     e.u = {e.memory.data() + e.l.rows * width, lu ? below : 0, width, below};
@@ -443,6 +448,9 @@ int64_t postpone(const FactorizationTask<T, I>& task, const Array<Pivots>& outco
     repetition.collect(pattern, layout, result);
   }
   return 0;
+} catch (const TooLarge&) {
+  result = {};
+  return kNotSolved;
 } catch (const std::bad_alloc&) {
   result = {};
   return kNoMemory;

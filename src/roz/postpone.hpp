@@ -36,9 +36,9 @@ inline bool should_wait(double pivot, double largest) { return pivot < 0.01 * la
 // Looks at what became of each supernode's pivots in a task that has run. If values have grown too
 // far, it spoils the task's factor and makes another one; otherwise the result stays empty. The
 // layout is that of the task's factor for this pattern, and `largest` the largest value. Supernodes
-// that take in postponed rows have room for `most` values in all. Returns an error if memory is
-// short, or if a file could not be written or read. Compiled in postpone.cpp for every element and
-// integer type.
+// that take in postponed rows have room for `most` values in all. Returns kNotSolved if they need
+// more, and an error if memory is short or a file could not be written or read. Compiled in
+// postpone.cpp for every element and integer type.
 template <class T, class I>
 int64_t postpone(const FactorizationTask<T, I>& task, const Array<Pivots>& outcomes,
                  const Pattern<I>& pattern, const Layout<I>& layout, Real<T> largest, int64_t most,

@@ -217,20 +217,24 @@ template <class T, class I>
 int32_t try_out(const LinearSystem<T, I>& system, const char* zeros) {
   using R = Real<T>;
   // Corrections bring back the other digits. In wrong units, hardly one of them is right.
-  const R most = std::cbrt(Limits<R>::kEpsilon);
+  constexpr R kMost = R(0.005);
   const int64_t n = system.a.size();
   const Buffer<T> memory = allocate<T>(3 * n);
   if (!memory) return kNoMemory;
   const auto vector = [&](int64_t k) { return Matrix<T>{memory.get() + k * n, n, 1, n}; };
   const Matrix<T> x = vector(0), b = vector(1), opposite = vector(2);
-  for (int64_t i = 0; i < n; ++i) x(i, 0) = T(zeros && zeros[i] ? 0 : i * 7 % 13 < 6 ? -1 : 1);
+  for (int64_t i = 0; i < n; ++i) {
+    // With 1, a chain that doubles has no rounding errors, and any units would pass.
+    const R size = zeros && zeros[i] ? 0 : R(0.9);
+    x(i, 0) = T(i * 7 % 13 < 6 ? -size : size);
+  }
   find_residual<T, I>(system.a, {nullptr, n, 1, n}, x, b, true, system.threads);
   if (const int32_t error = system.solve(b, opposite)) return error;
   R off = 0;
   for (int64_t i = 0; i < n; ++i) {
     if (!zeros || !zeros[i]) take_larger(off, size_of(x(i, 0) + opposite(i, 0)));
   }
-  return off <= most ? kDone : kNotSolved;
+  return off <= kMost ? kDone : kNotSolved;
 }
 
 template <class T, class I>

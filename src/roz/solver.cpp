@@ -31,9 +31,8 @@ Matching<I> match(const Solver<I>& solver, const void* a, bool always, const cha
 // Keeps the values with which a factorization begins, scaled if there is a scaling. The rows of a
 // Schur complement keep the caller's units.
 template <class T, class I>
-double take_values(const Solver<I>& solver, const void* a, const Scaling& scaling,
-                   Factor<I>& factor) {
-  Scaling last = std::exchange(factor.scaling, scaling);
+double take_values(const Solver<I>& solver, const void* a, Scaling scaling, Factor<I>& factor) {
+  Scaling last = std::exchange(factor.scaling, std::move(scaling));
   return scale(solver.pattern(), solver.columns, static_cast<const T*>(a),
                threads_for_values<T>(solver), factor.scaling, std::move(last),
                reinterpret_cast<T*>(factor.values.get()),
@@ -51,7 +50,7 @@ struct Steps {
   int64_t size;  // of an element
   Matching<I> (*match)(const Solver<I>&, const void*, bool always, const char* kept);
   std::optional<Scaling> (*find_balance)(const Solver<I>&, const void*, Factor<I>&);
-  double (*take_values)(const Solver<I>&, const void*, const Scaling&, Factor<I>&);
+  double (*take_values)(const Solver<I>&, const void*, Scaling, Factor<I>&);
   int32_t (*factorize)(Context<I>&, bool bounded);
   int32_t (*try_out)(Context<I>);
   int32_t (*to_factor_order)(const Context<I>&);
@@ -304,21 +303,32 @@ int32_t factorize_from(const Scaling& scaling, const Call<I>& call, const char* 
   return steps.factorize(c, bounded);
 }
 
-// Factorizes with a balanced scaling where that serves. Returns kNotSolved where the analysis' one
-// is to be taken.
+// Factorizes with a balanced scaling where that serves, else with the analysis' one. Says whether
+// the factor is `balanced`.
 template <class I>
-int32_t factorize_balanced(const Call<I>& call, Buffer<char>& before, Context<I>& c) {
+int32_t factorize_scaled(const Call<I>& call, Buffer<char> before, Context<I>& c, bool& balanced) {
   const Solver<I>& solver = solver_of<I>(c);
   const Steps<I>& steps = steps_of(solver);
   Factor<I>& factor = factor_of<I>(c);
-  const std::optional<Scaling> scaling = steps.find_balance(solver, call.a, factor);
-  if (!scaling) return kNotSolved;
-  const bool tries = !factor.balanced;
-  int32_t error = factorize_from(*scaling, call, std::exchange(before, nullptr).get(), c, tries);
-  if (tries && error == kDone) error = steps.try_out(c);
-  if (error == kNoMemory) error = kNotSolved;    // the other one may need less
-  if (error == kNotSolved) factor.scaling = {};  // which would be taken again, as it seems to serve
-  return error;
+  const std::optional<Scaling> balance = steps.find_balance(solver, call.a, factor);
+  balanced = balance.has_value();
+  if (!balanced) return factorize_from(solver.scaling, call, before.get(), c);
+  int32_t error = factorize_from(*balance, call, std::exchange(before, nullptr).get(), c, true);
+  const bool has_factor = error == kDone;
+  if (has_factor) error = steps.try_out(c);
+  if (error != kNotSolved) return error;
+
+  balanced = false;
+  factor.scaling = {};  // which would be taken again, as it seems to serve
+  error = factorize_from<I>(solver.scaling, call, nullptr, c);
+  // Neither serves for a matrix that has become nearly singular. Then the balanced one keeps
+  // solutions from growing.
+  if (error != kDone || !has_factor || !factor.balanced.value_or(false)) return error;
+  error = steps.try_out(c);
+  if (error != kNotSolved) return error;
+  balanced = true;
+  factor.scaling = {};
+  return factorize_from<I>(*balance, call, nullptr, c, true);
 }
 
 }  // namespace
@@ -350,9 +360,8 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver, Context<I>* given) {
   factor.complete = false;
   if (makes_schur != (factor.schur != 0)) factor.balanced.reset();  // other rows are eliminated
   factor.schur = makes_schur ? int(call.vazav[kSchur]) : 0;
-  int32_t error = factorize_balanced(call, before, c);
-  const bool balanced = error != kNotSolved;
-  if (!balanced) error = factorize_from(solver.scaling, call, before.get(), c);
+  bool balanced;
+  int32_t error = factorize_scaled(call, std::move(before), c, balanced);
   // What looks singular, with which a Schur complement is refused, may only be in other units than
   // the analysis has seen. Where large entries could come to the diagonal, they tell the best ones.
   const bool looks_singular =
@@ -367,8 +376,7 @@ int32_t factorize(const Call<I>& call, Solver<I>& solver, Context<I>* given) {
   }
   factor.complete = error == kDone;
   // Singular matrices tell nothing of other values.
-  const bool tells = factor.complete && c.vazav[kReplaced] == 0;
-  factor.balanced = tells ? std::optional(balanced) : std::nullopt;
+  factor.learn(factor.complete && c.vazav[kReplaced] == 0, balanced);
   if (error == kNotStored) factor.store = nullptr;  // so that the disk isn't full any more
   if (factor.complete && !factor.division) {
     factor.division.emplace(supernodes<char, I>(c), int(c.nthreads));

@@ -53,6 +53,25 @@ TEST_F(DistributedRefinementTest, FindsTheSolutionsOfChains) {
   });
 }
 
+// The steps can have become smaller in between, or values no numbers.
+TEST_F(DistributedRefinementTest, FactorizesChainsAgain) {
+  const auto m = matrix_of<double>(boundary_values(400, 9, 99), 11),
+             smaller = matrix_of<double>(boundary_values(400, 2, 3), 11);
+  auto broken = m;
+  broken.a[m.a.size() / 2] = NAN;
+  const Vector<double> expected(m.n, 1);
+  Solver<double> solver(11);
+  ASSERT_EQ(solver.phase(12, m), 0);
+  for (const auto& [before, error] :
+       {std::pair(m, 0), std::pair(smaller, 0), std::pair(broken, -3)}) {
+    EXPECT_EQ(solver.phase(22, before), error);
+    const auto product = m.times(expected.data());
+    Vector<double> b(product.begin(), product.end()), x(m.n);
+    ASSERT_EQ(solver.call(23, m, 1, b.data(), x.data()), 0);
+    if (process() == 0) expect_elements(x, expected);
+  }
+}
+
 // The analysis has seen no values.
 TEST_F(DistributedRefinementTest, SolvesInAnyUnits) {
   const auto check = []<class T>(std::initializer_list<int> mtypes, T) {

@@ -243,13 +243,26 @@ inline HardMatrix boundary_values(int64_t steps, int first_growth, int second_gr
   return m;
 }
 
-// Amplifiers in a row, from the last one to the first, each of which doubles what comes in.
-inline HardMatrix amplifiers(int64_t count) {
+// Amplifiers in a row, from the last one to the first, whose number tells their gain.
+template <class Gain>
+HardMatrix amplifiers(int64_t count, const Gain& gain) {
   HardMatrix m{count, false};
-  for (int64_t i = 0; i < count; ++i) {
-    m.add(i, count - 1 - i, 1);
-    if (i + 1 < count) m.add(i, count - 2 - i, -2);
+  for (int64_t i = count - 1; i >= 0; --i) {
+    m.add(count - 1 - i, i, 1);
+    if (i > 0) m.add(count - 1 - i, i - 1, -gain(i));
   }
+  return m;
+}
+
+// How likely a queue has each length, over how likely it is empty.
+inline HardMatrix queue(double arriving, double leaving) {
+  HardMatrix m{200, false};
+  for (int64_t i = 0; i + 1 < m.n; ++i) {
+    if (i > 0) m.add(i, i - 1, arriving);
+    m.add(i, i, -arriving - (i > 0 ? leaving : 0));
+    m.add(i, i + 1, leaving);
+  }
+  m.add(m.n - 1, 0, 1);
   return m;
 }
 
@@ -313,7 +326,9 @@ inline const HardCase kHardCases[] = {
     {"skew-symmetric", [](double epsilon) { return wind(0, 1, 1e7 * epsilon); }},
     {"multiple shooting", [](double) { return shooting(60, false); }},
     {"boundary values",
-     [](double epsilon) { return boundary_values(40, 2, epsilon < 1e-10 ? 99 : 9); }},
+     [](double epsilon) {
+       return epsilon < 1e-10 ? boundary_values(100, 10'000, 99'999) : boundary_values(40, 2, 9);
+     }},
     {"almost singular", [](double epsilon) { return almost_singular(40 * epsilon); }, 0},
     {"empty row", [](double) { return singular(true); }, -1, false},
     {"rows without sum", [](double) { return singular(false); }, -1, false},
@@ -411,8 +426,19 @@ void for_each_chain(const Check& check) {
     with(boundary_values(steps, 9, 99), 1, double());
     with(boundary_values(steps, 2, 9), 1, float());
   }
-  with(amplifiers(60), 2, double());
-  with(amplifiers(60), 2, float());
+  with(boundary_values(1000, 500, 900), 1, double());
+  const auto twice = [](int64_t) { return 2.; };
+  with(amplifiers(60, twice), 2, double());
+  with(amplifiers(60, twice), 2, float());
+  // A signal of 1 comes in at each of them.
+  const auto amplify = [&](int64_t count, const auto& gain) {
+    SCOPED_TRACE(testing::Message() << count << " amplifiers");
+    Vector<double> x(count, 1);
+    for (int64_t i = 1; i < count; ++i) x[i] += gain(i) * x[i - 1];
+    check(matrix_of<double>(amplifiers(count, gain), 11), Vector<double>(count, 1), x);
+  };
+  amplify(60, twice);
+  amplify(20, [](int64_t i) { return 4. * double(i); });
 }
 template <class T>
 void expect_elements(const Vector<T>& x, const Vector<T>& expected) {

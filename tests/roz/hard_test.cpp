@@ -1,5 +1,6 @@
 // With all settings at 0, every matrix is solved or reported; no wrong solution comes without an
 // error.
+#include "tests/kit/memory.hpp"
 #include "tests/kit/threaded.hpp"
 #include "tests/roz/hard_matrices.hpp"
 #include "tests/roz/solver.hpp"
@@ -84,6 +85,76 @@ TEST_F(HardTest, FindsTheSolutionsOfChains) {
     ASSERT_EQ(Solver<T>(11).call(13, m, 1, b.data(), x.data()), 0);
     expect_elements(x, expected);
   });
+}
+
+TEST_F(HardTest, FollowsQueuesThatBeginToGrow) {
+  Solver<double> solver(11);
+  for (const double arriving : {9, 9, 12, 9, 12, 12}) {
+    const auto m = matrix_of<double>(queue(arriving, 10), 11);
+    Vector<double> b(m.n), expected(m.n, 1);
+    b.back() = 1;
+    for (int64_t i = 1; i < m.n; ++i) expected[i] = expected[i - 1] * arriving / 10;
+    if (!solver.handle[0]) ASSERT_EQ(solver.phase(11, m), 0);
+    const auto x = solver.solve(23, m, b);
+    ASSERT_EQ(x.size(), b.size()) << arriving;
+    for (int64_t i = 0; i < m.n; ++i) ASSERT_NEAR(x[i] / expected[i], 1, 1e-3) << i;
+  }
+}
+
+// No chain is solved wrongly because of units that another one needs. Either it stands beside that,
+// or it has lost a condition since the last factorization, so that solutions could grow.
+TEST_F(HardTest, SolvesOrReportsChainsInUnitsOfOthers) {
+  const auto check = [](Solver<double>& solver, int phase, const SparseMatrix<double>& m) {
+    const auto product = m.times(Vector<double>(m.n, 1).data());
+    const Vector<double> right(product.begin(), product.end());
+    Vector<double> b = right, x(m.n);
+    const int error = solver.call(phase, m, 1, b.data(), x.data());
+    if (error == -3) return 0.;
+    EXPECT_EQ(error, 0);
+    expect_solved(m, x, right);
+    return std::abs(*std::ranges::max_element(x, {}, [](double value) { return std::abs(value); }));
+  };
+  for (const auto& [steps, first, second, count, gain] :
+       {std::array{60, 10'000, 99'999, 80, 3}, {100, 9, 99, 80, 3}, {100, 9, 99, 160, 2}}) {
+    HardMatrix both = boundary_values(steps, first, second);
+    const HardMatrix others = amplifiers(count, [gain = gain](int64_t) { return double(gain); });
+    for (const auto& [place, value] : others.entries) {
+      both.add(both.n + place.first, both.n + place.second, value);
+    }
+    both.n += others.n;
+    Solver<double> solver(11);
+    check(solver, 13, matrix_of<double>(both, 11));
+  }
+  for (const auto& [steps, first, second] : {std::array{40, 9, 99}, {40, 50, 60}, {200, 2, 9}}) {
+    auto m = matrix_of<double>(boundary_values(steps, first, second), 11);
+    Solver<double> solver(11);
+    ASSERT_EQ(solver.phase(12, m), 0);
+    std::fill(m.a.begin() + m.ia[m.n - 1] - 1, m.a.end(), 0);
+    EXPECT_LT(check(solver, 23, m), 1e9);
+  }
+}
+
+// A factor that was made has good units, and what fails leaves nothing behind for the next one.
+TEST_F(HardTest, FactorizesChainsAfterShortMemory) {
+  for (const HardMatrix& hard :
+       {boundary_values(100, 9, 99), amplifiers(60, [](int64_t) { return 2.; })}) {
+    const auto m = matrix_of<double>(hard, 11);
+    const auto b = random_vector<double>(m.n);
+    bool failed = true;
+    for (int nth = 1; failed; ++nth) {
+      Solver<double> solver(11);
+      ASSERT_EQ(solver.phase(11, m), 0);
+      int error;
+      {
+        const FailingAllocation failing(nth);
+        error = solver.phase(22, m);
+        failed = failing.failed();
+      }
+      EXPECT_TRUE(error == 0 || (failed && error == -2)) << error << ", allocation " << nth;
+      if (error == 0) expect_solved(m, solver.solve(33, m, b), b);
+      expect_solved(m, solver.solve(23, m, b), b);
+    }
+  }
 }
 
 // Settings that name the transposed matrix for a factorization say nothing of the solves after it.
