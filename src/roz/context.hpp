@@ -110,7 +110,8 @@ struct FactorState {
   Trust trust = Trust::kUsual;  // in the solutions that it gives
   int schur = 0;                // the setting with which it was made, if any rows were marked
   Scaling scaling;              // of its values
-  // Whether one that only balances rows and columns has served, once a factorization has told.
+  // Whether one that only balances rows and columns has served, once a factorization has told. Then
+  // each later one begins with that.
   std::optional<bool> balanced;
 
   void learn(bool tells, bool is_balanced) {

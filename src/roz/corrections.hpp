@@ -236,9 +236,9 @@ class Corrections {
       take_larger(sizes.left, left);
       take_larger(sizes.whole, whole);
     }
-    bool leave(R most) const {
+    bool leave_at_most(R share) const {
       return std::all_of(sizes_.begin(), sizes_.end(),
-                         [=](const Sizes& sizes) { return sizes.left <= most * sizes.whole; });
+                         [=](const Sizes& sizes) { return sizes.left <= share * sizes.whole; });
     }
 
    private:
@@ -263,7 +263,7 @@ class Corrections {
       const auto size = [=](R size) { return std::ldexp((long double)size, exponents[i]); };
       sizes.take(i, size(size_of(sum.value)), size(sum.size));
     });
-    return sizes.leave(Limits<R>::half_the_digits());
+    return sizes.leave_at_most(Limits<R>::half_the_digits());
   }
   // The exponents of the rows, which are balanced from the caller's units on.
   const int32_t* balanced_rows() {
@@ -291,7 +291,7 @@ class Corrections {
       const auto size = [=](T value) { return std::ldexp((long double)size_of(value), exponent); };
       sizes.take(i, size(part(kR)(i, j)), size(part(kB)(i, j)));
     }
-    return sizes.leave(most);
+    return sizes.leave_at_most(most);
   }
 
   // Accepts a solution of a singular matrix that fulfils the equations as well as the rounding
