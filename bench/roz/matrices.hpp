@@ -1,7 +1,8 @@
-// Sparse matrices of three-dimensional grids, as the direct solvers take them.
+// Sparse matrices of three-dimensional grids and long chains, as the direct solvers take them.
 #pragma once
 
 #include <array>
+#include <cmath>
 #include <cstdint>
 #include <map>
 #include <vector>
@@ -113,6 +114,38 @@ inline SparseMatrix stokes(int64_t nodes) {
     m.add(4 * node + 3, node == cells - 1 ? -1 : 0);
     m.end_row();
   });
+  return m;
+}
+
+// Two fields with y'' = c^2 y by multiple shooting, and y given at both ends. The unknowns of a
+// node are sums of both fields, and of their slopes.
+inline SparseMatrix boundary_values(int64_t nodes) {
+  constexpr double kSums[2][2] = {{2, 1}, {1, 1}}, kFields[2][2] = {{1, -1}, {-1, 2}};
+  SparseMatrix m;
+  m.mtype = 11;
+  const auto give = [&](int64_t column) {
+    m.add(column, 1);
+    m.end_row();
+  };
+  give(0);
+  give(2);
+  for (int64_t i = 0; i < 4 * (nodes - 1); ++i) {
+    const int64_t row = i % 4;
+    for (int64_t column = 0; column < 4; ++column) {
+      const int64_t derivatives = row % 2 - column % 2;
+      double value = 0;
+      for (int field = 0; field < 2; ++field) {
+        const double c = 1 + field,
+                     step = derivatives ? std::sinh(c) * std::pow(c, derivatives) : std::cosh(c);
+        value -= kSums[row / 2][field] * step * kFields[field][column / 2];
+      }
+      m.add(i - row + column, value);
+    }
+    m.add(i + 4, 1);
+    m.end_row();
+  }
+  give(4 * nodes - 4);
+  give(4 * nodes - 2);
   return m;
 }
 

@@ -1,6 +1,7 @@
 // The direct sparse solver against CHOLMOD and UMFPACK with METIS and MUMPS with Scotch, phase by
-// phase, on grids with the given nodes in each direction. The peers run on threaded OpenBLAS; _1 is
-// the same on one thread, which some of them like best.
+// phase, on grids with the given nodes in each direction, and on a chain of nodes, whose time
+// should grow as its length. The peers run on threaded OpenBLAS; _1 is the same on one thread,
+// which some of them like best.
 //
 // The tables of factorizations have a product of dense matrices beside them with as many
 // multiplications as nested dissection of the grid itself leaves.
@@ -82,7 +83,8 @@ struct Matrix {
 const Matrix kMatrices[] = {{"laplacian", bench::laplacian, {30, 50, 80}},
                             {"three_in_a_node", bench::three_in_a_node, {20, 35}},
                             {"convection", bench::convection, {30, 50}},
-                            {"stokes", bench::stokes, {14, 25}}};
+                            {"stokes", bench::stokes, {14, 25}},
+                            {"boundary_values", bench::boundary_values, {1000, 4000, 16000}}};
 
 const std::vector<bench::Comparison> kComparisons = [] {
   std::vector<bench::Comparison> all;

@@ -75,7 +75,8 @@ class Matcher {
         row_price_(c_.size(), 0),
         column_price_(c_.size(), INFINITY),
         distance_(c_.size(), INFINITY),
-        from_(c_.size()) {}
+        from_(c_.size()),
+        first_(c_.size()) {}
 
   // False if some row or column is left alone, as then the matrix is singular.
   bool run() {
@@ -102,8 +103,16 @@ class Matcher {
         }
       }
     }
+    // Most rows that are left alone find a column nearby, one after the other. Where ways are long,
+    // as along a chain, each search crosses nearly all that those before have crossed. So whenever
+    // searches have looked at each entry twice, all rows that are still alone search together.
+    constexpr int64_t kTurns = 2;
     for (int64_t row = 0; row < n; ++row) {
-      if (column_of_[row] < 0 && !augment(row)) return false;
+      while (column_of_[row] < 0) {
+        const bool together = looked_at_ > kTurns * c_.start[n];
+        if (together) looked_at_ = 0;
+        if (!augment({row, together ? n - row : 1})) return false;
+      }
     }
     return true;
   }
@@ -115,11 +124,11 @@ class Matcher {
   double column_scale(int64_t column) const { return column_price_[column]; }
 
  private:
-  // The nearest is on top of a heap, and among equals the first: a search that follows its latest
-  // step wanders through the whole graph where many entries have the same size.
+  // The nearest is on top of a heap, and among equals a free column, then the first: a search that
+  // follows its latest step wanders through the whole graph where many entries have the same size.
   struct Step {
     double distance;
-    I reached, column;  // how many columns had been reached before
+    I reached, column;  // how many columns had been reached before; 0 for a free one
     bool operator<(const Step& other) const {
       if (distance != other.distance) return distance > other.distance;
       return reached != other.reached ? reached > other.reached : column > other.column;
@@ -131,51 +140,74 @@ class Matcher {
     return c_.cost[k] - column_price_[c_.column[k]] - row_price_[row];
   }
 
-  // Matches one more row, on the shortest way over matched ones to a free column.
-  bool augment(int64_t start) {
+  // Matches at least one of those among these rows that are alone. The shortest ways from them over
+  // matched rows lead to as many free columns, and each row takes the nearest one whose way begins
+  // with it. False if they reach fewer.
+  bool augment(Range rows) {
     heap_.clear();
     reached_.clear();
-    int64_t row = start, end = -1;
-    double here = 0, nearest_end = INFINITY;
-    for (;;) {
-      for (int64_t k = c_.start[row]; k < c_.start[row + 1]; ++k) {
-        const I column = c_.column[k];
-        const double distance = here + std::max(price(row, k), 0.0);
-        if (distance >= distance_[column] || distance >= nearest_end) continue;
-        if (distance_[column] == INFINITY) reached_.push_back(column);
-        distance_[column] = distance;
-        from_[column] = I(row);
-        if (row_of_[column] < 0) {
-          nearest_end = distance;
-          end = column;
-        } else {
-          heap_.push_back({distance, I(reached_.size()), column});
-          std::push_heap(heap_.begin(), heap_.end());
-        }
-      }
+    alone_.clear();
+    ends_.clear();
+    nearest_end_ = INFINITY;
+    for (int64_t row = rows.start; row < rows.end(); ++row) {
+      if (column_of_[row] < 0) alone_.push_back(I(row));
+    }
+    for (const I row : alone_) look_from(row, 0, row);
+    double here = 0;
+    while (ends_.size() < alone_.size()) {
       // An entry that has been passed by on a shorter way is of no more use.
       while (!heap_.empty() && heap_[0].distance > distance_[heap_[0].column]) pop();
-      if (heap_.empty() || heap_[0].distance >= nearest_end) break;
+      if (heap_.empty()) break;
+      const I column = heap_[0].column;
       here = heap_[0].distance;
-      row = row_of_[heap_[0].column];
       pop();
+      if (row_of_[column] < 0) {
+        ends_.push_back(column);
+      } else {
+        look_from(row_of_[column], here, first_[column]);
+      }
     }
+    const bool found = ends_.size() == alone_.size();
     for (const I column : reached_) {
-      const double gain = nearest_end - distance_[column];
+      const double gain = here - distance_[column];
       distance_[column] = INFINITY;
-      if (end < 0 || !(gain > 0)) continue;
+      if (!found || !(gain > 0)) continue;
       column_price_[column] -= gain;
-      row_price_[row_of_[column]] += gain;
+      if (row_of_[column] >= 0) row_price_[row_of_[column]] += gain;
     }
-    if (end < 0) return false;
-    row_price_[start] += nearest_end;
-    for (I column = I(end); column >= 0;) {
-      const I row = from_[column], next = column_of_[row];
-      column_of_[row] = column;
-      row_of_[column] = row;
-      column = next;
+    if (!found) return false;
+    for (const I row : alone_) row_price_[row] += here;
+    for (const I end : ends_) {
+      if (column_of_[first_[end]] < 0) take_way_to(end);
     }
     return true;
+  }
+
+  // Lets each row on the way to a free column take the next one there.
+  void take_way_to(I column) {
+    while (column >= 0) {
+      const I row = from_[column];
+      row_of_[column] = row;
+      std::swap(column, column_of_[row]);
+    }
+  }
+
+  // Reaches the columns of a row that is this far from the first one of its way.
+  void look_from(int64_t row, double here, I first) {
+    looked_at_ += c_.start[row + 1] - c_.start[row];
+    for (int64_t k = c_.start[row]; k < c_.start[row + 1]; ++k) {
+      const I column = c_.column[k];
+      const double distance = here + std::max(price(row, k), 0.0);
+      if (distance >= distance_[column] || distance >= nearest_end_) continue;
+      if (distance_[column] == INFINITY) reached_.push_back(column);
+      distance_[column] = distance;
+      from_[column] = I(row);
+      first_[column] = first;
+      const bool is_free = row_of_[column] < 0;
+      if (is_free && alone_.size() == 1) nearest_end_ = distance;
+      heap_.push_back({distance, is_free ? I(0) : I(reached_.size()), column});
+      std::push_heap(heap_.begin(), heap_.end());
+    }
   }
 
   void pop() {
@@ -186,8 +218,11 @@ class Matcher {
   const Costs<I>& c_;
   Array<I> column_of_, row_of_;
   Array<double> row_price_, column_price_, distance_;
-  Array<I> from_, reached_;
+  Array<I> from_, first_;  // on the shortest way to each column: the last row, and the first one
+  Array<I> alone_, reached_, ends_;
   Array<Step> heap_;
+  double nearest_end_ = INFINITY;  // if one is enough
+  int64_t looked_at_ = 0;          // entries, since rows have last searched together
 };
 
 // For a symmetric matrix the matched entries must stay where they are. They form cycles, which fall

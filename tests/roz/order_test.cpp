@@ -8,6 +8,7 @@
 #include <atomic>
 #include <cstdlib>
 #include <numeric>
+#include <random>
 #include <set>
 #include <thread>
 
@@ -48,6 +49,38 @@ TEST(MatcherTest, TakesTheFewestRowsAmongEqualEntries) {
   expected[0] = near;
   expected[near] = 0;
   EXPECT_EQ(matcher.columns(), expected);
+}
+
+// Prices prove that no matching is cheaper: no entry costs less than its row's and column's
+// together, and matched ones cost just that. Along the chain, most rows have to give way to others.
+TEST(MatcherTest, FindsTheCheapestMatching) {
+  std::mt19937_64 random(1);
+  for (const bool is_chain : {true, false}) {
+    const int64_t n = is_chain ? 10'000 : 1000;
+    Costs<int64_t> costs{{0}, {}, {}, Array<double>(n, 0)};
+    for (int64_t row = 0; row < n; ++row) {
+      int64_t column = is_chain ? row - 5 : row;
+      for (int i = 0; i < 8; ++i, column += is_chain ? 1 : 1 + random() % 100) {
+        if (is_chain && (column < 0 || column >= n)) continue;
+        costs.column.push_back(column % n);
+        costs.cost.push_back(double(random() % 5));
+      }
+      costs.start.push_back(int64_t(costs.column.size()));
+    }
+    Matcher<int64_t> matcher(costs);
+    ASSERT_TRUE(matcher.run());
+    std::vector<char> taken(n);
+    for (int64_t row = 0; row < n; ++row) {
+      const int64_t own = matcher.columns()[row];
+      ASSERT_FALSE(std::exchange(taken[own], 1));
+      for (int64_t k = costs.start[row]; k < costs.start[row + 1]; ++k) {
+        const int64_t column = costs.column[k];
+        const double prices = matcher.row_scale(row) + matcher.column_scale(column);
+        ASSERT_LE(prices, costs.cost[k]);
+        if (column == own) ASSERT_EQ(prices, costs.cost[k]);
+      }
+    }
+  }
 }
 
 using Edges = std::vector<std::pair<int64_t, int64_t>>;
