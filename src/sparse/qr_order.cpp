@@ -37,7 +37,8 @@ Graph<I> neighbours_of(const Rows<I>& rows) {
   const int64_t n = rows.a.columns;
   const auto entries = [&](auto&& item) {
     for (int64_t row = 0; row < rows.a.rows; ++row) {
-      if (!rows.is_long(row)) rows.each_entry(row, [&](int64_t column) { item(column, row); });
+      if (rows.is_long(row) || rows.length(row) == 1) continue;  // one entry makes no neighbours
+      rows.each_entry(row, [&](int64_t column) { item(column, row); });
     }
   };
   Array<int64_t> start(n + 1);
@@ -50,7 +51,11 @@ Graph<I> neighbours_of(const Rows<I>& rows) {
   for (const I row : in_column) work += double(rows.length(row));
   const int threads = threads_for_entries(work);
   Array<I> seen(threads * n, I(-1));
-  // Calls neighbour(column, other) for each neighbour once. The marks of a second turn differ.
+  Graph<I> graph{Array<int64_t>(n + 1, 0), {}};
+  int64_t linked = 0;  // columns that have any neighbours
+  for (int64_t j = 0; j < n; ++j) linked += start[j + 1] > start[j];
+  // Calls neighbour(column, other) for each neighbour once. The marks of a second turn differ. In a
+  // regression, a column's first rows have all neighbours that it can have, and the rest is spared.
   const auto each_neighbour = [&](int turn, const auto& neighbour) {
     constexpr int64_t kTogether = 256;
     run_team(threads, [&](Member me) {
@@ -59,10 +64,12 @@ Graph<I> neighbours_of(const Rows<I>& rows) {
         for (const int64_t end = std::min(j + kTogether, n); j < end; ++j) {
           const I mark = turn == 0 ? I(j) : I(-2 - j);
           mine[j] = mark;
-          for (int64_t k = start[j]; k < start[j + 1]; ++k) {
+          int64_t left = turn == 0 ? linked - 1 : graph.start[j + 1] - graph.start[j];
+          for (int64_t k = start[j]; k < start[j + 1] && left > 0; ++k) {
             rows.each_entry(in_column[k], [&](int64_t other) {
               if (mine[other] == mark) return;
               mine[other] = mark;
+              --left;
               neighbour(j, other);
             });
           }
@@ -70,7 +77,6 @@ Graph<I> neighbours_of(const Rows<I>& rows) {
       }
     });
   };
-  Graph<I> graph{Array<int64_t>(n + 1, 0), {}};
   each_neighbour(0, [&](int64_t j, int64_t) { ++graph.start[j + 1]; });
   std::partial_sum(graph.start.begin(), graph.start.end(), graph.start.begin());
   graph.neighbour.resize(graph.start[n]);
