@@ -225,28 +225,34 @@ class Corrections {
   }
 
   // What rows leave, and the sizes that this is compared with: the largest ones of each part, which
-  // answers for itself.
+  // answers for itself. Where replaced pivots join parts, one that has no right-hand side gets
+  // rounding errors of the others, which are compared with the largest of all.
   class PartSizes {
    public:
     explicit PartSizes(const Corrections& of)
         : parts_(of.parts_), sizes_(parts_ ? parts_->count() : 1, Sizes()) {}
 
-    void take(int64_t row, long double left, long double whole) {
+    void take(int64_t row, long double left, long double whole, bool has_side = true) {
       Sizes& sizes = sizes_[parts_ ? parts_->of_row(row) : 0];
       take_larger(sizes.left, left);
       take_larger(sizes.whole, whole);
+      take_larger(largest_, whole);
+      sizes.has_side |= has_side;
     }
     bool leave_at_most(R share) const {
-      return std::all_of(sizes_.begin(), sizes_.end(),
-                         [=](const Sizes& sizes) { return sizes.left <= share * sizes.whole; });
+      return std::all_of(sizes_.begin(), sizes_.end(), [=, this](const Sizes& sizes) {
+        return sizes.left <= share * (sizes.has_side ? sizes.whole : largest_);
+      });
     }
 
    private:
     struct Sizes {
       long double left = 0, whole = 0;
+      bool has_side = false;
     };
     const std::optional<SeparateParts<T, I>>& parts_;
     Array<Sizes> sizes_;
+    long double largest_ = 0;
   };
 
   // Whether a solution also fits where rows and columns are only balanced. In units that grow from
@@ -261,7 +267,7 @@ class Corrections {
     PartSizes sizes(*this);
     rows_of_a.template run<Sum>(b, x, {0, n_}, [&](int64_t i, int64_t, const Sum<T>& sum) {
       const auto size = [=](R size) { return std::ldexp((long double)size, exponents[i]); };
-      sizes.take(i, size(size_of(sum.value)), size(sum.size));
+      sizes.take(i, size(size_of(sum.value)), size(sum.size), b(i, 0) != T(0));
     });
     return sizes.leave_at_most(Limits<R>::half_the_digits());
   }

@@ -349,6 +349,19 @@ TEST_F(HardTest, SolvesForEachElement) {
     EXPECT_NEAR(swapped[0], 3, 1e-6);
     EXPECT_NEAR(swapped[1] / b, 1, 1e-6);
   }
+
+  // Other such pairs, whose right-hand sides are 0, get rounding errors of one that has some.
+  HardMatrix pairs{12};
+  pairs.add_diagonal([](int64_t) { return 0; });
+  for (int64_t i = 0; i < pairs.n; i += 2) pairs.add(i, i + 1, 1.3 + 0.1 * double(i));
+  const auto m = matrix_of<double>(pairs, -2);
+  for (int64_t i = 0; i < m.n; ++i) {
+    Vector<double> b(m.n);
+    b[i] = 1;
+    Solver<double> together(-2);
+    together.vazav[20] = 2;
+    expect_solved(m, together.solve(13, m, b), b);
+  }
 }
 
 // Rounding errors can make all pivots of a singular matrix positive. Here it is a grid that nothing
