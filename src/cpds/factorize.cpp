@@ -4,8 +4,8 @@
 
 #include "src/cpds/front_columns.hpp"
 #include "src/cpds/fronts.hpp"
+#include "src/cpds/units.hpp"
 #include "src/roz/balance.hpp"
-#include "src/roz/match.hpp"
 #include "src/roz/schur_units.hpp"
 
 namespace dod::cpds {
@@ -416,83 +416,6 @@ int32_t take_values(Solver<I>& solver) {
   return error;
 }
 
-namespace {
-
-// Gives a matrix its own units if they are quite different from those in which it looks singular.
-// Returns the worst error; all know whether the matrix has `changed`.
-template <class T, class I>
-int32_t change_units(Solver<I>& solver, Factor<I>& factor, int64_t& changed) {
-  const Communicator& all = solver.everybody();
-  changed = 0;
-  const int32_t error = together(all, [&] {
-    if (!all.first()) return roz::kDone;
-    const roz::Pattern<I> pattern = solver.pattern();
-    T* const values = as_values<T>(factor.values);
-    const roz::Scaling more =
-        roz::match(pattern, solver.columns, values, false, thread_count()).scaling;
-    if (!roz::differ(pattern, {}, more)) return roz::kDone;
-    roz::Scaling& scaling = factor.scaling;
-    if (scaling.columns.empty()) scaling = roz::neutral_scaling(pattern);
-    for (size_t i = 0; i < scaling.columns.size(); ++i) scaling.columns[i] += more.columns[i];
-    for (size_t i = 0; i < scaling.rows.size(); ++i) scaling.rows[i] += more.rows[i];
-    Real<T> largest = 0;
-    for (int64_t i = 0; i < pattern.n; ++i) {
-      for (int64_t k = pattern.begin(i); k < pattern.end(i); ++k) {
-        const int exponent = more.of_rows()[i] + more.of_columns()[pattern.column(k)];
-        values[k] = roz::times_power(values[k], exponent);
-        roz::take_larger(largest, roz::size_of(values[k]));
-      }
-    }
-    factor.largest = largest;
-    changed = 1;
-    return roz::kDone;
-  });
-  all.broadcast(&changed, 1);
-  return error;
-}
-
-// What a factor has of its matrix, in other units.
-struct OtherUnits {
-  roz::Scaling scaling;
-  Buffer<char> values;
-  double largest = 0;
-  int64_t begins_balanced = 0;
-
-  template <class I>
-  void exchange(Factor<I>& factor) {
-    std::swap(scaling, factor.scaling);
-    std::swap(values, factor.values);
-    std::swap(largest, factor.largest);
-    std::swap(begins_balanced, factor.begins_balanced);
-  }
-};
-
-// Finds a balanced matrix in the units of the analysis.
-template <class T, class I>
-int32_t find_in_analysed_units(Solver<I>& solver, const Factor<I>& factor, OtherUnits& analysed) {
-  const Communicator& all = solver.everybody();
-  const int64_t count = all.first() ? int64_t(solver.ja.size()) : 0;
-  const int32_t error = provide(solver, {{&analysed.values, count * int64_t(sizeof(T))}});
-  if (error != roz::kDone) return error;
-  return together(all, [&] {
-    if (!all.first()) return roz::kDone;
-    const auto add = [](const roz::Scaling& some, int sign, roz::Scaling& sum) {
-      for (size_t i = 0; i < some.columns.size(); ++i) sum.columns[i] += sign * some.columns[i];
-      for (size_t i = 0; i < some.rows.size(); ++i) sum.rows[i] += sign * some.rows[i];
-    };
-    roz::Scaling more = solver.scaling;
-    add(factor.scaling, -1, more);
-    analysed.largest = scale(solver.pattern(), solver.columns, as_values<const T>(factor.values),
-                             thread_count(), more, {}, as_values<T>(analysed.values));
-    analysed.scaling = roz::neutral_scaling(solver.pattern());
-    add(factor.scaling, 1, analysed.scaling);
-    add(more, 1, analysed.scaling);
-    return roz::kDone;
-  });
-}
-
-}  // namespace
-
 template <class T, class I>
 int32_t factorize(Solver<I>& solver) {
   const Communicator& all = solver.everybody();
@@ -511,67 +434,21 @@ int32_t factorize(Solver<I>& solver) {
 
   const Factorizer<T, I> factorizer(solver, factor, room, c.vazav[roz::kPivoting]);
   using Limits = roz::Limits<Real<T>>;
-  PivotReport report;
-  roz::Pivots pivots;
-  const auto run = [&] {
+  const auto attempt = [&](PivotReport& report) {
     plan.values.deal(all,
                      Matrix<const T>{as_values<T>(factor.values), int64_t(solver.ja.size()), 1, 1},
                      as_values<T>(room.dealt), as_values<T>(room.values), on_threads);
     all.broadcast(&factor.largest, 1);
-    report = {};
-    const int32_t error =
-        factorizer.run(Limits::least_pivot(Real<T>(factor.largest)), factor.schur != 0, report);
-    pivots = report.pivots;
-    return error;
+    return factorizer.run(Limits::least_pivot(Real<T>(factor.largest)), factor.schur != 0, report);
   };
-  factor.on_first = false;  // solves are to try out this factor
-  error = run();
-  // Whether solves find what they should. Without memory, that is an error.
-  const auto serves = [&] {
-    if (error != roz::kDone || pivots.replaced > 0) return false;
-    const int32_t result = try_out<T>(solver);
-    if (result != roz::kNotSolved) error = result;
-    return result == roz::kDone;
-  };
-  if (factor.begins_balanced && !factor.schur && !serves() && error == roz::kDone) {
-    // Either rows should have waited for better pivots, or solutions grow from row to row, as the
-    // units of the analysis do.
-    error = postpone<T>(solver, report, pivots);
-    if (!(factor.on_first && serves()) && error == roz::kDone) {
-      const bool on_first = std::exchange(factor.on_first, false);
-      const roz::Pivots of_balanced = pivots;
-      OtherUnits other;
-      const int64_t before = c.bytes_now;
-      error = find_in_analysed_units<T>(solver, factor, other);
-      const int64_t bytes = c.bytes_now - before;
-      if (error == roz::kDone) {
-        other.exchange(factor);
-        error = run();
-      }
-      // For a matrix that is nearly singular, neither serves. Then the balanced one keeps solutions
-      // from growing.
-      const bool fails = pivots.replaced > 0 || (factor.balanced.value_or(false) && !serves());
-      if (fails && error == roz::kDone) {
-        other.exchange(factor);
-        factor.on_first = on_first;
-        pivots = of_balanced;
-        if (!on_first) error = run();
-      }
-      c.bytes_now -= bytes;
-    }
-  }
-  const auto goes_on = [&] { return error == roz::kDone && !factor.on_first; };
-  if (goes_on() && !factor.schur && pivots.replaced > 0) {
-    int64_t changed;
-    error = change_units<T>(solver, factor, changed);
-    if (error == roz::kDone && changed) error = run();
-  }
+  roz::Pivots pivots;
+  error = factorize_in_units<T>(solver, attempt, pivots);
   const Real<T> largest = Real<T>(factor.largest);
-  if (goes_on()) error = postpone<T>(solver, report, pivots);
-  if (goes_on() && factor.schur) {
+  const bool goes_on = error == roz::kDone && !factor.on_first;
+  if (goes_on && factor.schur) {
     error = finish_schur(solver, factor, factorizer, pivots);
-  } else if (goes_on() && pivots.replaced > 0) {
-    report = {};
+  } else if (goes_on && pivots.replaced > 0) {
+    PivotReport report;
     error = factorizer.run(Limits::substitute_pivot(largest), false, report);
     pivots = report.pivots;
   }

@@ -72,6 +72,25 @@ TEST_F(DistributedRefinementTest, FactorizesChainsAgain) {
   }
 }
 
+// The analysis has seen no values, and each condition has a place for those of both ends.
+TEST_F(DistributedRefinementTest, SolvesChainsWhoseConditionsNameBothEnds) {
+  HardMatrix hard = boundary_values(400, 9, 99);
+  for (const int64_t condition : {int64_t(0), int64_t(1), hard.n - 2, hard.n - 1}) {
+    for (int64_t i = 0; i < 4; ++i) {
+      hard.add(condition, i, 0);
+      hard.add(condition, hard.n - 4 + i, 0);
+    }
+  }
+  const auto m = matrix_of<double>(hard, 11);
+  const Vector<double> expected(m.n, 1);
+  const auto product = m.times(expected.data());
+  Vector<double> b(product.begin(), product.end()), x(m.n);
+  Solver<double> solver(11);
+  solver.vazav[12] = -1;
+  ASSERT_EQ(solver.call(13, m, 1, b.data(), x.data()), 0);
+  if (process() == 0) expect_elements(x, expected);
+}
+
 // The analysis has seen no values.
 TEST_F(DistributedRefinementTest, SolvesInAnyUnits) {
   const auto check = []<class T>(std::initializer_list<int> mtypes, T) {
