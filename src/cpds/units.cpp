@@ -70,12 +70,12 @@ class UnitSearch {
 
   void try_balanced_units() {
     exchange();
-    factorize_in([&] {
+    const bool are_taken = factorize_in([&] {
       roz::Scaling balanced = leading_to({});
       balance(solver_.pattern(), solver_.columns, values(), thread_count(), balanced);
       return balanced;
     });
-    factor_.begins_balanced = true;
+    if (are_taken) factor_.begins_balanced = true;
   }
 
   // ---- What comes of them
