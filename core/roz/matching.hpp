@@ -105,13 +105,20 @@ class Matcher {
     }
     // Most rows that are left alone find a column nearby, one after the other. Where ways are long,
     // as along a chain, each search crosses nearly all that those before have crossed. So whenever
-    // searches have looked at each entry twice, all rows that are still alone search together.
+    // searches have looked at each entry twice, and matched fewer rows than are still alone, these
+    // search together. Not sooner, as that takes factors further from 1 than they have to be.
     constexpr int64_t kTurns = 2;
+    int64_t searches = 0;
     for (int64_t row = 0; row < n; ++row) {
       while (column_of_[row] < 0) {
-        const bool together = looked_at_ > kTurns * c_.start[n];
-        if (together) looked_at_ = 0;
-        if (!augment({row, together ? n - row : 1})) return false;
+        Range rows{row, 1};
+        if (looked_at_ > kTurns * c_.start[n]) {
+          const int64_t alone = std::count(column_of_.begin() + row, column_of_.end(), I(-1));
+          if (alone > searches) rows.length = n - row;
+          looked_at_ = searches = 0;
+        }
+        if (!augment(rows)) return false;
+        ++searches;
       }
     }
     return true;

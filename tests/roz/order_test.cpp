@@ -15,6 +15,7 @@
 #include "core/roz/degree.hpp"
 #include "core/roz/matching.hpp"
 #include "tests/kit/process.hpp"
+#include "tests/roz/hard_matrices.hpp"
 #include "tests/roz/solver.hpp"
 
 namespace {
@@ -22,16 +23,21 @@ namespace {
 using namespace dod::roz;
 using test::run_fresh;
 
+Costs<int64_t> costs_of(const test::SparseMatrix<double>& m) {
+  const Array<int32_t> unscaled(m.n, 0);
+  const Pattern<int64_t> pattern{m.n, m.ia.data(), m.ja.data(), 1, m.shape != m.kWhole};
+  return costs_of(pattern, m.a.data(), unscaled.data(), unscaled.data());
+}
+
 // Networks have thousands of entries with one size. Row 0 can go to the last column but one, whose
 // own row can make room, or along a chain through all others: a search that does that for each row
 // takes for ever.
 TEST(MatcherTest, TakesTheFewestRowsAmongEqualEntries) {
   const int64_t n = 100, near = n - 2;
-  Array<int64_t> ia{0}, ja;
-  std::vector<double> a;
+  test::SparseMatrix<double> m{.n = n, .ia = {1}};
   const auto row = [&](std::initializer_list<std::pair<int64_t, double>> entries) {
-    for (const auto& [column, value] : entries) ja.push_back(column), a.push_back(value);
-    ia.push_back(int64_t(ja.size()));
+    for (const auto& [column, value] : entries) m.ja.push_back(column + 1), m.a.push_back(value);
+    m.ia.push_back(int64_t(m.ja.size()) + 1);
   };
   row({{2, 1}, {near, 1}});
   row({{0, 0.5}, {1, 0.5}, {n - 1, 1}});
@@ -39,9 +45,7 @@ TEST(MatcherTest, TakesTheFewestRowsAmongEqualEntries) {
   row({{1, 1}, {near - 1, 1}});
   row({{0, 1}, {near, 1}});
   row({{n - 1, 1}});
-  const Array<int32_t> unscaled(n, 0);
-  const Pattern<int64_t> pattern{n, ia.data(), ja.data(), 0, false};
-  const Costs<int64_t> costs = costs_of(pattern, a.data(), unscaled.data(), unscaled.data());
+  const Costs<int64_t> costs = costs_of(m);
   Matcher<int64_t> matcher(costs);
   ASSERT_TRUE(matcher.run());
   Array<int64_t> expected(n);
@@ -80,6 +84,30 @@ TEST(MatcherTest, FindsTheCheapestMatching) {
         if (column == own) ASSERT_EQ(prices, costs.cost[k]);
       }
     }
+  }
+}
+
+// The flows through a square of pipes and the heads between them. No factor has to exceed the
+// reciprocal of the least resistance; larger ones make rows wait in the factorization.
+TEST(MatcherTest, FindsSmallFactorsForNetworks) {
+  constexpr int64_t kWidth = 60, kPipes = 2 * kWidth * (kWidth - 1);
+  constexpr double kMost = 16;  // base-2 logarithms
+  test::HardMatrix network{kPipes + kWidth * kWidth};
+  network.add(kPipes, kPipes, 1);
+  std::mt19937_64 random(1);
+  int64_t pipe = 0;
+  test::each_edge(kWidth, kWidth, [&](int64_t from, int64_t to) {
+    network.add(pipe, pipe, -std::exp2(double(random() % 1000) / 100 - kMost));
+    network.add(pipe, kPipes + from, 1);
+    network.add(pipe, kPipes + to, -1);
+    ++pipe;
+  });
+  const Costs<int64_t> costs = costs_of(test::matrix_of<double>(network, -2));
+  Matcher<int64_t> matcher(costs);
+  ASSERT_TRUE(matcher.run());
+  for (int64_t i = 0; i < costs.size(); ++i) {
+    ASSERT_LE(std::abs(matcher.row_scale(i)), kMost) << i;
+    ASSERT_LE(std::abs(matcher.column_scale(i)), kMost) << i;
   }
 }
 
