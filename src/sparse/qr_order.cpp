@@ -31,13 +31,50 @@ struct Rows {
   }
 };
 
+// The rows that make columns neighbours. Columns that the row before has, too, are neighbours
+// already: in a regression on groups, nearly all. A row that has no others is left out.
+template <class I>
+struct LinkingRows {
+  const Rows<I>& rows;
+  Array<I> number;  // of each row in the matrix
+  Array<int64_t> start{0};
+  Array<I> new_columns;  // those of each row that the one before doesn't have
+
+  explicit LinkingRows(const Rows<I>& all) : rows(all) {
+    Array<I> last(all.a.columns, I(-2));  // of the rows taken so far, the last with each column
+    for (int64_t row = 0; row < all.a.rows; ++row) {
+      if (all.is_long(row) || all.length(row) == 1) continue;  // one entry makes no neighbours
+      const int64_t place = size();
+      all.each_entry(row, [&](int64_t column) {
+        if (last[column] < place - 1) new_columns.push_back(I(column));
+      });
+      if (int64_t(new_columns.size()) == start[place]) continue;
+      all.each_entry(row, [&](int64_t column) { last[column] = I(place); });
+      number.push_back(I(row));
+      start.push_back(int64_t(new_columns.size()));
+    }
+  }
+
+  int64_t size() const { return int64_t(number.size()); }
+  int64_t length(int64_t i) const { return rows.length(number[i]); }
+
+  template <class Entry>
+  void each_entry(int64_t i, const Entry& entry) const {
+    rows.each_entry(number[i], entry);
+  }
+  template <class Entry>
+  void each_new_entry(int64_t i, const Entry& entry) const {
+    for (int64_t k = start[i]; k < start[i + 1]; ++k) entry(new_columns[k]);
+  }
+};
+
 // The columns that share a row with each one.
 template <class I>
-Graph<I> neighbours_of(const Rows<I>& rows) {
-  const int64_t n = rows.a.columns;
+Graph<I> neighbours_of(const Rows<I>& all) {
+  const int64_t n = all.a.columns;
+  const LinkingRows<I> rows(all);
   const auto entries = [&](auto&& item) {
-    for (int64_t row = 0; row < rows.a.rows; ++row) {
-      if (rows.is_long(row) || rows.length(row) == 1) continue;  // one entry makes no neighbours
+    for (int64_t row = 0; row < rows.size(); ++row) {
       rows.each_entry(row, [&](int64_t column) { item(column, row); });
     }
   };
@@ -66,12 +103,18 @@ Graph<I> neighbours_of(const Rows<I>& rows) {
           mine[j] = mark;
           int64_t left = turn == 0 ? linked - 1 : graph.start[j + 1] - graph.start[j];
           for (int64_t k = start[j]; k < start[j + 1] && left > 0; ++k) {
-            rows.each_entry(in_column[k], [&](int64_t other) {
+            const auto look_at = [&](int64_t other) {
               if (mine[other] == mark) return;
               mine[other] = mark;
               --left;
               neighbour(j, other);
-            });
+            };
+            const int64_t row = in_column[k];
+            if (k > start[j] && in_column[k - 1] == row - 1) {
+              rows.each_new_entry(row, look_at);
+            } else {
+              rows.each_entry(row, look_at);
+            }
           }
         }
       }
