@@ -86,7 +86,10 @@ class QrFactorization {
   // Solves for some b. kFailed when what is left isn't orthogonal to the columns: corrections for
   // full rows can't make up for much that the other rows don't tell.
   Status try_out(const Csr<T, I>& a) const {
-    const T most = std::pow(std::numeric_limits<T>::epsilon(), T(0.7));
+    // Errors can be small for one b by chance. So where a full factor takes little time, they have
+    // to be as small as usual.
+    constexpr int64_t kFew = 1000;  // columns
+    const T most = std::pow(std::numeric_limits<T>::epsilon(), columns_ < kFew ? T(0.85) : T(0.7));
     Array<T> b(rows_), x(columns_, T(0)), products(columns_, T(0)), norms(columns_, T(0));
     for (int64_t row = 0; row < rows_; ++row) b[row] = T(row * 7919 % 1024) / 512 - 1;
     if (const Status status = solve(b.data(), x.data())) return status;

@@ -68,8 +68,8 @@ Rows apart(Rows a, const Rows& b) {
   return {a.rows + b.rows, a.columns + b.columns, a.entries};
 }
 
-Rows with_full_rows(Rows a, int count) {
-  std::mt19937_64 random(5);
+Rows with_full_rows(Rows a, int count, uint64_t seed = 5) {
+  std::mt19937_64 random(seed);
   for (int i = 0; i < count; ++i) {
     std::vector<std::pair<int64_t, double>> row;
     for (int64_t j = 0; j < a.columns; ++j) row.push_back({j, 1.5 + random_value<double>(random)});
@@ -350,6 +350,22 @@ TYPED_TEST(SparseQrTest, TakesFullRowsExactlyWhateverTheirWeight) {
     ASSERT_EQ((Routines<T, I>::factorize(handle, nullptr)), 0);
     const auto x = solve<T, I>(handle, a, guarded(Vector<T>(b.begin(), b.end())));
     EXPECT_LT(max_difference(Vector<T>(x.begin(), x.end()), wanted), 100 * kRounding<T>);
+  }
+}
+
+// One of two constants has an equation of its own, with so little weight that errors are large if
+// the full rows are left out of the factor. With some, these errors are small for one b by chance.
+TYPED_TEST(SparseQrTest, TakesFullRowsExactlyForWhatLittleIsKnown) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  const Rows sparse = apart(gradients(13), with_anchor(gradients(13), 1e-7));
+  for (int seed = 0; seed < 300; ++seed) {
+    const auto a = narrowed<T>(with_full_rows(sparse, 2, seed));
+    const auto b = guarded(random_vector<T>(a.rows, 2));
+    const Stored<T, I> handle(a, 'r', 0);
+    ASSERT_EQ((Routines<T, I>::reorder(handle, &kAsGeneral)), 0);
+    ASSERT_EQ((Routines<T, I>::factorize(handle, nullptr)), 0);
+    EXPECT_LT(distance_from_best(a, solve<T, I>(handle, a, b), b), kRounding<T>) << seed;
   }
 }
 
